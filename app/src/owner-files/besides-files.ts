@@ -45,8 +45,8 @@ export async function wasThere(point: Checkpoint, folder: string): Promise<boole
   return others.some((rel) => rel === folder || rel.startsWith(folder + sep));
 }
 
-/** Where the link at the path leads; empty when none is there. */
+/** Where the link at the path leads; empty when none is there, or nobody may look. */
 async function targetAt(path: string): Promise<string> {
-  const found = await unlessMissing(lstat(path));
+  const found = await lstat(path).catch(() => undefined);
   return found?.isSymbolicLink() ? readlink(path) : '';
 }

@@ -17,8 +17,9 @@ export async function foldersThatDiffer({ point, folder }: Saved): Promise<Diffe
   const repositoryOf = repositoryAmong(point.repositories);
   for (const saved of point.folders ?? []) {
     if (repositoryOf(saved.rel)) continue;
-    const present = await lstat(join(folder, saved.rel)).catch(() => undefined);
-    if (present?.isDirectory() && !(isAlike(present, saved) && isMarked(saved.rel)))
+    const path = join(folder, saved.rel);
+    const present = await lstat(path).catch(() => undefined);
+    if (present?.isDirectory() && !(isAlike(path, present, saved) && isMarked(saved.rel)))
       differences.push({ rel: saved.rel || ITSELF, does: 'replace' });
   }
   return differences;
@@ -36,8 +37,11 @@ export function makeFolder({ folders }: Checkpoint, path: string) {
   return mkdir(path, { recursive: true, ...(folders && { mode: 0o700 }) });
 }
 
-/** How many are at work in each folder that was opened for it, and the mode that it had. */
+/** How many are at work in each folder that was opened for it, and the mode that it gets back. */
 const opened = new Map<string, { users: number; mode: number }>();
+
+const modeOf = (path: string, present: Pick<SurveyedFolder, 'mode'>) =>
+  opened.get(path)?.mode ?? present.mode & MODE;
 
 /**
  * In a folder in which its owner may not write, nothing could come or go: it is opened while `work` runs. Where the folder
@@ -46,21 +50,48 @@ const opened = new Map<string, { users: number; mode: number }>();
 export async function inOpenFolder<Result>(wanted: string, work: () => Promise<Result>): Promise<Result> {
   let path = wanted;
   while (path !== dirname(path) && !(await isThere(path).catch(() => true))) path = dirname(path);
+  const close = await openFor(path, 0o300);
+  return work().finally(close);
+}
+
+/**
+ * A command such as `chmod -R 644` closes folders to their owner too, and then nobody can tell what is in them: those among
+ * the `rels` are open while `work` runs.
+ */
+export async function withFoldersOpen<Result>(
+  folder: string,
+  rels: Iterable<string>,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const closings: (() => Promise<void>)[] = [];
+  try {
+    // those above come first
+    for (const rel of [...rels].sort((a, b) => a.length - b.length))
+      closings.push(await openFor(join(folder, rel), 0o500));
+    return await work();
+  } finally {
+    for (const close of closings.reverse()) await close();
+  }
+}
+
+/** Opens the folder unless its owner has these `rights` there. The answer closes it again. */
+async function openFor(path: string, rights: number): Promise<() => Promise<void>> {
   const found = await lstat(path).catch(() => undefined);
   const isOwn = found?.isDirectory() && found.uid === process.getuid?.();
   const known = opened.get(path) ?? { users: 0, mode: (found?.mode ?? 0) & MODE };
-  if (!isOwn || (known.mode & 0o300) === 0o300) return work();
+  if (!isOwn || (known.mode & rights) === rights) return async () => {};
   opened.set(path, known);
   known.users++;
-  try {
-    await chmod(path, known.mode | 0o700);
-    return await work();
-  } finally {
-    if (!--known.users) {
-      opened.delete(path);
-      await unlessMissing(chmod(path, known.mode));
-    }
-  }
+  // on a disk that takes no change the work itself says what fails
+  const isOpen = await chmod(path, known.mode | 0o700).then(
+    () => true,
+    () => false,
+  );
+  return async () => {
+    if (--known.users) return;
+    opened.delete(path);
+    if (isOpen) await unlessMissing(chmod(path, known.mode));
+  };
 }
 
 /**
@@ -76,7 +107,7 @@ export async function settleFolders({ point, folder }: Saved, isKept: (rel: stri
     try {
       const present = await lstat(path).catch(() => undefined);
       if (!present?.isDirectory() || isKept(saved.rel || ITSELF)) continue;
-      if (!isAlike(present, saved) || !isMarked(saved.rel)) await setLooks(path, saved, point);
+      if (!isAlike(path, present, saved) || !isMarked(saved.rel)) await setLooks(path, saved, point);
       const isOwn = !process.getuid?.() || present.uid === process.getuid(); // nobody else can set its time
       if (isOwn && !isSameTime(present, saved))
         await utimes(path, saved.mtimeMs / 1000, saved.mtimeMs / 1000);
@@ -90,7 +121,9 @@ export async function settleFolders({ point, folder }: Saved, isKept: (rel: stri
 /** The group first: changing it takes marks off the mode. */
 async function setLooks(path: string, { rel, mode, gid }: SurveyedFolder, { folder_attributes }: Checkpoint) {
   if ((await lstat(path)).gid !== gid) await lchown(path, -1, gid);
-  await chmod(path, mode & MODE);
+  const known = opened.get(path);
+  if (known) known.mode = mode & MODE;
+  else await chmod(path, mode & MODE);
   const present = folder_attributes && (await attributesOf([path])).get(path);
   const saved = folder_attributes?.[rel];
   if (!holdsAttributes(present, saved)) await giveAttributes(path, saved ?? {});
@@ -103,5 +136,5 @@ async function markedAsSaved({ point, folder }: Saved): Promise<(rel: string) =>
   return (rel) => !saved || holdsAttributes(present?.get(join(folder, rel)), saved[rel]);
 }
 
-const isAlike = (a: Pick<SurveyedFolder, 'mode' | 'gid'>, b: SurveyedFolder) =>
-  (a.mode & MODE) === (b.mode & MODE) && a.gid === b.gid;
+const isAlike = (path: string, present: Pick<SurveyedFolder, 'mode' | 'gid'>, saved: SurveyedFolder) =>
+  modeOf(path, present) === (saved.mode & MODE) && present.gid === saved.gid;

@@ -19,8 +19,8 @@ const LONGEST_TURN_MS = 8;
 const HISTORY = ['.git', '.hg', '.svn'];
 /** Another program has it for itself, or it is another user's. */
 export const CLOSED = ['EACCES', 'EPERM', 'EBUSY'];
-/** At the top of a disk, where a restore itself sends files. */
-const RECYCLE_BIN = /^\.Trash(es|-\d+)?$/;
+/** At the top of a disk and in the owner's home, where a restore itself sends files. */
+const RECYCLE_BIN = /(^|[/\\])(\.Trash(es|-\d+)?|\.local[/\\]share[/\\]Trash)$/;
 /** At the top of a disk; nobody keeps anything there. */
 const SYSTEMS_OWN = 'lost+found';
 /** Such a file only says that somebody has the one beside it open. Back after that, it would keep the owner out. */
@@ -150,11 +150,11 @@ export async function survey(
   return found;
 }
 
-function fileAt(path: string): Stats | undefined {
+function fileAt(path: string): Stats | 'closed' | undefined {
   try {
     return lstatSync(path, { throwIfNoEntry: false });
-  } catch {
-    return undefined;
+  } catch (failure) {
+    return CLOSED.includes(errorCode(failure)) ? 'closed' : undefined;
   }
 }
 
@@ -163,7 +163,8 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
   const { rel, repository } = place;
   const { folder, found } = walk;
   const itself = fileAt(join(folder, rel));
-  if (itself) found.folders.push({ rel, mode: itself.mode, gid: itself.gid, mtimeMs: itself.mtimeMs });
+  if (itself && itself !== 'closed')
+    found.folders.push({ rel, mode: itself.mode, gid: itself.gid, mtimeMs: itself.mtimeMs });
   const entries = await entriesOf(join(folder, rel)).catch((failure: unknown) => {
     if (CLOSED.includes(errorCode(failure)) && basename(rel) !== SYSTEMS_OWN) found.closed.push(rel);
   });
@@ -190,6 +191,10 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
       turnBegan = performance.now();
     }
     const file = fileAt(join(folder, path));
+    if (file === 'closed') {
+      found.closed.push(rel); // its names can be read, and nothing else
+      return [];
+    }
     if (!file) continue;
     const { size, mtimeMs, mode, gid } = file;
     const seen = { rel: path, size, mtimeMs, mode, gid };
@@ -208,7 +213,7 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
   const remade = await remadeAmong(walk, below, names('others'));
   for (const place of remade) found.remade.push(place.rel);
   const isWanted = (place: Place) =>
-    !remade.has(place) && (walk.entersHistory || !place.isHistory) && !RECYCLE_BIN.test(basename(place.rel));
+    !remade.has(place) && (walk.entersHistory || !place.isHistory) && !RECYCLE_BIN.test(place.rel);
   return below.filter((place) => isWanted(place) && join(folder, place.rel) !== appDataFolder());
 }
 
@@ -240,7 +245,7 @@ function isShared(entries: Entry[]): boolean {
   return has('HEAD', false) && has('objects', true) && has('refs', true);
 }
 
-function foldersAbove(files: Iterable<string>): Set<string> {
+export function foldersAbove(files: Iterable<string>): Set<string> {
   const folders = new Set<string>();
   for (const file of files) {
     let parent = dirname(file);

@@ -184,6 +184,8 @@ export async function usingPoint<Result>(id: string, work: () => Promise<Result>
   }
 }
 
+export const isRestoring = () => inUse.length > 0;
+
 /** Age is read from the id, so that what a crash left half copied goes as well. */
 export async function sweepPoints() {
   const points = await allPoints();

@@ -79,7 +79,9 @@ export async function planRestore(target: Restorable) {
       if (isSame !== undefined) databases.add(rel);
       if (isSame !== undefined) state = isSame ? 'same' : 'changed';
     }
-    if (state !== 'same') differing.push({ rel, does: state === 'missing' ? 'recreate' : 'replace' });
+    // a wrong `chmod` keeps its owner out too, and no look tells who gave it
+    if (state === 'unclear' && (await isClosed(target, rel))) besides.push({ rel, does: 'replace' });
+    else if (state !== 'same') differing.push({ rel, does: state === 'missing' ? 'recreate' : 'replace' });
     else if (await hasOtherLooks(target, rel)) besides.push({ rel, does: 'replace' });
   });
   differing.push(...besides);
@@ -147,6 +149,14 @@ export async function versionMark(path: string): Promise<string> {
   if (!found) return '';
   const journals = await Promise.all(JOURNALS.map((ending) => lstat(path + ending).catch(() => undefined)));
   return [found, ...journals].flatMap((file) => (file ? [file.mode, file.size, file.mtimeMs] : [])).join(' ');
+}
+
+/** Whether all that is known to be different is who may read it. */
+async function isClosed({ point, folder }: Restorable, rel: string): Promise<boolean> {
+  const present = await lstat(join(folder, rel)).catch(() => undefined);
+  const saved = await stat(savedCopy(point.id, rel));
+  if (!present?.isFile() || present.mode & 0o400) return false;
+  return present.size === saved.size && isSameTime(present, saved);
 }
 
 /** Other people may open it, or no longer. */

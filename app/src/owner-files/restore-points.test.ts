@@ -220,6 +220,22 @@ test('folders come back that are closed to their owner, with the marks of their 
   expect(modes()).toEqual(before);
 });
 
+test('what a wrong "chmod" has closed to its owner comes back, and what was closed before is named', async () => {
+  const saved = { 'a/deep/b': 'old', 'a/c': 'same', top: 'same' };
+  const { folder, at, take, restore } = await setUp({ ...saved, 'shut/d': 'mine' });
+  onTestFinished(() => void execFileSync('chmod', ['-R', 'u+rwX', folder]));
+  const isRoot = process.getuid?.() === 0; // nothing is closed to root
+  chmodSync(at('shut'), 0o600);
+  const point = await take();
+  expect(point.uncovered).toEqual(isRoot ? undefined : { names: ['shut'], count: 1 });
+  const command = 'echo new > a/deep/b; chmod 000 top a/c; chmod 644 a/deep; chmod 644 a; chmod 755 shut';
+  execFileSync('sh', ['-c', command], { cwd: folder });
+  expect(await restore(point.id)).toMatchObject({ ok: true, removed: 0 });
+  expect(statSync(at('shut')).mode & 0o777).toBe(0o600);
+  chmodSync(at('shut'), 0o700);
+  expect(readFolder(folder)).toEqual({ ...saved, 'shut/d': 'mine' });
+});
+
 test('a file keeps its tags when it is edited, and gets them back when it was deleted', async (context) => {
   const { computer, at, take, restore } = await setUp({ a: 'old', 'team/b': 'b' });
   const tags = { 'user.note': '6869' };
@@ -268,7 +284,7 @@ test('a file that somebody writes all the time is named, and one that only grows
   expect(await take()).toMatchObject({ files: 1, uncovered: { names: ['busy'] } });
 });
 
-test.each(['data/PG_VERSION', 'data/.bzr/format'])(
+test.each(['data/PG_VERSION', 'data/.bzr/format', 'data/orders.aof.manifest'])(
   'all that belongs to "%s" comes back or nothing',
   async (mark) => {
     const own = dirname(mark);

@@ -17,7 +17,8 @@ import type {
 import { inUse } from './files-in-use.ts';
 import * as store from './point-store.ts';
 import { putBack } from './put-back.ts';
-import { isSameFolder, planRestore, realFolder, restorable } from './restore-plan.ts';
+import { withFoldersOpen } from './folder-looks.ts';
+import { isSameFolder, planRestore, realFolder, restorable, type Restorable } from './restore-plan.ts';
 import { openStepChanges } from './step-changes.ts';
 
 const REUSED_MS = 15 * 60_000;
@@ -84,7 +85,11 @@ export async function list({ ownerId = '' } = {}): Promise<CheckpointSummary[]> 
 export async function preview(id: string): Promise<RestorePreview | RestoreRefusal> {
   const target = await restorable(id);
   if ('reason' in target) return target;
-  const { folder, at, manifest } = target.point;
+  return withFoldersOpen(target.folder, foldersOf(target), () => planFor(target));
+}
+
+async function planFor(target: Restorable): Promise<RestorePreview> {
+  const { id, folder, at, manifest } = target.point;
   const { files, databases: _, ...plan } = await planRestore(target);
   const countOf = (act: PlannedFile['does']) => files.filter(({ does }) => does === act).length;
   const counts = { restore: countOf('replace'), bring_back: countOf('recreate'), remove: countOf('remove') };
@@ -107,19 +112,28 @@ export function restore(id: string, confirmed?: ConfirmedFile[]): Promise<Restor
       // every point may have been deleted while this one waited
       if (!(await store.readPoint(id))) return { ok: false, reason: 'no_such_point' };
       if (!(await isSameFolder(target))) return { ok: false, reason: 'different_folder', folder };
-      const saved = new Set(target.point.manifest);
-      const chosen = (confirmed ?? []).filter(({ rel, keep }) => !keep && saved.has(rel));
-      const in_use = await inUse(
-        target,
-        chosen.map(({ rel }) => rel),
+      const result = await withFoldersOpen(folder, foldersOf(target), () =>
+        putBackUnlessInUse(target, confirmed),
       );
-      if (in_use) return { ok: false, reason: 'in_use', in_use };
-      const result = await putBack(target, confirmed);
       await store.sweepPoints();
       return result;
     });
   });
 }
+
+async function putBackUnlessInUse(target: Restorable, confirmed?: ConfirmedFile[]) {
+  const saved = new Set(target.point.manifest);
+  const chosen = (confirmed ?? []).filter(({ rel, keep }) => !keep && saved.has(rel));
+  const in_use = await inUse(
+    target,
+    chosen.map(({ rel }) => rel),
+  );
+  if (in_use) return { ok: false, reason: 'in_use', in_use } as const;
+  return putBack(target, confirmed);
+}
+
+/** Undefined when none is under way. Whoever quits meanwhile would find half of a folder as it was. */
+export const restoresUnderway = () => (store.isRestoring() ? folderTurns.ended() : undefined);
 
 /** Deletes every point, once those that are being taken or restored are through. */
 export async function clearAll(): Promise<true> {
@@ -127,6 +141,8 @@ export async function clearAll(): Promise<true> {
   await store.removeEveryPoint();
   return true;
 }
+
+const foldersOf = ({ point }: Restorable) => (point.folders ?? []).map(({ rel }) => rel);
 
 async function recentPoint(folder: string, runId = '') {
   const newest = runId ? (await store.allPoints()).slice(0, 20) : [];
