@@ -104,6 +104,16 @@ export async function othersAreIn(
   return false;
 }
 
+/** Whether something runs on in the folder that an agent has started since `before`. False where the system doesn't tell. */
+export async function hasLeftRunning(folder: string, before: WrittenSoFar): Promise<boolean> {
+  const isBelow = (path: string) => path === folder || path.startsWith(folder + sep);
+  for await (const pid of process.platform === 'linux' ? runningPrograms() : []) {
+    if (before.has(pid) || !isMarked(pid)) continue;
+    if (isBelow(placeOf(pid)) || openFilesOf(pid).some(({ path }) => isBelow(path))) return true;
+  }
+  return false;
+}
+
 /** By the ids of programs: what the system has counted of their writing. Only another count says something. */
 export type WrittenSoFar = Map<string, string>;
 
@@ -165,9 +175,11 @@ function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs
   return quietly(() => statSync(terminal).atimeMs, Infinity) > since - TERMINAL_STEP_MS;
 }
 
+const isMarked = (pid: string) => readQuietly(`/proc/${pid}/environ`).includes(`${GROUP_MARK}=`);
+
 /** This app, what it has started, and what agents have left running. */
 function isOurs(pid: string): boolean {
-  if (readQuietly(`/proc/${pid}/environ`).includes(`${GROUP_MARK}=`)) return true;
+  if (isMarked(pid)) return true;
   for (let above = pid; Number(above) > 1; above = parentOf(above)) {
     if (Number(above) === process.pid) return true;
   }

@@ -9,7 +9,7 @@ import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
 import { changes, difference, undo } from './conversation-changes.ts';
 import { closeCopy, openCopy } from './private-copy.ts';
-import { list, restore } from './restore-points.ts';
+import { list, preview, restore } from './restore-points.ts';
 import { changesSince } from './step-changes.ts';
 import { stepLooks } from './step-watch.ts';
 import { writeUndoably } from './undoable-write.ts';
@@ -211,6 +211,17 @@ test('nobody is asked about a long command with nobody else in its folder', asyn
   expect(await listed()).toEqual(['changed page']);
   expect(await undo(talk, at('page'))).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual({ page: 'old' });
+});
+
+test.runIf(process.platform === 'linux')('what a command has left running is still its own', async () => {
+  const { folder } = await makePlace({ page: 'old', mine: 'old' });
+  const command = '(sleep 1; echo late > page; exec sleep 2) >&- 2>&- &';
+  await agentRuns(folder, () => startCommandLine(command, { cwd: folder, onOutput() {} }).ended);
+  expect(await listed()).toEqual([]);
+  await expect.poll(() => readFolder(folder)['page']).toBe('late\n');
+  const [point] = await list();
+  expect(await preview(point!.id)).toMatchObject({ files: [{ rel: 'page', yours: 'maybe' }] });
+  expect(await listed()).toEqual(['changed page changed beside']);
 });
 
 test('what a command did before the app was killed is found by the next start', async () => {

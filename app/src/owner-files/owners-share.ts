@@ -2,19 +2,18 @@
 import { join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
-import { unlessMissing } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
 import { changesSince, isSameState, stateNow, type FileState } from './step-changes.ts';
 import type { SurveyedFile } from './folder-survey.ts';
-import { stepLooks } from './step-watch.ts';
+import { catchUp } from './step-watch.ts';
 
 const MOST_ROWS = 5000;
 
 /** What the programs of agents made in the folder, and nobody has touched since. Unpacked and moved files have old times. */
 export async function madeByAgents(folder: string, since: number): Promise<(file: SurveyedFile) => boolean> {
-  await stepLooks.clear();
+  await catchUp();
   const made = new Map<string, FileState>();
   for (const step of await changesSince(since, () => true))
     for (const { rel, was, now } of step.files) {
@@ -36,7 +35,7 @@ export async function repositoriesOfAgents(folder: string, since: number): Promi
 
 /** `folder` is a real path. Where some program's work was not seen, there is no telling, and nothing is the owner's. */
 export async function ownersShare(folder: string, since: number) {
-  await stepLooks.clear();
+  await catchUp();
   const isBelow = (path: string) => Boolean(pathBelow(folder, path));
   const looks = await changesSince(
     since,
@@ -59,7 +58,7 @@ export async function ownersShare(folder: string, since: number) {
   }
 
   return async (place: string): Promise<'yes' | 'maybe' | undefined> => {
-    const found = await unlessMissing(lstat(place));
+    const found = await lstat(place).catch(() => undefined); // its folder may be closed by now
     if (found && !found.isFile()) return undefined; // no look tells who made a link
     if (digests.get(place)?.includes(await sha256File(place))) return undefined;
     const seen = states.get(place) ?? [];

@@ -8,9 +8,15 @@ import { processGroups } from '../foundation/process-tree.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { isDatabase } from './databases.ts';
-import { survey } from './folder-survey.ts';
+import { withFoldersOpen } from './folder-looks.ts';
+import { foldersAbove, survey } from './folder-survey.ts';
 import { laterCopy, savedCopy } from './point-store.ts';
-import { othersAreIn, writtenSoFar, type WrittenSoFar } from '../foundation/programs-there.ts';
+import {
+  hasLeftRunning,
+  othersAreIn,
+  writtenSoFar,
+  type WrittenSoFar,
+} from '../foundation/programs-there.ts';
 import {
   isSameState,
   noteChanges,
@@ -27,6 +33,10 @@ const MOMENT_MS = 2000;
 const REMEMBERED_MS = 15 * 60_000;
 /** A large folder takes a moment to note. */
 const NOTED_MS = 1000;
+/** Between two looks whether somebody else is in the folder. Few come and go sooner. */
+const VISIT_MS = 5000;
+/** Between two looks whether what a command has left running has ended. */
+const LEFT_RUNNING_MS = 5000;
 const MOST_KEPT_BYTES = 200 * 1024 * 1024;
 
 interface Step {
@@ -37,6 +47,10 @@ interface Step {
   beganAt: number;
   /** When it began. No note keeps it: after a kill nobody can tell who was there. */
   before: WrittenSoFar;
+  /** Somebody else was in the folder at some time, and may have gone again. */
+  sawOthers?: true;
+  /** It has ended, and what it left running may change files for hours. */
+  hasEnded?: true;
 }
 
 /** A folder in which programs work, or did a moment ago. */
@@ -90,16 +104,25 @@ export async function watchStep(
   await stepLooks.clear();
   const step = { ...who, point: point?.id ?? '', beganAt: Date.now(), before: await writtenSoFar() };
   await turns.take([folder], () => begin(folder, step, point?.at_ms));
-  return () => turns.take([folder], () => end(folder, step));
+  const visits = setInterval(() => void lookForOthers(folder, step), VISIT_MS).unref();
+  return () => {
+    clearInterval(visits);
+    return turns.take([folder], () => end(folder, step));
+  };
 }
 
-/** Notes what the conversation's programs have changed so far. */
-export async function catchUp(conversation: string) {
+async function lookForOthers(folder: string, step: Step) {
+  const { beganAt: since, before } = step;
+  if (!step.sawOthers && (await othersAreIn(folder, [], { since, before }))) step.sawOthers = true;
+}
+
+/** Notes what programs that still run have changed so far: those of one conversation, or all. */
+export async function catchUp(conversation?: string) {
   await stepLooks.clear();
-  const isItsOwn = ({ conversation_id }: Step) => conversation_id === conversation;
+  const isWanted = ({ conversation_id }: Step) => !conversation || conversation_id === conversation;
   await Promise.all(
     [...watched.values()].map((it) =>
-      turns.take([it.folder], async () => void ([...it.running].some(isItsOwn) && (await lookAgain(it)))),
+      turns.take([it.folder], async () => void ([...it.running].some(isWanted) && (await lookAgain(it)))),
     ),
   );
 }
@@ -172,7 +195,14 @@ async function end(folder: string, step: Step) {
   const it = watched.get(folder);
   if (!it) return;
   if (!isFolder(folder)) return void (it.wasKilled = true); // renamed, or on a disk that was taken out
-  await lookAgain(it);
+  if (!step.hasEnded) await lookAgain(it);
+  if (await hasLeftRunning(folder, step.before)) {
+    step.hasEnded = true;
+    const again = () => turns.take([folder], () => end(folder, step)).catch(console.error);
+    setTimeout(() => void again(), LEFT_RUNNING_MS).unref();
+    return;
+  }
+  if (step.hasEnded) await lookAgain(it);
   it.running.delete(step);
   if (it.running.size) return noteLook(it);
   dropLook(it);
@@ -194,7 +224,12 @@ async function firstLook(folder: string): Promise<Watched> {
 }
 
 /** Answers what has changed since the last look, and notes it for the programs that ran meanwhile. */
-async function lookAgain(it: Watched): Promise<FileChange[]> {
+function lookAgain(it: Watched): Promise<FileChange[]> {
+  const known = ['', ...foldersAbove(it.files.keys())];
+  return withFoldersOpen(it.folder, known, () => lookIntoAll(it));
+}
+
+async function lookIntoAll(it: Watched): Promise<FileChange[]> {
   if (!isFolder(it.folder)) return [];
   const earlier = { files: it.files.keys(), remade: it.remade, repositories: it.repositories };
   const found = await survey(it.folder, { earlier, entersHistory: false });
@@ -224,7 +259,7 @@ async function lookAgain(it: Watched): Promise<FileChange[]> {
 }
 
 async function noteFor(
-  { owner_id, conversation_id, point, beganAt, before }: Step,
+  { owner_id, conversation_id, point, beganAt, before, sawOthers, hasEnded }: Step,
   it: Watched,
   changes: FileChange[],
   more: Pick<StepChanges, 'repositories' | 'unseen'>,
@@ -238,6 +273,8 @@ async function noteFor(
   const places = changes.map(({ rel }) => join(it.folder, rel));
   const beside =
     it.wasKilled ||
+    hasEnded ||
+    sawOthers ||
     [...it.running].some(isOthers) ||
     (Date.now() - beganAt > MOMENT_MS && (await othersAreIn(it.folder, places, { since: beganAt, before })));
   await noteChanges({
