@@ -9,6 +9,7 @@ import { partFiles } from './foundation/atomic-write.ts';
 import { openCrashLog, recordCrash, recordProcessGone } from './foundation/crash-log.ts';
 import { tellWindow } from './foundation/event-hub.ts';
 import { clearTornWrites } from './foundation/json-file.ts';
+import { inTime } from './foundation/in-time.ts';
 import { openLeftovers } from './foundation/leftovers.ts';
 import { loaderRecord } from './foundation/loader-record.ts';
 import { filesAside } from './foundation/known-replace.ts';
@@ -26,7 +27,7 @@ import { openActivityLog, record } from './owner-files/activity-log.ts';
 import { openWorkPlaces } from './owner-files/place-record.ts';
 import { clearUnfinishedCopies } from './owner-files/private-copy.ts';
 import { beforeStep } from './owner-files/before-step.ts';
-import { openRestorePoints, uncoveredBy } from './owner-files/restore-points.ts';
+import { openRestorePoints, restoresUnderway, uncoveredBy } from './owner-files/restore-points.ts';
 import { stepLooks } from './owner-files/step-watch.ts';
 import { brief } from './owner-files/work-brief.ts';
 import { adopt, pickedPaths, refusal } from './owner-files/work-places.ts';
@@ -96,6 +97,9 @@ import { passShortcutOn } from './windows/window-keys.ts';
 export { chooseInOwnWindow };
 export { tellStartFailure } from './windows/start-failure.ts';
 export { textMenuWords } from './windows/text-menu-words.ts';
+
+/** A quit waits so long, out of sight. */
+const LONGEST_RESTORE_MS = 5 * 60_000;
 
 interface Launch {
   buildFolder: string;
@@ -241,6 +245,8 @@ function followDesktop() {
     if (holdsCapture()) endings.push(endCapturesInTime());
     // the pages live on meanwhile, out of sight, and take the next step of what the owner began
     if (areUnderway() && !hasWaited) endings.push(answersInTime());
+    const restores = hasWaited ? undefined : restoresUnderway();
+    if (restores) endings.push(inTime(LONGEST_RESTORE_MS, restores));
     if (endings.length) {
       hasWaited = true;
       event.cancel();
