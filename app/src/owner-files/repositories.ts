@@ -429,8 +429,8 @@ async function mergedLog(repository: Repository, file: string): Promise<string> 
   return merged.join('');
 }
 
-/** The same step may be told in other words by now. */
-const stepIn = (line: string) => /^(\w+ \w+) .*(> \d+)/.exec(line)?.slice(1).join('') ?? line;
+/** From which commit to which: it may be told in other words and with another time by now. */
+const stepIn = (line: string) => /^\w+ \w+/.exec(line)?.[0] ?? line;
 
 async function copyBack(repository: Repository, file: string) {
   const { present, saved } = repository;
