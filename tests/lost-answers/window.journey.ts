@@ -2,7 +2,15 @@ import { expect, test } from 'vitest';
 import { openPanel, press } from '../support/work-panels.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
-import { dispatch, openLiveTeam, openPalette, openSchool, toastsOf } from '../support/live-team.ts';
+import {
+  dispatch,
+  fromMenu,
+  loaded,
+  openLiveTeam,
+  openPalette,
+  openSchool,
+  toastsOf,
+} from '../support/live-team.ts';
 import { openLauncher } from '../support/notices.ts';
 import { openScreen } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
@@ -63,6 +71,43 @@ test('the Core and the live team follow a command whose answer was lost', async 
   await expect.poll(toastsOf(canvas), { timeout: 15_000 }).toContain('is ready');
   expect(sent(app, START)).toBe(2);
 });
+
+test('live team: a command that came back is the same one when it is sent again, and another when it is written anew', async () => {
+  const app = await sharedApp();
+  await openSchool(app);
+  const canvas = await openLiveTeam(app);
+  const box = canvas.locator('#cmd textarea');
+  const open = () => fromMenu(canvas, 'agent-school-4', 'New task for this agent');
+  /** It arrives, but nobody can tell. */
+  async function sendUnseen() {
+    lose(app, START);
+    const showAgain = app.platform.answer('GET /api/agents/{agent}/conversations/{rest*}', { status: 503 });
+    await box.press('Enter');
+    await expect.poll(toastsOf(canvas), { timeout: 15_000 }).toContain('No answer came');
+    showAgain();
+    await open();
+    await expect.poll(() => box.inputValue()).toBe('Call everybody back');
+  }
+  await open();
+  await box.fill('Call everybody back');
+  await sendUnseen();
+  await app.qv2.embedReload();
+  await loaded(canvas);
+  await open();
+  await box.press('Enter');
+  await expect.poll(() => canvas.evaluate(`localStorage['agentsLive.drafts'] ?? ''`)).toBe('');
+  expect(sent(app, START)).toBe(1);
+
+  await open();
+  await box.fill('Call everybody back');
+  await sendUnseen();
+  expect(sent(app, START)).toBe(2);
+  await box.fill('');
+  await box.fill('Call everybody back');
+  await box.press('Enter');
+  await expect.poll(() => sent(app, START)).toBe(3);
+  expect(await question(app).count()).toBe(0);
+}, 90_000);
 
 test('launcher: what arrived counts as sent, and what nobody can tell stays in the bar and is asked about', async () => {
   const app = await sharedApp();

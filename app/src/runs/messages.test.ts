@@ -83,8 +83,6 @@ test.each(['chat', 'team', ''] as const)(
   'written in "%s", a message that came back is sent once as it was, and anew when it says something else',
   async (writtenIn) => {
     const id = `${writtenIn}1`;
-    // a box gives the id back with the words; elsewhere each press has its own
-    const next = (number: number) => (writtenIn === 'chat' ? id : `${writtenIn}${number}`);
     const words = `Pay ${writtenIn || 'queue'} invoice`;
     const before = sent();
     platform.answer(START, { lost: true, times: 1 });
@@ -92,14 +90,17 @@ test.each(['chat', 'team', ''] as const)(
     await expect(send(message(id, { writtenIn }), words)).rejects.toThrow();
     messageIsBack(id);
     openMessages(profile, secrets);
-    await send(message(next(2), { writtenIn }), words);
+    await send(message(id, { writtenIn }), words);
     expect(sent()).toBe(before + 1);
+    // the same words, said anew
+    await send(message(`${id} later`, { writtenIn }), words);
+    expect(sent()).toBe(before + 2);
 
     platform.answer(START, { status: 503, times: 1 });
-    await expect(send(message(next(3), { writtenIn }), 'Another')).rejects.toThrow();
-    messageIsBack(next(3));
-    await send(message(next(4), { writtenIn }), 'Another one');
-    expect(sent()).toBe(before + 3);
+    await expect(send(message('2', { writtenIn }), 'Another')).rejects.toThrow();
+    messageIsBack('2');
+    await send(message('2', { writtenIn }), 'Another one');
+    expect(sent()).toBe(before + 4);
   },
 );
 

@@ -61,8 +61,6 @@ const MOST_LOOKS = 8;
 /** Other pages ask within this time what became of a message. */
 const ASKED_WITHIN_MS = 60_000;
 const MOST_BACK = 50;
-/** What isn't sent from a box has a new id each time. For so long, its words tell that it is the same. */
-const MEANT_FOR_MS = 60 * 60_000;
 
 const all = new Map<string, Kept>();
 const leaving = new Map<string, Leaving>();
@@ -155,17 +153,9 @@ const printOf = ({ agentId, conversation }: Pick<OwnMessage, 'agentId' | 'conver
  */
 function nameAgain(one: Kept, words: string) {
   const print = printOf(one, words);
-  const earlier = one.writtenIn === 'chat' || one.isAgain ? undefined : backWith(print);
-  if (earlier) all.delete(earlier.id);
-  if (earlier) one.change = earlier.change;
-  else if (one.print && one.print !== print) one.change = randomUUID();
+  if (one.print && one.print !== print) one.change = randomUUID();
   one.print = print;
 }
-
-const backWith = (print: string) =>
-  [...all.values()].findLast(
-    (one) => one.print === print && one.backAt && Date.now() - one.backAt < MEANT_FOR_MS,
-  );
 
 interface Delivery extends Pick<CallOptions, 'timeoutMs'> {
   path: Route;

@@ -8,6 +8,7 @@ import { currentView } from '../chrome/views.ts';
 import { dataArrived } from '../live-model/board.ts';
 import { keptTexts } from '../live-model/kept-texts.ts';
 import { S, teamId } from '../live-model/store.ts';
+import { messageIsAt, nothingIsAt, takeMessageAt } from '../missions/same-message.ts';
 import { sendCommand } from '../missions/sending.ts';
 import { DEMO } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
@@ -90,18 +91,21 @@ async function grpSend() {
   const text = ta.value.trim();
   const ids = [...chosenIds()];
   if (!text || !ids.length) return ta.focus({ preventScroll: true });
+  const message = takeMessageAt(place());
+  const idFor = (agentId: string) => `${message}-${agentId}`;
   put('');
   grpClear();
-  const sent = await Promise.all(ids.map((id) => sendCommand(id, text, false)));
+  const sent = await Promise.all(ids.map((id) => sendCommand(id, text, false, { id: idFor(id) })));
   const refused = ids.filter((_, at) => sent[at] !== true);
   const all = ids.length;
   const n = all - refused.length;
   if (!refused.length) return toast(t('gp_sent', { n }));
   const detail = sent.map((one) => (one === true ? '' : one.error)).find(Boolean);
   toast(detail ? t('gp_someWhy', { n, all, detail }) : t('gp_some', { n, all }));
-  if (chosenIds().length || ta.value) return refused.forEach((id) => keepDraft(id, text));
+  if (chosenIds().length || ta.value) return refused.forEach((id) => keepDraft(id, idFor(id), text));
   grpSet(refused);
   put(text);
+  messageIsAt(place(), message);
 }
 
 function put(text: string) {
@@ -109,4 +113,10 @@ function put(text: string) {
   note(text);
 }
 
-const note = (text: string) => (text.trim() ? written.set(teamId(), text) : written.delete(teamId()));
+const place = () => `group ${teamId()}`;
+
+function note(text: string) {
+  if (text.trim()) return void written.set(teamId(), text);
+  written.delete(teamId());
+  nothingIsAt(place());
+}

@@ -36,12 +36,12 @@ export const filesToGo = (files: FileToGo[]) =>
 export function handOver(
   agentId: string,
   { useConv: goesOn, inLine }: Way,
-  message: Pick<TeamMessage, 'body' | 'written' | 'files'>,
+  message: Pick<TeamMessage, 'id' | 'body' | 'written' | 'files'>,
 ): Promise<TeamOutcome> {
-  const id = crypto.randomUUID();
+  const { id } = message;
   const after = underway.get(agentId) ?? '';
   const conversation = S.conv.get(agentId) ?? '';
-  desktop!.send({ ...message, id, agentId, inLine, goesOn, after, conversation });
+  desktop!.send({ ...message, agentId, inLine, goesOn, after, conversation });
   unsent.add(id);
   if (inLine) underway.set(agentId, id);
   return new Promise((resolve) => ends.set(id, resolve));

@@ -29,6 +29,8 @@ import { setMissionTicker } from './mission-tools.ts';
 export type Sent = true | { error: string };
 
 export interface SendOptions extends MissionOptions {
+  /** The same for each further try, see `takeMessageAt`. */
+  id?: string;
   /** Goes with the text. */
   files?: CommandExtras & { files?: FileToGo[] };
   /** The owner's own words in it, if they aren't the whole text: what comes back when the page ends before it is sent. */
@@ -37,6 +39,7 @@ export interface SendOptions extends MissionOptions {
 
 /** A message whose files are still being read. */
 export interface LaterCommand {
+  id: string;
   /** Undefined when nothing was left to send. */
   ready: Promise<(MissionOptions & CommandExtras & { text: string }) | undefined>;
   files: FileToGo[];
@@ -67,10 +70,10 @@ export const sendCommandNow = (agentId: string, text: string, options: SendOptio
   send(agentId, { useConv: false, inLine: false }, text, options);
 
 function send(agentId: string, way: Way, text: string, options: SendOptions): Promise<Sent> {
-  const { files, typed = text } = options;
+  const { files, typed = text, id = crypto.randomUUID() } = options;
   if (!isHandedOver()) return fromHere(agentId, way, typed, () => start(agentId, way, text, options));
   const ended = handOver(agentId, way, {
-    ...{ body: startBody(text, files), written: typed },
+    ...{ id, body: startBody(text, files), written: typed },
     files: files?.files && filesToGo(files.files),
   });
   return follow(newMission(agentId, text, 'live', options), ended);
@@ -78,7 +81,7 @@ function send(agentId: string, way: Way, text: string, options: SendOptions): Pr
 
 /** It keeps its place in the line. */
 export function sendCommandWhen(agentId: string, way: Way, later: LaterCommand): Promise<Sent> {
-  const { ready, written, files } = later;
+  const { id, ready, written, files } = later;
   if (!isHandedOver()) {
     return fromHere(agentId, way, written, async () => {
       const message = await ready;
@@ -86,7 +89,7 @@ export function sendCommandWhen(agentId: string, way: Way, later: LaterCommand):
       return start(agentId, way, message.text, { ...message, files: message });
     });
   }
-  const ended = handOver(agentId, way, { body: startBody(''), written, files: filesToGo(files) });
+  const ended = handOver(agentId, way, { id, body: startBody(''), written, files: filesToGo(files) });
   return ready.then(async (message) => {
     if (message?.text) return follow(newMission(agentId, message.text, 'live', message), ended);
     takeBack((await ended).id);

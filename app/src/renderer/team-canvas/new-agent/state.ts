@@ -3,6 +3,7 @@ import { makeSheet } from '../chrome/sheet.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { keptTexts } from '../live-model/kept-texts.ts';
 import { teamId } from '../live-model/store.ts';
+import { nothingIsAt } from '../missions/same-message.ts';
 import { failureBehind, HttpError } from '../page/platform-access.ts';
 import { t } from '../words/words.ts';
 import type { Answer, Kind, Plan } from './plan.ts';
@@ -51,6 +52,7 @@ export function write(key: 'prompt' | 'business', text: string) {
   NA[key] = text;
   if (text) written().set(key, text);
   else written().delete(key);
+  if (!NA.business) nothingIsAt(form());
 }
 
 /** The dialog is to be drawn again. What is told names the control that gets the focus; empty, its first field does. */

@@ -4,6 +4,7 @@ import { schedAgents, watchAgents } from '../live-model/polling.ts';
 import { fieldsOf, listIn } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
 import { taking } from '../live-model/taken-texts.ts';
+import { messageIsAt, takeMessageAt } from '../missions/same-message.ts';
 import { sendCommand } from '../missions/sending.ts';
 import { api, HttpError } from '../page/platform-access.ts';
 import { enc, str } from '../page/text.ts';
@@ -103,11 +104,14 @@ async function askManager(business: string) {
   paint();
   const manager = await findManager();
   const words = `${request}\n\n${business}`;
+  const { form } = place('business');
+  const id = takeMessageAt(form);
   if (manager) written().delete('business'); // what the next page finds of it is what wasn't sent
-  const sent = manager && business ? await sendCommand(manager.id, words, false) : true;
+  const sent = manager && business ? await sendCommand(manager.id, words, false, { id }) : true;
   NA.busy = false;
   if (!manager || sent !== true) {
     write('business', business);
+    messageIsAt(form, id);
     NA.problem = sent === true ? '' : sent.error;
     return paint();
   }

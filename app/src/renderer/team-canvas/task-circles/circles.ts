@@ -42,6 +42,8 @@ export interface Circle {
   askedAt: number;
   newest: string;
   stopping?: boolean;
+  /** The message that runs it again, while it isn't accepted. */
+  again?: string;
 }
 
 const SWITCH = 'agentsLive.orbit';

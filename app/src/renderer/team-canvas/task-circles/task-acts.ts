@@ -41,10 +41,13 @@ export async function stopTask(circle: Circle) {
 }
 
 /** In a conversation of its own. The first circle stays as it is. */
-export async function runAgain({ agentId, request, label, icon, dx, dy }: Circle) {
+export async function runAgain(circle: Circle) {
+  const { agentId, request, label, icon, dx, dy } = circle;
   const agent = S.byId.get(agentId);
   if (!agent || isOff(agent) || !request) return;
   const seed = { label, icon, ...(freeOffset(agentId) ?? { dx, dy: dy + 130 }), isChosen: false };
-  const sent = await sendCommandNow(agentId, request, { seed, hint: { label, icon } });
-  if (sent !== true && sent.error) toast(sent.error);
+  const id = (circle.again ??= crypto.randomUUID());
+  const sent = await sendCommandNow(agentId, request, { id, seed, hint: { label, icon } });
+  if (sent === true) circle.again = undefined;
+  else if (sent.error) toast(sent.error);
 }

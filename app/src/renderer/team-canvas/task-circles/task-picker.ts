@@ -8,6 +8,7 @@ import { joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { roleOf } from '../live-model/agent-words.ts';
 import { isOff, S } from '../live-model/store.ts';
 import type { TaskSeed } from '../missions/missions.ts';
+import { takeMessageAt } from '../missions/same-message.ts';
 import { sendCommandNow, sendCommandWhen, type Sent } from '../missions/sending.ts';
 import { convLocal } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
@@ -241,6 +242,7 @@ function seedOf({ act, text }: Outgoing, { dx, dy }: Offset, isChosen: boolean):
 function send() {
   const { agentId, offset, isChosen, rows, idx } = PICK;
   const written = { text: ta.value, act: box.act };
+  let id = '';
   if (attBusy(agentId)) {
     const later = attLater(agentId, written.text, written.act);
     if (!later) return;
@@ -248,7 +250,7 @@ function send() {
     toast(t('att_wait'));
     const ready = later.ready.then((message) => message && { ...message, seed: seedFor(message) });
     void settle(
-      sendCommandWhen(agentId, { useConv: false, inLine: false }, { ...later, ready }),
+      sendCommandWhen(agentId, { useConv: false, inLine: false }, { ...later, id, ready }),
       later.files,
     );
     return;
@@ -262,9 +264,11 @@ function send() {
   attGoing(agentId, ready.files, true);
   leave();
   const { text, files, hint, written: typed } = ready;
-  void settle(sendCommandNow(agentId, text, { seed: seedFor(ready), files: ready, hint, typed }), files);
+  const options = { id, seed: seedFor(ready), files: ready, hint, typed };
+  void settle(sendCommandNow(agentId, text, options), files);
 
   function leave() {
+    id = takeMessageAt(agentId);
     saveDraft(agentId, '');
     closePicker(true);
   }
@@ -276,7 +280,7 @@ function send() {
     if (sent === true) return attSent(agentId, files);
     attGoing(agentId, files, false);
     if (sent.error) toast(sent.error);
-    keepDraft(agentId, written.text, written.act);
+    keepDraft(agentId, id, written.text, written.act);
     if (!isPicking()) openPicker(agentId, isChosen ? offset : undefined);
   }
 }

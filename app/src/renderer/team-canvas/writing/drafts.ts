@@ -1,7 +1,9 @@
 // What was written to an agent and not sent: the words, and the ready action chosen with them.
 import { listeners } from '../../shared/listeners.ts';
 import { S } from '../live-model/store.ts';
+import { messageIsAt, nothingIsAt } from '../missions/same-message.ts';
 import { paragraphs } from '../page/text.ts';
+import { attWaiting } from './message-files.ts';
 import type { ReadyAction } from './outgoing.ts';
 
 export const draftActs = new Map<string, ReadyAction>();
@@ -25,14 +27,16 @@ export function saveDraft(agentId: string, text: string, act?: ReadyAction) {
   else S.drafts.delete(agentId);
   if (act) draftActs.set(agentId, act);
   else draftActs.delete(agentId);
+  if (!text.trim() && !act && !attWaiting(agentId).length) nothingIsAt(agentId);
 }
 
-/** What couldn't be sent is there when the agent is chosen again, before anything newer. */
-export function keepDraft(agentId: string, text: string, act?: ReadyAction) {
+/** What couldn't be sent, the message `id`, is there when the agent is chosen again, before anything newer. */
+export function keepDraft(agentId: string, id: string, text: string, act?: ReadyAction) {
   const newer = S.drafts.get(agentId) ?? '';
   const earlier = newer.slice(0, endIn(newer, cameBack.get(agentId)));
   cameBack.set(agentId, paragraphs(earlier, text));
   saveDraft(agentId, withBack(newer, text, earlier), draftActs.get(agentId) ?? act);
+  messageIsAt(agentId, id);
   draftBack.tell({ agentId, text, act, earlier });
 }
 

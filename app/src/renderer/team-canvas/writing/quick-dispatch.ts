@@ -10,6 +10,7 @@ import type { Agent } from '../live-model/records.ts';
 import { bucketOf } from '../live-model/status-names.ts';
 import { statusOf } from '../live-model/statuses.ts';
 import { agentKey, isManager, managerAgent, S } from '../live-model/store.ts';
+import { takeMessageAt } from '../missions/same-message.ts';
 import { sendCommand } from '../missions/sending.ts';
 import { convLocal } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
@@ -20,7 +21,7 @@ import { ACTS, actsChanged, actsLoad, storedActions } from './common-actions.ts'
 import { closeCmd, openCmd } from './command-box.ts';
 import { findManager } from './conversation.ts';
 import type { ReadyAction } from './outgoing.ts';
-import { draftBack, keepDraft, putBack } from './drafts.ts';
+import { draftActs, draftBack, keepDraft, putBack, saveDraft } from './drafts.ts';
 
 export type PalRow =
   { kind: 'agent'; agent: Agent } | { kind: 'mgr' } | { kind: 'act'; action: ReadyAction } | FurtherRow;
@@ -114,10 +115,7 @@ export function palClose() {
   focusBack(PAL.back);
 }
 
-function keepTyped() {
-  if (ta.value.trim()) S.drafts.set(PAL.agentId, ta.value);
-  else S.drafts.delete(PAL.agentId);
-}
+const keepTyped = () => saveDraft(PAL.agentId, ta.value, draftActs.get(PAL.agentId));
 
 /** An empty id goes back to choosing. */
 export function palPick(agentId: string, seed?: string) {
@@ -257,13 +255,14 @@ function palSend(text: string) {
   const body = text.trim();
   if (!agent || !body) return;
   const { id } = agent;
+  const message = takeMessageAt(id);
   ta.value = '';
   S.drafts.delete(id);
   palPick('');
-  void sendCommand(id, body, true).then((sent) => {
+  void sendCommand(id, body, true, { id: message }).then((sent) => {
     if (sent !== true) {
       if (sent.error) toast(sent.error);
-      return keepDraft(id, body);
+      return keepDraft(id, message, body);
     }
     PAL.note = t('palSent', { name: sayName(agent) });
     if (PAL.open) noteLine.textContent = PAL.note;

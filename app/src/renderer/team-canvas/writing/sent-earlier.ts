@@ -32,8 +32,8 @@ async function hear(outcome: TeamOutcome) {
     return;
   }
   if (mission) dropMission(mission, true);
-  keepDraft(agentId, written);
   attBack(agentId, files);
+  keepDraft(agentId, id, written);
   takeBack(id);
   tellOnce(refusalOf(outcome) || t('notSent'));
 }

@@ -1,6 +1,7 @@
 // The one send of the boxes. Once a command is accepted, the place where the owner talks to agents follows it.
 import { listeners } from '../../shared/listeners.ts';
 import { S } from '../live-model/store.ts';
+import { takeMessageAt } from '../missions/same-message.ts';
 import { sendCommand, sendCommandWhen, type Sent } from '../missions/sending.ts';
 import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
@@ -28,7 +29,6 @@ export interface OnTheWay {
 export const onTheWay = new Set<OnTheWay>();
 /** One has left, has changed or has arrived. */
 export const wayChanged = listeners<string>();
-let left = 0;
 
 /** Says whether it showed the refusal. The open conversation has a line of its own for it. */
 let showInPanel = (_agentId: string, _error: string) => false;
@@ -40,12 +40,13 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
   if (attBusy(agentId)) {
     const later = attLater(agentId, text, act);
     if (!later) return false;
-    const message = leaves(agentId, later.preview, useConv, true);
+    const message = { id: takeMessageAt(agentId), agentId, text: later.preview, isQueued: true };
+    leaves(message, useConv);
     void later.ready.then((ready) => {
       Object.assign(message, { isQueued: false, text: ready?.text || message.text });
       wayChanged.tell(agentId);
     });
-    const sending = sendCommandWhen(agentId, { useConv, inLine: true }, later);
+    const sending = sendCommandWhen(agentId, { useConv, inLine: true }, { ...later, id: message.id });
     void settle(message, written, later.files, sending);
     return true;
   }
@@ -56,20 +57,22 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
   }
   attGoing(agentId, message.files, true);
   const { hint, files } = message;
-  const options = { files: message, hint, typed: message.written };
+  const id = takeMessageAt(agentId);
+  const options = { id, files: message, hint, typed: message.written };
   const sending = sendCommand(agentId, message.text, useConv, options);
-  void settle(leaves(agentId, message.text, useConv, false), written, files, sending);
+  const one = { id, agentId, text: message.text, isQueued: false };
+  leaves(one, useConv);
+  void settle(one, written, files, sending);
   return true;
 }
 
 /** On the site the panel shows it at once; in the app the chat follows once it is accepted. */
-function leaves(agentId: string, text: string, useConv: boolean, isQueued: boolean): OnTheWay {
-  const message = { id: `way${++left}`, agentId, text, isQueued };
+function leaves(message: OnTheWay, useConv: boolean) {
+  const { agentId, isQueued } = message;
   onTheWay.add(message);
   if (!desktop && canConverse()) convOpen(agentId, '', { fresh: !useConv, focus: true });
   else if (isQueued) toast(t('att_wait'));
   wayChanged.tell(agentId);
-  return message;
 }
 
 async function settle(
@@ -78,7 +81,7 @@ async function settle(
   files: FileRecord[],
   sending: Promise<Sent>,
 ) {
-  const { agentId } = message;
+  const { id, agentId } = message;
   const sent = await sending;
   onTheWay.delete(message);
   if (sent === true) {
@@ -88,7 +91,7 @@ async function settle(
   } else {
     if (sent.error && !showInPanel(agentId, sent.error)) toast(sent.error);
     attGoing(agentId, files, false);
-    keepDraft(agentId, text, act);
+    keepDraft(agentId, id, text, act);
   }
   wayChanged.tell(agentId);
 }

@@ -58,7 +58,8 @@ export function startQuestions() {
 export function answerQuestion(answer: string, inputRequestId = ''): Promise<SendResult> {
   const asked = visit().open?.asked;
   if (asked && (!inputRequestId || inputRequestId === asked.mission_request_id)) return send(asked, answer);
-  return sendText(answer, answer, { inputRequestId, answering: true });
+  const id = inputRequestId ? `answer ${inputRequestId}` : undefined;
+  return sendText(answer, answer, { id, inputRequestId, answering: true });
 }
 
 const metHere = () => ({ agent_id: place.agentId, conversation_id: place.conversationId });
@@ -165,7 +166,11 @@ function change(asked: Question, changes: Partial<QuestionView>) {
   cardOf(asked)?.paint();
 }
 
-const asAnswerTo = (asked: Question) => ({ inputRequestId: asked.mission_request_id, answering: true });
+const asAnswerTo = (asked: Question) => ({
+  id: `answer ${questionKey(asked)}`,
+  inputRequestId: asked.mission_request_id,
+  answering: true,
+});
 
 async function send(asked: Question, answer: string): Promise<SendResult> {
   if (viewOf(asked).sending) return { ok: false, error: 'busy' };

@@ -79,7 +79,7 @@ function signInCard({ id, state: stage, agent, name }: SignInCard) {
   async function goOn() {
     if (state.run.busy) return status.say({ words: () => t('signin_card_busy') });
     status.say();
-    const { ok } = await sendText(about('signin_continue_message')());
+    const { ok } = await sendText(about('signin_continue_message')(), '', { id: `signed in ${id}` });
     if (!ok) return;
     forget(id);
     await qv2

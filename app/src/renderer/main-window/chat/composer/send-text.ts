@@ -37,7 +37,7 @@ export interface SendOptions {
   answering?: boolean;
   inputRequestId?: string;
   imageRefs?: string[];
-  /** Of its change, for who had to know it before. */
+  /** Of the message, the same for each further try: made at the press, or named for what it is about. */
   id?: string;
 }
 

@@ -7,36 +7,47 @@ import { onRunChanged } from './run-state.ts';
 import { stopRun, type Steered } from './steer-and-stop.ts';
 
 export interface SteerBarNeighbours {
-  /** Takes words that the bar can't hold any longer, with the place they were written in. */
-  keepNote(writtenIn: typeof place, note: string): void;
-  steer(note: string): Promise<{ steered: Steered }>;
+  /** Takes words that the bar can't hold any longer, with the place they were written in and the message they were. */
+  keepNote(writtenIn: typeof place, note: string, more: { message?: string }): void;
+  steer(note: string, id: string): Promise<{ steered: Steered }>;
 }
 
 const field = () => $<HTMLInputElement>('steer-input');
 const isLive = () => state.run.busy && state.run.runId !== '';
 
 export function startSteerBar({ keepNote, steer }: SteerBarNeighbours) {
+  /** The note that came back into the field, until that is empty. */
+  let cameBack: string | undefined;
+
   async function sendNote() {
     const note = field().value.trim();
     if (!note) return;
     const writtenIn = openKeys();
-    field().value = '';
-    if ((await steer(note)).steered === 'taken') return;
+    const message = cameBack ?? crypto.randomUUID();
+    empty();
+    if ((await steer(note, message)).steered === 'taken') return;
     const isHere = isOpen(writtenIn.agentId, writtenIn.conversationId);
-    if (isHere && isLive() && !field().value) field().value = note;
-    else keepNote(writtenIn, note);
+    if (!isHere || !isLive() || field().value) return keepNote(writtenIn, note, { message });
+    field().value = note;
+    cameBack = message;
   }
 
   function hide() {
     const { value } = field();
     if ($('steer-bar').contains(document.activeElement)) $('input').focus();
     $('steer-bar').classList.add('hidden');
+    const message = cameBack;
+    empty();
+    if (value.trim()) keepNote(openKeys(), value, { message });
+  }
+  function empty() {
     field().value = '';
-    if (value.trim()) keepNote(openKeys(), value);
+    cameBack = undefined;
   }
 
   $('btn-steer').onclick = sendNote;
   $('btn-cancel-run').onclick = stopRun;
+  field().oninput = () => void (field().value || (cameBack = undefined));
   field().onkeydown = (event) => {
     if (event.key === 'Enter' && !isComposing(event)) void sendNote();
   };

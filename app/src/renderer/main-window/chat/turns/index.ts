@@ -55,6 +55,6 @@ function windowsOwnView(): ChatView {
         if (isShown) editBox({});
       };
     },
-    send: sendText,
+    send: (message, id) => sendText(message, '', { id }),
   };
 }

@@ -25,7 +25,7 @@ export function startNextStep() {
   turnTail.fill('closedPlan', closeTurnPlan);
   turnTail.fill('nextStep', ({ tail }) => {
     const step = closeOfLastTurn();
-    box = step && tail.appendChild(buildNextStep(step));
+    box = step && tail.appendChild(buildNextStep(step, idOf(lastMessage()!)));
   });
   onRunChanged(() => state.run.busy && box?.remove());
   whenSettled.fill('nextStep', ({ kind }) => kind === 'terminal' && watchForNextStep());
@@ -51,7 +51,7 @@ function closeTurnPlan() {
 
 const checklistOf = ({ steps }: RunPlan) => JSON.stringify(steps.map((step) => [step?.title, step?.status]));
 
-function buildNextStep({ recap, question, options = [] }: NextStep) {
+function buildNextStep({ recap, question, options = [] }: NextStep, after: string) {
   const section = localize(el('section', 'next-step'), () => t('next_step_title'), 'ariaLabel');
   const head = section.appendChild(el('div', 'next-step-title'));
   head.append(
@@ -66,16 +66,16 @@ function buildNextStep({ recap, question, options = [] }: NextStep) {
     if (!label || !message) return [];
     const button = el('button', at === 0 ? 'primary' : '');
     button.append(el('bdi', '', label));
-    button.onclick = () => answerWith(message);
+    button.onclick = () => answerWith(message, `next ${after} ${at}`);
     return button;
   });
   if (buttons.length) section.appendChild(el('div', 'next-step-actions')).append(...buttons);
   return section;
 }
 
-function answerWith(message: string) {
+function answerWith(message: string, id: string) {
   $('input').focus(); // the button goes with the send
-  void sendText(message);
+  void sendText(message, '', { id });
 }
 
 function watchForNextStep() {

@@ -30,8 +30,8 @@ export interface ChatView {
    * that is shown now, wherever the owner is by then.
    */
   boxLater(): (message: string) => void;
-  /** Tells its own failure. */
-  send(message: string): Promise<{ ok: boolean }>;
+  /** Tells its own failure. `id` is the same for each further try. */
+  send(message: string, id: string): Promise<{ ok: boolean }>;
 }
 
 type Answer<Name extends 'rewindConversation' | 'restoreConversation'> = Awaited<
@@ -94,7 +94,7 @@ export async function retryAnswer(view: ChatView, answer: MessageRow) {
   if (!question?.content) return tell({ title: () => t('retry_nothing') });
   const done = await rewindTo(view, { place: answer.place, message: question });
   if (!done) return;
-  const sent = shows(view, done) && (await view.send(question.content)).ok;
+  const sent = shows(view, done) && (await view.send(question.content, `again ${done.messageId}`)).ok;
   offerRestore(view, done, sent ? { title: () => t('retry_done') } : {});
 }
 

@@ -14,7 +14,9 @@ export type RemarkedLine = Omit<Remark, 'words'>;
 
 /** Those of one conversation wait there until they were sent or cleared. */
 interface Remarks {
-  copy: WorkingCopy<{ remarks: Remark[] }>;
+  copy: WorkingCopy<{ remarks: Remark[]; message: string }>;
+  /** As which they leave, the same for each further try. */
+  message: string;
   /** In the order in which they were added. */
   byLine: Map<string, Remark>;
 }
@@ -37,12 +39,12 @@ function here(): Remarks {
   const byLine = new Map<string, Remark>();
   const take = ({ remarks }: { remarks: Remark[] }) =>
     remarks.forEach((remark) => byLine.set(keyOf(remark), remark));
-  const copy = openCopy(place, { remarks: [] as Remark[] }, (returned) => {
+  const copy = openCopy(place, { remarks: [] as Remark[], message: '' }, (returned) => {
     take(returned);
     if (open?.byLine === byLine) paintBar();
   });
   take(copy.value());
-  open = { copy, byLine };
+  open = { copy, byLine, message: copy.value().message || crypto.randomUUID() };
   return open;
 }
 
@@ -54,9 +56,10 @@ export function leaveRemarks() {
 /** The open conversation has another id by now. */
 export function renameRemarks() {
   if (!open?.byLine.size) return leaveRemarks();
-  const { byLine, copy } = open;
+  const { byLine, copy, message } = open;
   copy.end();
   leaveRemarks();
+  here().message = message;
   for (const remark of byLine.values()) keep(remark);
 }
 
@@ -146,11 +149,13 @@ function keep(remark: Remark) {
   paintBar();
 }
 
-const store = ({ copy, byLine }: Remarks) => copy.change({ remarks: [...byLine.values()] });
+const store = ({ copy, byLine, message }: Remarks) =>
+  copy.change({ remarks: [...byLine.values()], message: byLine.size ? message : '' });
 
 /** One that was written anew meanwhile stays. */
 function drop(from: Remarks, some: Remark[]) {
   const { byLine } = from;
+  from.message = crypto.randomUUID();
   for (const remark of some) if (byLine.get(keyOf(remark)) === remark) byLine.delete(keyOf(remark));
   store(from);
   if (from !== open) return;
@@ -165,7 +170,10 @@ async function sendRemarks() {
   if (!leaving.length) return;
   const message = remarksText(leaving, t('work_deleted'));
   await from.copy.send(async () => {
-    const taken = state.run.busy ? await steerLiveRun(message) : (await sendText(message, message)).ok;
+    const { message: id } = from;
+    const taken = state.run.busy
+      ? await steerLiveRun(message, id)
+      : (await sendText(message, message, { id })).ok;
     if (taken) drop(from, leaving);
   });
 }
