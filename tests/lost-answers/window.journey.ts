@@ -106,7 +106,7 @@ test('live team: a command that came back is the same one when it is sent again,
   await box.fill('Call everybody back');
   await box.press('Enter');
   await expect.poll(() => sent(app, START)).toBe(3);
-  expect(await question(app).count()).toBe(0);
+  await expect.poll(() => question(app).count()).toBe(0);
 }, 90_000);
 
 test('launcher: what arrived counts as sent, and what nobody can tell stays in the bar and is asked about', async () => {

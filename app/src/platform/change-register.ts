@@ -105,10 +105,6 @@ export interface RegisterStore {
   lookUp(change: Change): Change['lookUp'];
 }
 
-/** With these in their names, requests are told from their own repetitions by the platform. */
-const NAMING_FIELD = /"(client_)?request_(id|key)"\s*:|"(draft|client_message)_id"\s*:/;
-const NAMING_HEADERS = ['x-generation-request-id', 'idempotency-key', 'x-idempotency-key'];
-
 const MOST_OUTCOMES = 200;
 const MOST_STORED = 200;
 /** Nobody comes back to what is older. */
@@ -163,7 +159,6 @@ export function changeOf(
   const effect = effectOf(method, path);
   if (effect === 'none') return undefined;
   const text = textOf(content);
-  const isKnownAgain = NAMING_HEADERS.some((name) => headers.has(name)) || NAMING_FIELD.test(text);
   const sent = {
     path,
     anyBusiness: headers.get('x-business-id') === '',
@@ -176,7 +171,7 @@ export function changeOf(
   return {
     id: own,
     isNamed: named !== undefined,
-    effect: isKnownAgain ? 'same' : effect,
+    effect,
     business: headers.get('x-business-id') ?? '',
     about,
     sent,

@@ -75,8 +75,8 @@ test('nobody is asked where nothing can happen twice', async () => {
 
   await expect(post('/api/refused')).rejects.toMatchObject({ status: 500 });
   await post('/api/refused');
-  await post('/api/named', { request_id: 'r1' }).catch(() => {});
-  await post('/api/named', { request_id: 'r1' });
+  await api('SET', '/api/named', { request_id: 'r1' }).catch(() => {});
+  await api('SET', '/api/named', { request_id: 'r1' });
   await api('PUT', '/api/put', {}).catch(() => {});
   await api('PUT', '/api/put', {});
   expect(done).toHaveLength(10);

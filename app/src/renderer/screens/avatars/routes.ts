@@ -41,13 +41,18 @@ export const avatarRoutes = (ctx: MakingContext) => ({
   voice: (id: string) => ctx.get(route`/api/avatars/${id}/voice`),
   makeVoice: async (id: string, { file, name, requestId, segment }: Recording, revision: number) =>
     readAvatar(
-      await ctx.upload(route`/api/avatars/${id}/voice`, file!, {
-        name: name.trim(),
-        consent: 'true',
-        revision: String(revision),
-        request_id: requestId,
-        ...(segment && { start_seconds: String(segment.start), end_seconds: String(segment.end) }),
-      }),
+      await ctx.upload(
+        route`/api/avatars/${id}/voice`,
+        file!,
+        {
+          name: name.trim(),
+          consent: 'true',
+          revision: String(revision),
+          request_id: requestId,
+          ...(segment && { start_seconds: String(segment.start), end_seconds: String(segment.end) }),
+        },
+        { method: 'SET' },
+      ),
     ),
 
   actionAgents: () => ctx.get(route`/api/avatars/action-agents`),

@@ -377,8 +377,7 @@ export function contractsApi(ctx: MakingContext) {
     retryDelivery: (of: string, delivery: string) => post(contract(of, `/deliveries/${id(delivery)}/retry`)),
 
     // the editor
-    createDraft: async (wid: string, body: object) =>
-      readContract(await post(space(wid, '/envelopes'), body)),
+    createDraft: async (wid: string, body: object) => readContract(await set(space(wid, '/envelopes'), body)),
     updateDraft: async (wid: string, of: string, body: object) =>
       readContract(await put(space(wid, contract(of)), body)),
     validate: (wid: string, spec: Spec) => ask(space(wid, '/validate'), { spec }),
@@ -465,7 +464,7 @@ export function contractsApi(ctx: MakingContext) {
       return { rows: readRows(answer), revision: asNumber(asRecord(answer).template_revision) };
     },
     createRows: async (of: string, entries: Entry[], request_key: string, template_revision: number) =>
-      readRows(await post(template(of, '/bulk'), { entries, request_key, template_revision })),
+      readRows(await set(template(of, '/bulk'), { entries, request_key, template_revision })),
 
     // the workspace as a whole
     trackedContracts: async (wid: string) => listOf(readTracked)(await get(space(wid, '/lifecycle'))),

@@ -13,6 +13,8 @@ export type Mode = 'build' | 'talk';
 export interface Draft {
   text: string;
   mode: Mode;
+  /** The id of just this request. Sent again under it, also after a restart, it is carried out once. */
+  request?: string;
   /** The platform doesn't know the app yet, which begins with this style. */
   newApp?: { style?: Style };
 }
@@ -26,18 +28,27 @@ interface Around {
   style(): Style | undefined;
   mode: Mode;
   onMode(mode: Mode): void;
-  send(text: string): unknown;
+  send(text: string, request: string): unknown;
 }
 
 export function composer(ctx: MakingContext, { app, style, mode, onMode, send }: Around) {
-  const drafts = writtenDrafts(ctx, (id, { text }) => id === app.id && void (box.value = text));
+  const drafts = writtenDrafts(ctx, (id, { text, request: back }) => {
+    if (id !== app.id) return;
+    box.value = text;
+    request = back || newRequestId();
+  });
   const begun = drafts.get(app.id);
   let chosen = begun?.mode ?? mode;
+  let request = begun?.request || newRequestId();
   const box = h('textarea', { rows: 3, dir: 'auto', value: begun?.text ?? '' });
-  box.oninput = keep;
+  box.oninput = changed;
+  function changed() {
+    request = newRequestId();
+    keep();
+  }
   function keep() {
     const newApp = app.isNew ? { style: style() } : undefined;
-    if (box.value.trim()) drafts.set(app.id, { text: box.value, mode: chosen, newApp });
+    if (box.value.trim()) drafts.set(app.id, { text: box.value, mode: chosen, request, newApp });
     else drafts.delete(app.id);
   }
   box.onkeydown = (event) => {
@@ -56,14 +67,16 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
     box.placeholder = t(choice === 'talk' ? 'w:studio.placeholderTalkNoCode' : 'w:studio.placeholderBuild');
     box.ariaLabel = box.placeholder;
     modes.mark(choice);
+    const isOther = choice !== chosen;
     chosen = choice;
-    keep();
+    if (isOther) changed();
+    else keep();
     onMode(choice);
   }
 
   function submit() {
     const text = box.value.trim();
-    if (text && !go.disabled) void send(text);
+    if (text && !go.disabled) void send(text, request);
   }
 
   choose(chosen);
@@ -87,11 +100,15 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
       app.id = id;
       keep();
     },
-    /** It goes before what was typed since. */
-    giveBack(text: string) {
+    /** It goes before what was typed since. Without the id of its request it is another one. */
+    giveBack(text: string, back = newRequestId()) {
+      request = box.value ? newRequestId() : back;
       box.value = [text, box.value].filter(Boolean).join('\n');
       keep();
     },
     focus: () => box.focus(),
   };
 }
+
+const newRequestId = () =>
+  `gen_${Date.now().toString(36)}${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;

@@ -22,13 +22,6 @@ interface Around {
   onBuild(): void;
 }
 
-/** A request whose fate is unknown. Sent again under its id, it is carried out once. */
-interface Unsure {
-  text: string;
-  mode: Mode;
-  id: string;
-}
-
 export interface Conversation extends TabView {
   /** What a restore has left of it, if the platform said so, and then what is stored. */
   replace(messages: BuildMessage[] | undefined): Promise<void>;
@@ -41,7 +34,6 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
   let messages: BuildMessage[] = [];
   let following: { job: BuildJob; stop?(): void } | undefined;
   const begin = ctx.newest();
-  const unsureKey = () => `unsure:${app.id}`;
 
   const thread = threadView();
   const ended = h('div');
@@ -126,14 +118,10 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
     around.onBuild();
   }
 
-  async function send(text: string) {
+  async function send(text: string, requestId: string) {
     if (following) return;
     const history = messages;
     const style = app.isNew ? around.style() : undefined;
-    const unsure = ctx.cached<Unsure>(unsureKey());
-    const isSame = unsure?.text === text && unsure.mode === mode;
-    const requestId = isSame ? unsure.id : newRequestId();
-    ctx.keep(unsureKey(), { text, mode, id: requestId } satisfies Unsure);
 
     begin(); // a reading under way doesn't know this message
     isAtEnd = true;
@@ -141,6 +129,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
     show([...history, { role: 'user', content: text, shown: text }]);
 
     let failure: unknown;
+    let isRefused = false;
     await writing.whileSent(async () => {
       try {
         const request = { prompt: text, isTalk: mode === 'talk', history, style, requestId };
@@ -150,10 +139,9 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
       } catch (thrown) {
         failure = thrown;
       }
-      const isRefused = !job.id && isAnswer(failure);
+      isRefused = !job.id && isAnswer(failure);
       // without an answer the build may run all the same
       if (!job.id && !isRefused) job.id = await app.routes.activeBuild().catch(() => '');
-      if (job.id || isRefused) ctx.forget(unsureKey());
       return !!job.id || app.isOpen(); // then it is given back below
     });
     if (job.id) {
@@ -167,18 +155,15 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
     if (!app.isOpen()) return;
     over();
     show(history);
-    writing.giveBack(text);
+    writing.giveBack(text, isRefused ? undefined : requestId);
     say(readFailure(failure).status ? errorText(failure) : t('cr_st_not_sent'));
   }
 
   /** The platform may make a new app under an id of its own. */
   function moveTo(id: string) {
     if (storedChoice(APP_KEY) === app.id) storeChoice(APP_KEY, id);
-    const unsure = ctx.cached(unsureKey());
-    ctx.forget(unsureKey());
     writing.move(id);
     app.routes = appRoutes(ctx, id);
-    ctx.keep(unsureKey(), unsure); // the answer may have named the app and no build
   }
 
   async function follow(job: BuildJob) {
@@ -257,6 +242,3 @@ function isAnswer(failure: unknown) {
   const { status } = readFailure(failure);
   return status > 0 && status < 500;
 }
-
-const newRequestId = () =>
-  `gen_${Date.now().toString(36)}${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;

@@ -79,7 +79,7 @@ export function appRoutes(ctx: MakingContext, appId: string) {
         ...(style && { design_style_id: style.id, design_palette: style.palette ?? null }),
       };
       const headers = { 'X-Generation-Request-Id': requestId };
-      const { job_id, app_id } = asRecord(await ask('POST', route`/api/generate/start-job`, body, headers));
+      const { job_id, app_id } = asRecord(await ask('SET', route`/api/generate/start-job`, body, headers));
       return { jobId: asText(job_id), appId: asText(app_id) };
     },
     /** Empty when none is under way. */

@@ -83,7 +83,7 @@ export function roomRoutes(ctx: MakingContext) {
 
     async send({ text: message, conversationId, requestId, imageRefs, product }: Sending) {
       const answer = asRecord(
-        await ctx.post(route`/api/tandrel/messages`, {
+        await ctx.call('SET', route`/api/tandrel/messages`, {
           message,
           conversation_id: conversationId,
           locale: document.documentElement.lang || 'en',

@@ -49,7 +49,8 @@ export type AudienceApi = ReturnType<typeof audienceApi>;
 export function audienceApi(request: Requester) {
   const write = (method: RequestOptions['method']) => (path: Parameters<Requester>[0], body?: object) =>
     request(path, { method, body });
-  const [post, ask, put, remove] = [write('POST'), write('ASK'), write('PUT'), write('DELETE')];
+  const [post, set, ask] = [write('POST'), write('SET'), write('ASK')];
+  const [put, remove] = [write('PUT'), write('DELETE')];
 
   async function lists(): Promise<AudienceList[]> {
     const all: AudienceList[] = [];
@@ -191,7 +192,7 @@ export function audienceApi(request: Requester) {
     },
     /** How the message stands: "sent", "failed", or anything else for what isn't known yet. */
     async reply(key: string, text: string, request_id: string) {
-      const answer = await post(route`/api/audience/whatsapp/conversation-reply`, { key, text, request_id });
+      const answer = await set(route`/api/audience/whatsapp/conversation-reply`, { key, text, request_id });
       return asText(asRecord(asRecord(answer).message).status);
     },
     startFlow: (key: string, workflow_id: string) =>

@@ -47,7 +47,7 @@ export function campaignApi(request: Request) {
     /** From then on it leaves at its time. A draft is published once. */
     confirm: (form: CampaignForm, { id, revision }: Pick<CampaignDraft, 'id' | 'revision'>) =>
       request(newCampaign[form.channel as keyof typeof newCampaign], {
-        method: 'POST',
+        method: 'SET',
         body: { ...campaignSavePayload(form), draft_id: id, draft_revision: revision },
       }),
     /** Refused if the send has changed since it was read. When no answer came, it tells itself whether that was this. */
@@ -65,7 +65,7 @@ export function campaignApi(request: Request) {
     },
 
     sendTest: async (body: object & { request_id: string }) =>
-      readTest(await request(route`/api/audience/test-send`, { method: 'POST', body })),
+      readTest(await request(route`/api/audience/test-send`, { method: 'SET', body })),
     testSend: async (id: string) => readTest(await request(route`/api/audience/campaigns/${id}`)),
     replyAgents: async () =>
       asList(asRecord(await request(route`/api/audience/dashboard`)).reply_agents).map((one) => ({

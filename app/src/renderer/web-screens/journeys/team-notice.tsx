@@ -1,5 +1,5 @@
 import './journeys.css';
-import { useMemo, useRef, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { route } from '../../../shared/platform-path.ts';
 import { asRecord, asText } from '../../screens/host/index.ts';
 import { joined } from '../../words/figures.ts';
@@ -26,24 +26,22 @@ export default function TeamNotice({ request, contactId, busy, run }: Props) {
   const copy = useWorkingCopy(useScreen().copyOf('team notice'), () => ({
     notice: advancedStepDefaults('notify'),
     time: '',
+    /** The same for each try of just this message, so that none is queued twice. */
+    requestId: crypto.randomUUID(),
   }));
-  const { notice, time } = copy.value;
+  const { notice, time, requestId } = copy.value;
   const [queued, setQueued] = useState<Data>();
-  /** The same for each try of one message, so that none is queued twice. */
-  const requestId = useRef('');
 
-  function edit(change: () => void) {
-    requestId.current = '';
+  function edit(change: (now: typeof copy.value) => Partial<typeof copy.value>) {
     setQueued(undefined);
-    change();
+    copy.change((now) => ({ ...now, ...change(now), requestId: crypto.randomUUID() }));
   }
   const send = () => run(() => copy.send(queue));
   async function queue() {
-    requestId.current ||= crypto.randomUUID();
     const answer = await request(route`/api/audience/data/notifications`, {
-      method: 'POST',
+      method: 'SET',
       body: {
-        request_id: requestId.current,
+        request_id: requestId,
         message: notice,
         source_contact_id: contactId,
         send_at: time ? new Date(time).toISOString() : '',
@@ -66,16 +64,13 @@ export default function TeamNotice({ request, contactId, busy, run }: Props) {
         node={{ type: 'notify', data: notice }}
         onChange={(patch, how) => {
           // the usual sender is part of the message, but nobody has edited it
-          if (how?.isDefault && !copy.isBegun()) copy.over({ notice: { ...notice, ...patch }, time });
-          else edit(() => copy.change((now) => ({ ...now, notice: { ...now.notice, ...patch } })));
+          if (how?.isDefault && !copy.isBegun())
+            copy.over({ ...copy.value, notice: { ...notice, ...patch } });
+          else edit((now) => ({ notice: { ...now.notice, ...patch } }));
         }}
       />
       <Field label={say('Send time (empty = now)')}>
-        <TextInput
-          type="datetime-local"
-          value={time}
-          onChange={(next) => edit(() => copy.set({ time: next }))}
-        />
+        <TextInput type="datetime-local" value={time} onChange={(next) => edit(() => ({ time: next }))} />
       </Field>
       <p className="ns-faint">
         {say(

@@ -43,6 +43,7 @@ const readNamed = (value: unknown) => ({
 
 export function messageApi(request: Request) {
   const post = (path: Route, body: object = {}) => request(path, { method: 'POST', body });
+  const set = (path: Route, body: object) => request(path, { method: 'SET', body });
   const ask = (path: Route, body: object = {}) => request(path, { method: 'ASK', body });
 
   return {
@@ -110,7 +111,7 @@ export function messageApi(request: Request) {
       return { html: asText(answer.html), subject: asText(answer.subject) };
     },
     async sendTestEmail(body: object & { request_id: string }) {
-      const { status, to } = asRecord(await post(route`/api/audience/email/test`, body));
+      const { status, to } = asRecord(await set(route`/api/audience/email/test`, body));
       return { status: asText(status), to: asText(to) };
     },
     emailDesigns: async () =>

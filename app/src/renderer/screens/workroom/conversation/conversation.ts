@@ -119,6 +119,7 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
     if (opening.conversations) room.history = opening.conversations;
     state.workspace = opening.workspace ?? state.workspace;
     core.takeMessages(opening.messages);
+    sending.takeUpLeft();
     takeEvents([
       ...opening.events.map((event) => readEvent(event)),
       ...opening.jobs.map((job) => toldJob(job)),
@@ -142,7 +143,7 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
   }
 
   // at a quit or a sign-out the window goes without a leave
-  life.listen(window, 'pagehide', () => sending.giveBack({ isLast: true }));
+  life.listen(window, 'pagehide', () => sending.giveBack());
   life.every(TEAM_READ_MS, () => isTeamAtWork(state.workspace) && state.id && read());
   room.drafts.keepLast(id);
   void read();

@@ -1,4 +1,6 @@
 // The owner's messages on their way: shown at once, and sent one after the other.
+import { NO_ANSWER } from '../../../../shared/no-answer.ts';
+import { isUnsure } from '../../../shared/unanswered.ts';
 import { errorText } from '../../host/index.ts';
 import { t } from '../words.ts';
 import type { Core } from './core.ts';
@@ -12,12 +14,20 @@ export interface Outgoing {
   product(): string;
 }
 
+/** Also those of a conversation that was left since. */
+const underWay = new Set<string>();
+
 export function outbox(core: Core, runs: RunFollower) {
   const { state, room } = core;
   /** Not with the platform yet, or not for sure. */
   const waiting = new Map<string, Message>();
-  const underWay = new Set<string>();
   let last = Promise.resolve();
+
+  const failed = (message: Message, failure: unknown): Message => ({
+    ...message,
+    state: 'failed',
+    trouble: errorText(failure, t('cr_wr_message_failed')),
+  });
 
   function send({ text, imageRefs = [], product }: Outgoing) {
     const message = ownMessage(`workroom_${crypto.randomUUID()}`, text, imageRefs);
@@ -48,6 +58,7 @@ export function outbox(core: Core, runs: RunFollower) {
     state.pending++;
     state.busySince ||= Date.now();
     underWay.add(key);
+    room.drafts.leaves({ id: key, conversation: state.id, text, imageRefs: sent?.imageRefs ?? [] });
     core.changed();
     try {
       const answer = await room.routes.send({
@@ -58,6 +69,7 @@ export function outbox(core: Core, runs: RunFollower) {
         product: product(),
       });
       waiting.delete(key);
+      room.drafts.isSettled(key);
       if (core.signal.aborted) return;
       core.named(answer.conversation);
       core.takeMessages(answer.messages);
@@ -67,8 +79,9 @@ export function outbox(core: Core, runs: RunFollower) {
       void runs.follow(answer.runId);
       void runs.follow(answer.followUpRunId);
     } catch (failure) {
-      if (core.signal.aborted) return room.drafts.giveBack(state.id, [text]);
-      replace({ ...message, state: 'failed', trouble: errorText(failure, t('cr_wr_message_failed')) });
+      if (!isUnsure(failure)) room.drafts.isSettled(key);
+      if (!core.signal.aborted) replace(failed(message, failure));
+      else if (!isUnsure(failure)) room.drafts.giveBack(state.id, [text]);
     } finally {
       underWay.delete(key);
       state.pending--;
@@ -80,12 +93,24 @@ export function outbox(core: Core, runs: RunFollower) {
   return {
     send,
     sendAgain,
-    /**
-     * At the leave: what hasn't reached the platform joins the draft of this conversation. `isLast`: nobody will be here
-     * to hear whether what is under way has arrived.
-     */
-    giveBack({ isLast = false } = {}) {
-      const unsent = [...waiting.values()].filter(({ key }) => isLast || !underWay.has(key));
+    /** The conversation was read: what left it earlier is there by now, or stands there to be sent once more. */
+    takeUpLeft() {
+      for (const { id, text, imageRefs } of room.drafts.leftIn(state.id)) {
+        const known = state.messages.find(({ key }) => key === id);
+        if (known && !known.sent) room.drafts.isSettled(id);
+        if (known || underWay.has(id)) continue;
+        const message = failed(
+          ownMessage(id, text, imageRefs),
+          Object.assign(new Error('No answer came'), { code: NO_ANSWER }),
+        );
+        waiting.set(id, message);
+        state.messages = [...state.messages, message];
+      }
+    },
+    /** At the leave: what hasn't left joins the draft of this conversation. */
+    giveBack() {
+      const left = new Set(room.drafts.leftIn(state.id).map(({ id }) => id));
+      const unsent = [...waiting.values()].filter(({ key }) => !left.has(key));
       room.drafts.giveBack(
         state.id,
         unsent.map(({ text }) => text),

@@ -29,24 +29,21 @@ export function ConversationActions(props: Props) {
   const availability = useRead(key, () => api.canReply(key));
   useEvery(ASKED_EVERY_MS, () => availability.reload({ quiet: true }));
   const canReply = availability.error === undefined ? availability.data : undefined;
-  const copy = useWorkingCopy(useScreen().copyOf('conversation', key), () => ({ text: '', flow: '' }));
-  const { text, flow } = copy.value;
+  /** `message` is the id of just this text: sent again, also after a restart, it reaches the customer once. */
+  const noAnswer = { text: '', flow: '', message: '' };
+  const copy = useWorkingCopy(useScreen().copyOf('conversation', key), () => noAnswer);
+  const { text, flow, message } = copy.value;
   const [isPicking, setPicking] = useState(false);
-  /** The same text sent again is the same message, whatever became of the first try. */
-  const pending = useRef<{ text: string; id: string }>(undefined);
   const box = useRef<HTMLDivElement>(null);
   const { busy, notice, error, run } = useOneAction(undefined, box);
   const work = (step: () => Promise<string>) => run(() => copy.send(step).finally(onRefresh));
 
   const send = () =>
     work(async () => {
-      const given = text.trim();
-      if (pending.current?.text !== given) pending.current = { text: given, id: crypto.randomUUID() };
-      const status = await api.reply(key, given, pending.current.id);
+      const status = await api.reply(key, text.trim(), message);
       if (status === 'failed') throw new Error(say('Sending failed. Check the message details.'));
       if (status !== 'sent') return say('Sending is not confirmed yet. Do not resend to avoid duplicates.');
-      pending.current = undefined;
-      copy.saved({ text, flow }, { text: '', flow });
+      copy.saved({ text, flow, message }, { ...noAnswer, flow });
       return say('Message sent. Delivery status is tracked separately.');
     });
   const startFlow = (id: string) =>
@@ -121,7 +118,7 @@ export function ConversationActions(props: Props) {
             disabled={busy || !canReply}
             value={text}
             onChange={({ target }) => {
-              copy.set({ text: target.value });
+              copy.set({ text: target.value, message: target.value && crypto.randomUUID() });
               onTyping();
             }}
           />

@@ -31,7 +31,7 @@ export const phoneNumbers = {
     return asList(asRecord(await voiceFlowsRequest(path)).numbers).map(readAvailable);
   },
   buy: async (order: { country: string; type: string; phone_number: string; request_id: string }) =>
-    readNumber(await voiceFlowsRequest(route`/numbers`, awaited(order))),
+    readNumber(await voiceFlowsRequest(route`/numbers`, { ...awaited(order), method: 'SET' })),
   /** "paused" when the balance doesn't cover a month. */
   renew: async (id: string) => statusIn(await voiceFlowsRequest(route`/numbers/${id}/renew`, awaited())),
   /** "released" when it is done at once. */

@@ -59,7 +59,7 @@ export const tryingApi = {
   turn: async (runId: string, version: number, request_id: string, message: string) =>
     readTurn(
       await voiceFlowsRequest(route`/runs/${runId}/turn`, {
-        method: 'POST',
+        method: 'SET',
         body: { version, request_id, message },
       }),
     ),
@@ -74,7 +74,7 @@ export const tryingApi = {
     readTemplate(
       typeof target === 'string'
         ? await voiceFlowsRequest(route`/templates`, {
-            method: 'POST',
+            method: 'SET',
             body: { ...form, request_id: target },
           })
         : await voiceFlowsRequest(route`/templates/${target.id}`, {
