@@ -1,4 +1,5 @@
 // The app is killed before it hears that a message has arrived. Sent again, the platform takes it for the same one.
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openApp, type Journey } from '../support/journey.ts';
@@ -51,26 +52,30 @@ const places: Record<string, Place> = {
   },
 };
 
-test.each(Object.entries(places))('%s arrives once', async (_, place) => {
-  const desktop = await startPracticeDesktop();
-  const first = await openApp({ env: desktop.env });
-  await first.mainView();
-  const { platform, computer } = first;
-  const sent = () => platform.requests(place.route).map(({ body }) => Object(body)[place.id]);
+test.each(Object.entries(places))(
+  '%s arrives once',
+  async (_, place) => {
+    const desktop = await startPracticeDesktop();
+    const first = await openApp({ env: desktop.env });
+    await first.mainView();
+    const { platform, computer } = first;
+    const sent = () => platform.requests(place.route).map(({ body }) => Object(body)[place.id]);
 
-  const box = await place.open(first);
-  await box.fill(WORDS);
-  platform.answer(place.route, { lost: true, times: 1 });
-  await first.page.waitForTimeout(600); // typing has rested
-  await place.send(first);
-  await expect.poll(sent).toHaveLength(1);
-  await first.kill();
+    const box = await place.open(first);
+    await box.fill(WORDS);
+    platform.answer(place.route, { lost: true, times: 1 });
+    await place.send(first);
+    await expect.poll(sent).toHaveLength(1);
+    await pause(6000); // the browser writes small things late
+    await first.kill();
 
-  const again = await openApp({ env: desktop.env, platform, computer });
-  await again.mainView();
-  await place.open(again);
-  await place.sendAgain(again);
-  await expect.poll(sent).toHaveLength(2);
-  expect(new Set(sent()).size).toBe(1);
-  await expect.poll(() => again.page.locator(place.shown, { hasText: WORDS }).count()).toBe(1);
-}, 150_000);
+    const again = await openApp({ env: desktop.env, platform, computer });
+    await again.mainView();
+    await place.open(again);
+    await place.sendAgain(again);
+    await expect.poll(sent).toHaveLength(2);
+    expect(new Set(sent()).size).toBe(1);
+    await expect.poll(() => again.page.locator(place.shown, { hasText: WORDS }).count()).toBe(1);
+  },
+  150_000,
+);

@@ -1,4 +1,5 @@
 // Many files, one after the other, each with a line that tells how it goes.
+import { holdWork, releaseWork, type UnsavedWork } from '../../../shared/unsaved-work.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
@@ -66,7 +67,13 @@ export async function confirmBatch(
 
 export type Send = (file: File, upload: (to: Omit<Upload, 'file'>) => Promise<UploadAnswer>) => Promise<void>;
 
-/** It goes on after the leave. `send` tells a failure itself. */
+/** It goes on after the leave, and the window's end asks about it. `send` tells a failure itself. */
 export async function sendOneByOne({ ctx, routes }: Brain, files: File[], send: Send) {
-  for (const file of files) await send(file, (to) => uploadFile(ctx, routes, { ...to, file }));
+  const work: UnsavedWork = { name: ctx.title, waits: true, kind: 'coming' };
+  holdWork(work);
+  try {
+    for (const file of files) await send(file, (to) => uploadFile(ctx, routes, { ...to, file }));
+  } finally {
+    releaseWork(work);
+  }
 }
