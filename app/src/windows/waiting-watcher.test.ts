@@ -99,14 +99,20 @@ test('what waited before is only counted; in front of the window only a new appr
 
 test('with more approvals than are listed at once, an old one that moves up is no news', async () => {
   const hoursAgo = { created_at: new Date(Date.now() - 7_200_000).toISOString() };
-  const old = Array.from({ length: 102 }, (_, at) =>
-    platform.addWaiting({ type: 'approval', text: `old ${at}`, agentId: 'agent-maya', more: hoursAgo }),
-  );
+  const addOld = (at: number) =>
+    platform.addWaiting({ type: 'approval', text: `old ${at}`, agentId: 'agent-maya', more: hoursAgo });
+  const old = Array.from({ length: 102 }, (_, at) => addOld(at));
   await start();
   for (const id of old.slice(0, 3)) await client.api('POST', route`/api/agents/approvals/${id}/reject`);
   add('approval', 'Send the offer');
   await beats(1);
   expect(notices()).toEqual(['Maya — approval needed: Send the offer']);
+
+  addOld(103); // behind the list
+  await beats();
+  await selectBusiness('business-garden');
+  await beats();
+  expect(notices()).toHaveLength(1);
 });
 
 test('with the window hidden every need is announced once, that of another business under its name', async () => {

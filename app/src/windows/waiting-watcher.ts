@@ -27,6 +27,8 @@ interface Watch {
   attentionPrimed: boolean;
   elsewherePrimed: boolean;
   elsewhereBusy: boolean;
+  /** What waited in the open business at the last such beat, by its keys. Behind a full list none of it was looked at. */
+  waitedHere: Set<string>;
   /** The business that the tray counts for, with its lists at the last good reading. */
   counted: Attention & { business: string; approvals: PendingApproval[] };
   /** When the owner settled a thing, by its id. A beat that began earlier may still list it. */
@@ -58,6 +60,7 @@ export function startApprovalsWatcher(everyMs = watchEveryMs()) {
     attentionPrimed: false,
     elsewherePrimed: false,
     elsewhereBusy: false,
+    waitedHere: new Set(),
     counted: nothingCounted(openBusiness()),
     settled: new Map(),
     stop() {
@@ -185,10 +188,13 @@ async function watchOtherBusinesses(run: Watch) {
 
   // The answer is the whole account's, so it holds whichever business is open by now.
   const open = openBusiness();
+  const isHere = ({ business_id }: BusinessItem) => business_id === open; // the other beat announces it, under the same key
   for (const item of waiting) {
-    if (item.business_id === open) continue; // the other beat announces it, under the same key
-    if (isNews(keyOf(item)) && run.elsewherePrimed) announceInBusiness(item);
+    if (isHere(item)) continue;
+    const key = keyOf(item);
+    if (isNews(key) && run.elsewherePrimed && !run.waitedHere.has(key)) announceInBusiness(item);
   }
+  run.waitedHere = new Set(waiting.filter(isHere).map(keyOf));
   for (const item of said) {
     const isInSight = item.business_id === open && !windowHidden();
     if (isNews(`said:${item.id}`) && run.elsewherePrimed && !isInSight) announceInBusiness(item);
