@@ -92,13 +92,16 @@ export function listAgent(agent: Agent) {
 }
 
 /** The manager first. Fails while the roster can't be read, so that no panel takes that for a business without agents. */
-export async function readTeam(): Promise<{ id: string; name: string; isWorking: boolean }[]> {
+export async function readTeam(): Promise<{ id: string; name: string; hasOpenWork: boolean }[]> {
   const { roster } = state;
   if (!roster.read) await loadSidebar({ quiet: true });
   if (!roster.read) throw new Error('roster_not_read');
   const { manager } = roster;
-  const lead = manager ? [{ id: manager.agent_id, name: manager.name, isWorking: true }] : [];
-  const others = roster.agents.map((row) => ({ ...row.agent, isWorking: workingNow(row) > 0 }));
+  const lead = manager ? [{ id: manager.agent_id, name: manager.name, hasOpenWork: true }] : [];
+  const others = roster.agents.map((row) => ({
+    ...row.agent,
+    hasOpenWork: workingNow(row) > 0 || Number(row.active_count) > 0,
+  }));
   return [...lead, ...others].filter(({ id }) => id);
 }
 

@@ -42,7 +42,7 @@ export function runningWorkView() {
     const names = new Map(team.map(({ id, name }) => [id, name]));
     const busy = new Set(last.map(({ agent_id }) => agent_id));
     const asked = askedNow(
-      team.map(({ id, isWorking }) => ({ id, isBusy: isWorking || busy.has(id) })),
+      team.map(({ id, hasOpenWork }) => ({ id, isBusy: hasOpenWork || busy.has(id) })),
       turn++,
     );
     const { runs: found, failed } = await own.runningWork(asked);

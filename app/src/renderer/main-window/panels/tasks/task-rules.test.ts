@@ -32,9 +32,9 @@ test.each([
 
 test('who works is asked at each turn, and everybody else of a large team in time', () => {
   const team = Array.from({ length: 300 }, (_, at) => ({ id: `agent-${at}`, isBusy: at % 100 === 50 }));
-  const turns = Array.from({ length: 6 }, (_, turn) => askedNow(team, turn));
+  const turns = Array.from({ length: 30 }, (_, turn) => askedNow(team, turn));
   for (const asked of turns) {
-    expect(asked).toHaveLength(60);
+    expect(asked).toHaveLength(13);
     expect(asked).toEqual(expect.arrayContaining(['agent-50', 'agent-150', 'agent-250']));
   }
   expect(new Set(turns.flat()).size).toBe(300);

@@ -37,12 +37,14 @@ export function reactivationOf(task: AgentTask, failed: boolean) {
 
 /** So many agents are asked for their runs at each turn. */
 const MOST_ASKED = 60;
+/** The roster says who has work. It may be half a minute old, so a few of the others are asked too. */
+const MOST_IDLE_ASKED = 10;
 
 /** Of a large team those who are at work each time, the others by turns. */
 export function askedNow(team: { id: string; isBusy: boolean }[], turn: number): string[] {
   const busy = team.filter(({ isBusy }) => isBusy).slice(0, MOST_ASKED);
   const others = team.filter(({ isBusy }) => !isBusy);
-  const room = Math.min(others.length, MOST_ASKED - busy.length);
+  const room = Math.min(others.length, MOST_IDLE_ASKED, MOST_ASKED - busy.length);
   const from = others.length ? (turn * room) % others.length : 0;
   return [...busy, ...[...others, ...others].slice(from, from + room)].map(({ id }) => id);
 }
