@@ -87,8 +87,9 @@ export function openBook(brain: Brain, notebook: NotebookLink) {
     const isWanted = begin();
     const { sources, overview } = book.data;
     try {
-      if (sources.length > MOST_READ_WHOLE && isSame(await routes.readOverview(notebook.id), overview))
-        return;
+      // one without counts doesn't tell when a source is done
+      const tells = overview?.processing_count !== undefined && sources.length > MOST_READ_WHOLE;
+      if (tells && isSame(await routes.readOverview(notebook.id), overview)) return;
       const answer = await routes.readNotebook(notebook.id);
       if (isWanted()) view?.repaint(answer);
     } catch {
