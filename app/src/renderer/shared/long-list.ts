@@ -3,13 +3,23 @@ import { replaceRows } from './replace-rows.ts';
 
 /** About what a window shows of ordinary rows. */
 export const USUAL_STEP = 20;
-const NEAR = '300px';
+/**
+ * How far around the part in sight an end counts as near. One that the owner has passed doesn't: below a long list
+ * something else may be open, and the list would grow for nothing, all of it.
+ */
+const BELOW = '0px 300px 300px';
+const ABOVE = '300px 300px 0px';
+const BESIDE = '300px';
 
 /** Calls `grow` whenever the end of what is drawn comes near the part in sight. */
-export function nearEnd(grow: () => void) {
-  const observer = new IntersectionObserver((changes) => changes.at(-1)!.isIntersecting && grow(), {
-    rootMargin: NEAR,
-    scrollMargin: NEAR,
+export function nearEnd(grow: () => void, near = BELOW) {
+  function onChange(changes: IntersectionObserverEntry[]) {
+    const { isIntersecting, target } = changes.at(-1)!;
+    if (isIntersecting && target.isConnected) grow(); // its list may have been drawn anew meanwhile
+  }
+  const observer = new IntersectionObserver(onChange, {
+    rootMargin: near,
+    scrollMargin: near,
   } as IntersectionObserverInit);
   return {
     /** Begun anew it also tells of an end that is still in sight. Without one all is drawn. */
@@ -27,11 +37,27 @@ export interface GrownList<Item> {
   reach(isWanted: (item: Item) => boolean): void;
 }
 
+/** A screen reader counts the rows that are still to come too: "3 of 400". */
+function tellSize(list: HTMLElement, size: string | null) {
+  for (const row of list.children) if (row.ariaSetSize !== size) row.ariaSetSize = size;
+}
+
+/** Rows that come above what is read don't move it, as long as its scroller isn't at the very top. */
+function leaveTop(list: HTMLElement) {
+  let box = list.parentElement;
+  while (box && (box.scrollHeight <= box.clientHeight || getComputedStyle(box).overflowY === 'visible'))
+    box = box.parentElement;
+  if (box) box.scrollTop ||= 1;
+}
+
 /** How far a list is drawn. Who builds the whole list anew keeps it, so that the owner stays where they are. */
-export const firstRows = (step = USUAL_STEP) => ({ room: step, step, isFromEnd: false });
+export const firstRows = (step = USUAL_STEP) => ({ room: step, step, isFromEnd: false, near: BELOW });
+
+/** The same for what grows sideways. */
+export const firstColumns = (step = USUAL_STEP) => ({ ...firstRows(step), near: BESIDE });
 
 /** The same for what begins with its last rows, as a conversation does. */
-export const lastRows = (step = USUAL_STEP) => ({ ...firstRows(step), isFromEnd: true });
+export const lastRows = (step = USUAL_STEP) => ({ ...firstRows(step), isFromEnd: true, near: ABOVE });
 
 /** `draw` gets the first items, and more of them whenever the outermost of their rows comes near. */
 export function grownList<Item>(
@@ -41,15 +67,17 @@ export function grownList<Item>(
 ): GrownList<Item> {
   let all: readonly Item[] = [];
   const end = nearEnd(() => {
+    if (drawn.isFromEnd) leaveTop(list);
     drawn.room += drawn.step;
     drawSome();
-  });
+  }, drawn.near);
 
   function drawSome() {
     const hasMore = all.length > drawn.room;
     const { room, isFromEnd } = drawn;
     draw(!hasMore ? all : isFromEnd ? all.slice(-room) : all.slice(0, room));
     end.watch(hasMore && (isFromEnd ? list.firstElementChild : list.lastElementChild));
+    if (!isFromEnd && list.matches('ul, ol')) tellSize(list, hasMore ? String(all.length) : null);
   }
 
   return {

@@ -1,7 +1,7 @@
 // A table of switches, with an agent in each column. It is built once for an answer; a click marks cells in place. For the
 // keyboard it is one stop: the arrows move in it, Space and Enter switch. A team of 300 with as many connections has a
 // hundred thousand cells, so rows and columns come as they are scrolled to.
-import { firstRows, grownList } from '../../shared/long-list.ts';
+import { firstColumns, firstRows, grownList } from '../../shared/long-list.ts';
 import { runStatusText } from '../../words/run-words.ts';
 import { badge, h, type Child } from '../host/index.ts';
 import type { MatrixAgent } from './matrix.ts';
@@ -30,7 +30,7 @@ interface Switch {
 }
 
 /** How far it is drawn, for the next one in its place. */
-export const drawnGrid = () => ({ down: firstRows(10), across: firstRows(10) });
+export const drawnGrid = () => ({ down: firstRows(10), across: firstColumns(10) });
 
 export function grid(
   head: string,

@@ -1,6 +1,7 @@
 // Every connection with the agents that may use it. A click on a name shares it or stops that, at once.
 import { button } from '../../shared/element.ts';
-import { appendRows, firstRows } from '../../shared/long-list.ts';
+import { firstRows, grownList } from '../../shared/long-list.ts';
+import { rowsById } from '../../shared/rows-by-id.ts';
 import { panelRows } from '../../controls/panel-parts.ts';
 import { asRecord, asText, badge, h, listIn, loadedView, openAddress } from '../host/index.ts';
 import { isolated } from '../../words/isolated.ts';
@@ -20,6 +21,8 @@ const readConnection = (entry: unknown) => {
     covers: provider === 'google_drive' ? scopeText(readScope(scope)) : scopeSummary(scope, 6),
   };
 };
+
+type Connection = ReturnType<typeof readConnection>;
 
 const readSocial = (entry: unknown) => {
   const { platform, provider, username, display_name, name, label, id } = asRecord(entry);
@@ -65,7 +68,7 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
       return h(
         '.ns-stack.conn-wide-gaps',
         h('div', h('h2', t('agentSharing.title')), h('p.muted', t('agentSharing.intro'))),
-        appendRows(h('ul.panel-rows'), connections, connectionRow, drawn),
+        connectionRows(connections),
         initiative,
         social.length > 0 && h('section', h('h3', t('agentSharing.socialTitle')), socialRows(social)),
       );
@@ -73,7 +76,20 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
     failed: t('agentSharing.errLoad'),
   });
 
-  function connectionRow({ id, provider, name, status, covers }: ReturnType<typeof readConnection>) {
+  function connectionRows(connections: Connection[]) {
+    const list = h('ul.panel-rows');
+    let left = connections;
+    function drop(id: string) {
+      left = left.filter((one) => one.id !== id);
+      rows.show(left);
+    }
+    const { show } = rowsById<Connection>(list, (one) => ({ row: connectionRow(one, drop) }));
+    const rows = grownList(list, show, drawn);
+    rows.show(left);
+    return list;
+  }
+
+  function connectionRow({ id, provider, name, status, covers }: Connection, drop: (id: string) => void) {
     const isActive = status === 'active';
     const isOver = ['needs_reconnect', 'expired'].includes(status);
     const state = isOver ? t('socialConnect.card.needsReconnect') : status;
@@ -93,9 +109,9 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
         granted.set(id, agents);
         paintInitiative();
       },
-      onGone: () => row.remove(),
+      onGone: () => drop(id),
     });
-    const row = h(
+    return h(
       'li.conn-row',
       { dataset: { connection: id } },
       h(
@@ -108,7 +124,6 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
       ),
       access.node,
     );
-    return row;
   }
 
   function socialRow({ platform, name }: ReturnType<typeof readSocial>) {

@@ -63,9 +63,7 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
       onListed(event_types);
       cards.clear();
       if (!subscriptions.length) return emptyNote(t('acc_webhooks_empty'), t('webhooks_empty_hint'));
-      const list = rows(subscriptions);
-      placeLog();
-      return list;
+      return rows(subscriptions);
     },
     failed: t('webhooks_load_failed'),
   });
@@ -98,6 +96,7 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
     const card = { webhook, agent, logArea, rotate: rotateButton };
     cards.set(id, card);
     nameAgent(card);
+    placeLog(id, card);
     row.dataset.sub = id;
     actions.remove();
     text.append(
@@ -137,12 +136,10 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
   function select(id: string) {
     if (selected?.id === id) return void selected.log.reload();
     selected = { id, log: deliveryLog(ctx, id) };
-    placeLog();
+    for (const [one, card] of cards) placeLog(one, card);
   }
 
-  function placeLog() {
-    for (const [id, { logArea }] of cards) fill(logArea, selected?.id === id && selected.log.node);
-  }
+  const placeLog = (id: string, { logArea }: Card) => fill(logArea, selected?.id === id && selected.log.node);
 
   async function test(id: string) {
     await sendTest(ctx, id);

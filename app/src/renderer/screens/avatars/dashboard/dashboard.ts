@@ -89,7 +89,9 @@ export function dashboard(library: Library, { edit }: Acts) {
   function choose(id: string, view: WorkView) {
     chosen = { id, view };
     paint();
-    const behavior = prefersStillness() ? 'auto' : 'smooth';
+    // on a slow way there more cards would come, and the work move on
+    const isWhole = cards.childElementCount >= shown().length;
+    const behavior = isWhole && !prefersStillness() ? 'smooth' : 'instant';
     requestAnimationFrame(() => workspace.scrollIntoView({ block: 'start', behavior }));
   }
   const chosenName = h('h2', { dir: 'auto' });

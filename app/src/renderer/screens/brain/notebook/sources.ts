@@ -15,7 +15,7 @@ import type { TabParts, TabView } from './tab-view.ts';
 type Row = Pick<
   Source,
   'id' | 'display_name' | 'filename' | 'file_type' | 'size_bytes' | 'uploaded_at' | 'status'
->;
+> & { isOpen?: boolean };
 
 const rowOf = ({ id, display_name, filename, file_type, size_bytes, uploaded_at, status }: Source): Row => ({
   id,
@@ -49,7 +49,10 @@ export function sourcesPanel({ brain, book }: TabParts): TabView {
   function sourceRow(source: Row) {
     const row = h(
       'button.list-row',
-      { type: 'button', onclick: () => select(source.id) },
+      {
+        ...{ type: 'button', class: source.isOpen && 'active', onclick: () => select(source.id) },
+        ariaCurrent: source.isOpen ? 'true' : null,
+      },
       h(
         '.meta',
         h('span.name', { dir: 'auto' }, sourceName(source)),
@@ -64,20 +67,14 @@ export function sourcesPanel({ brain, book }: TabParts): TabView {
       ),
       statusBadge(source),
     );
-    mark(row, source.id);
     return row;
-  }
-
-  function mark(row: HTMLElement, id: string) {
-    row.classList.toggle('active', id === selected);
-    row.ariaCurrent = id === selected ? 'true' : null;
   }
 
   function showList(how?: { anew: boolean }) {
     const wanted = searchable(search.input.value.trim());
     const found = haystack.filter(({ text }) => text.includes(wanted));
     rows.show(
-      found.map(({ row }) => row),
+      found.map(({ row }) => (row.id === selected ? { ...row, isOpen: true } : row)),
       how,
     );
     empty.hidden = found.length > 0;
@@ -86,7 +83,7 @@ export function sourcesPanel({ brain, book }: TabParts): TabView {
 
   function select(id: string) {
     selected = id;
-    for (const row of list.children) mark(row as HTMLElement, (row as HTMLElement).dataset.id ?? '');
+    showList();
     detail = undefined;
     showBeside();
     const isBelow = beside.offsetTop > choosing.offsetTop;

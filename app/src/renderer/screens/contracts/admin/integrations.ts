@@ -3,11 +3,12 @@ import { asText, loadedView, openOrder, partOf, secretPanel, type ScreenContext 
 import { keepFields, type Values } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
 import { laidOver } from '../../../controls/save-over.ts';
-import { appendRows } from '../../../shared/long-list.ts';
+import { rowsAnew } from '../../../shared/long-list.ts';
 import { isUnanswered } from '../../../shared/unanswered.ts';
 import { button, copyText, field, h, input, toast, type Child } from '../../kits/making/index.ts';
 import { check, muted, pill, textInput, type View } from '../parts.ts';
 import { errorWords, problem } from '../errors.ts';
+import type { Template } from '../records.ts';
 import type { AccessKey } from '../routes.ts';
 import type { Shell } from '../shell.ts';
 import { t } from '../words.ts';
@@ -138,18 +139,21 @@ function keysBox(shell: Shell, life: ScreenContext): HTMLElement {
 
 function templatesBox(shell: Shell, life: ScreenContext): HTMLElement {
   const { wid } = shell.state;
+  const rows = rowsAnew<Template>(
+    () => h('ul.ct-lines'),
+    ({ id, name }) =>
+      h(
+        'li',
+        h('span.ns-grow', h('bdi', { 'data-row-name': '' }, name), ' ', h('code', { dir: 'ltr' }, id)),
+        button(t('Copy'), () => copyText(id), { small: true, icon: 'copy' }),
+      ),
+  );
   return loadedBox(
     life,
     () => shell.api.templates(wid),
     (templates) =>
       templates.length
-        ? appendRows(h('ul.ct-lines'), templates, ({ id, name }) =>
-            h(
-              'li',
-              h('span.ns-grow', h('bdi', { 'data-row-name': '' }, name), ' ', h('code', { dir: 'ltr' }, id)),
-              button(t('Copy'), () => copyText(id), { small: true, icon: 'copy' }),
-            ),
-          )
+        ? rows(templates)
         : muted(t('No templates yet. Save a document as a template and it appears here.')),
   ).node;
 }
