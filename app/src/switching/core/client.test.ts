@@ -165,6 +165,15 @@ test('one judgement says what a name calls a secret, in all our languages, and h
     'پاس ورڈ',
     'Senha do e-mail',
     "Parola d'accesso",
+    ...[
+      'Wi-Fi parolası',
+      'الرمز السري',
+      'رمز الوصول',
+      'Clé secrète',
+      'Geheimer Schlüssel',
+      '私钥',
+      '비밀 키',
+    ],
   );
   const others = [
     'passenger keyboard compass bypass passwordPolicy password_length passwordMinLength max_tokens token_type annonce',
@@ -185,6 +194,8 @@ test('what is called a password is hidden in requests, markup and settings; what
       '<div class="post_title">Bread</div><div class="post_password">',
       '</div><a class="lost-password">Lost it?</a>',
     ],
+    ['[{"name":"smtp_pass","type":"text","value":"', '"},{"name":"smtp_host","value":"mail-1"}]'],
+    ['smtp://till:', '@mail.example, https://shop.example:443/bread@3'],
     ['<td class="wide" data-colname="Smtp Pass">', '</td><code><span class="token">const</span></code>'],
   ] as const;
   for (const [before, after] of cases) expect(scrub(`${before}5ecre7${after}`)).toBe(before + hidden + after);
@@ -194,6 +205,8 @@ test('what is called a password is hidden in requests, markup and settings; what
     { key: 'smtp_host', value: 'mail-1' },
   ];
   expect(scrub(settings)).toEqual([{ id: 'smtp_pass', value: hidden }, ...settings.slice(1)]);
+  const list = { columns: ['name', 'smtp_pass'], rows: [['Till', '5ecre7']] };
+  expect(scrub(list)).toEqual({ ...list, rows: [['Till', hidden]] });
 
   expect(hideEverywhere(['br3ad & "salt"', 'sunshine'])).toEqual(['br3ad & "salt"', 'sunshine']);
   expect(hideEverywhere(['br3ad&"salt"', 'sunshine'])).toEqual(['sunshine']);

@@ -10,27 +10,29 @@ const ENDINGS = [
   String.raw`contrase[nñ]as?|clave[ _](?:secreta|de[ _]acceso)|secreto`, // Spanish
   String.raw`mots?[ _-]?de[ _-]?passe|(?<!\p{L})mdp|jeton`, // French
   'senhas?|palavra[ _-]passe|segredo', // Portuguese
-  'parola(?! chiave)|segreto|[sş]ifre(?:si|niz)?|belirte[cç]', // Italian, Turkish
+  'parola(?! chiave)(?:s[ıi]|n[ıi]z)?|segreto|[sş]ifre(?:si|niz)?|belirte(?:[cç]|ci)', // Italian, Turkish
   'has[lł][oa]|sekret', // Polish
   String.raw`парол\p{L}*|секрет|токен`, // Russian
   String.raw`סיסמ\p{L}*|טוקן|אסימון|(?<![ימ])סוד`, // Hebrew
-  String.raw`كلم(?:ة|ه|ات) ?(?:ال)?(?:مرور|سر)|رمز ?(?:ال)?(?:مرور|مميز)|توكن`, // Arabic
-  'رمز ?عبور|گذرواژه|کلمه ?عبور|توکن|پاس ?ورڈ|ٹوکن', // Persian, Urdu
+  String.raw`كلم(?:ة|ه|ات) ?(?:ال)?(?:مرور|سر)|رمز ?(?:ال)?(?:مرور|مميز|سري|دخول|وصول)|توكن`, // Arabic
+  'رمز ?(?:عبور|ورود)|گذرواژه|کلمه ?عبور|توکن|پاس ?ورڈ|ٹوکن', // Persian, Urdu
   'पासवर्ड|कूटशब्द|टोकन', // Hindi
 ].join('|');
 /** Written without blanks, so that a name goes on behind them. */
 const INSIDE = [
   'パスワード(?!ポリシー)|パスフレーズ|暗証番号|秘密鍵|シークレット|トークン', // Japanese
   '비밀번호(?! ?정책)|암호(?!화)|패스워드|시크릿|토큰', // Korean
-  '密[码碼钥鑰](?!策略|长度)|口令|令牌', // Chinese
+  '密[码碼钥鑰](?!策略|长度)|私[钥鑰]|口令|令牌', // Chinese
 ].join('|');
 
 /** A plain "key" may also be the name of a record, or of a stored file. */
 const KEY =
   'keys?|schl[uü]ssel|sleutel|clave|cl[eé]|chiave|chave|klucz|ключ|anahtar[ıi]?|מפתח|مفتاح|کلید|کنجی|कुंजी|キー|鍵|키';
 const KINDS =
-  'api|private|secret|licen[cs]e|consumer|auth(?:entication)?|encryption|signing|security|activation|master|webhook|ssh';
-const SURE_KEY = `(?:${KINDS}|access(?=[ _-]))[ _-]?(?:${KEY})|(?:${KEY}) (?:d[eai'’] ?)?api`;
+  'api|private|secret|licen[cs]e|consumer|auth(?:entication)?|encryption|signing|security|activation|master|webhook|ssh|' +
+  'geheimer?|gizli|tajny|секретный|خفیہ|गुप्त|एपीआई|비밀';
+const KINDS_BEHIND = "(?:d[eai'’] ?)?api|secr[eè]t[ae]|segreta|סודי|(?:ال)?سري|مخفی";
+const SURE_KEY = `(?:${KINDS}|access(?=[ _-]))[ _-]?(?:${KEY})|(?:${KEY}) (?:${KINDS_BEHIND})`;
 
 /** The end of a name before its value, in any text. */
 export const SECRET_NAME = String.raw`(?:(?:${ENDINGS}|${SURE_KEY})(?!\p{L})(?:[ _-]?(?:\d{1,2}|text|value|hash|confirm\w*|repeat|again))?|${INSIDE})`;
@@ -50,7 +52,7 @@ const CALLED = new RegExp(
   String.raw`(?:${INSIDE}|(?:${ENDINGS}|${SURE_KEY})(?!\p{L})(?![\s_.[\]\d-]*(?:(?:${ABOUT})(?!\p{L})|${STEMS})))`,
   'iu',
 );
-const CALLED_KEY = new RegExp(String.raw`(?<![\p{L}\d])(?:ה)?(?:${KEY}|tokens)(?!\p{L})`, 'iu');
+const CALLED_KEY = new RegExp(String.raw`(?<![\p{L}\d])(?:ה|ال)?(?:${KEY}|tokens)(?!\p{L})`, 'iu');
 
 /** Also "smtpPass" and "SMTPPass" are two words. */
 const spaced = (name: string) =>

@@ -40,6 +40,8 @@ const IN_QUERY =
 /** Whoever has the address of a feed reads it without signing in. */
 const IN_FEED =
   /(\/(?:rss|atom|feeds?|i?cal|calendar|ics)\/(?:[^\s"'<>/?#]+\/){0,2}(?:private-)?)[\da-f]{16,}/gi;
+/** As in "smtp://till:word@mail.example". */
+const IN_ADDRESS = /(:(?:\\*\/){2}[^\s:/?#@"'<>\\]{0,200}:)[^\s/?#@"'<>\\]+(?=@)/g;
 const CREDENTIALS = /(bearer\s+|authorization.{1,16}?basic\s+)[\w.~+/=-]+/gi;
 const QUOTE = String.raw`(?:\\*["'\x60]|\\+u002[27]|&(?:quot|apos|#34|#39);|%2[27])`;
 const ANY_NAME = new RegExp(SECRET_NAME, 'iu');
@@ -57,10 +59,16 @@ const QUOTED_FIELD = new RegExp(
 const BARE_FIELD = new RegExp(`(${NAME})${BARE}`, 'giu');
 /** In code a name without quotes is followed by more code, except in a text and before a number. */
 const BARE_FIELD_IN_CODE = new RegExp(String.raw`(${NAME})(?:(?=\d)|(?<=["'\x60?&][\w-]*=))${BARE}`, 'giu');
+/** "Your password is 5ecre7": in a sentence only what has letters and digits. */
+const IN_SENTENCE = new RegExp(
+  String.raw`(${SECRET_NAME}\s*(?:(?<!\p{L})(?:is|ist|lautet|est|es|è|é|jest|הוא|היא|هو|هي)(?!\p{L})|[–—は는은是为])\s*:?\s*${QUOTE}?)` +
+    String.raw`(?=\S*\d)(?=\S*\p{L})[^\s"'<>]{4,}[\p{L}\d]`,
+  'giu',
+);
 /** What a text itself calls a secret, such as "Password: …". */
 export const namedIn = (text: string): string[] =>
-  text.length > 8 && ANY_NAME.test(text)
-    ? [QUOTED_FIELD, BARE_FIELD].flatMap((field) =>
+  text.length > 8
+    ? [IN_ADDRESS, ...(ANY_NAME.test(text) ? [QUOTED_FIELD, BARE_FIELD, IN_SENTENCE] : [])].flatMap((field) =>
         [...text.matchAll(field)].map(({ 0: whole, 1: name = '' }) => whole.slice(name.length)),
       )
     : [];
@@ -92,6 +100,24 @@ const MARKED = new RegExp(String.raw`(${SECRET_NAME})(?=\s|\\*["']|&quot;)[^<>]{
 const NAMING = /^<(?:a|button|label|legend|th|dt|h\d|option|summary|script|style|title)\b/i;
 const SAYS_WHAT =
   /\s(class|id|name|headers|data-[\w-]+)\s*=\s*(?:\\*["']|&quot;)?(?:[^"'=<>]*\s)?([^"'=<>\s]*)$/i;
+
+/** Such as { name: "smtp_pass", value: "…" }, as forms and settings are often told. */
+const NAMES_IT = 'name|id|key|label|title|field|code|slug|(?:option|meta)_(?:name|key)';
+const HOLDS_IT = 'value(?:_sample)?|val|default|content|data|text|(?:option|meta)_value';
+const NAMES = new RegExp(`^(?:${NAMES_IT})$`, 'i');
+const VALUES = new RegExp(`^(?:${HOLDS_IT})$`, 'i');
+/** The same in a text, such as the body of a request. */
+const NAME_IN_TEXT = String.raw`(?<![\w-])(?:${NAMES_IT})${QUOTE}?\s*:\s*${QUOTE}([^"'\x60{}\\\n]{1,100}?)${QUOTE}\s*,`;
+const NAMED_VALUE = new RegExp(
+  String.raw`(${NAME_IN_TEXT}[^{}]{0,200}?(?<![\w-])(?:${HOLDS_IT})${QUOTE}?\s*:\s*(${QUOTE}))((?:(?!(?<!\\)\3)[^\n])+)`,
+  'giu',
+);
+const EACH_NAME = new RegExp(NAME_IN_TEXT, 'giu');
+
+const hideNamedValue = (whole: string, before: string, _name: string, _quote: string, value: string) =>
+  isValue(value) && [...before.matchAll(EACH_NAME)].some(([, name = '']) => isSecretName(name))
+    ? before + REDACTED
+    : whole;
 
 /** Such as the hidden rows that an application fills its forms from. */
 const withoutMarkedTexts = (markup: string) =>
@@ -155,18 +181,31 @@ const scrubText = (given: string, bareField = BARE_FIELD) => {
 };
 
 const scrubNamed = (text: string, bareField: RegExp) =>
-  [IN_QUERY, IN_FEED, CREDENTIALS, IN_ELEMENT, IN_PART, QUOTED_FIELD, bareField]
+  [IN_QUERY, IN_FEED, IN_ADDRESS, CREDENTIALS, IN_ELEMENT, IN_PART, QUOTED_FIELD, bareField]
     .reduce((rest, secret) => rest.replace(secret, `$1${REDACTED}`), text)
+    .replace(NAMED_VALUE, hideNamedValue)
     .replace(KEY_FIELD, (whole: string, name: string, value: string) =>
       isKey(value) ? name + REDACTED : whole,
     );
 
-/** Such as { name: "smtp_pass", value: "…" }, as forms and settings are often told. */
-const NAMES = /^(?:name|id|key|label|title|field|code|slug|(?:option|meta)_(?:name|key))$/i;
-const VALUES = /^(?:value(?:_sample)?|val|default|content|data|text|(?:option|meta)_value)$/i;
+const nameOf = (head: unknown): string =>
+  typeof head === 'string' ? head : String((head as Record<string, unknown> | null)?.['name'] ?? '');
+
+/** Such as { columns: ["name", "smtp_pass"], rows: [["Orders", "…"]] }. */
+function withoutSecretColumns(fields: [string, unknown][]): [string, unknown][] {
+  const isRows = (own: unknown): own is unknown[][] =>
+    Array.isArray(own) && own.length > 0 && own.every(Array.isArray);
+  const rows = fields.find(([, own]) => isRows(own))?.[1] as unknown[][] | undefined;
+  const heads =
+    rows && fields.find(([, own]) => Array.isArray(own) && !isRows(own) && own.length === rows[0]!.length);
+  const secret = ((heads?.[1] ?? []) as unknown[]).map((head) => isSecretName(nameOf(head)));
+  if (!secret.includes(true)) return fields;
+  const hide = (cell: unknown, at: number) => (secret[at] && isValue(String(cell)) ? REDACTED : cell);
+  return fields.map(([key, own]) => [key, own === rows ? rows!.map((row) => row.map(hide)) : own]);
+}
 
 function scrubFields(value: object): object {
-  const fields = Object.entries(value);
+  const fields = withoutSecretColumns(Object.entries(value));
   const isNamed = fields.some(
     ([key, own]) => NAMES.test(key) && typeof own === 'string' && isSecretName(own),
   );

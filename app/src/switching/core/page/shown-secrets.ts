@@ -1,5 +1,5 @@
 // Keys that a page shows in the open: long random values that it calls a key, a token or a secret.
-import { isKeyName, isTelling, isValue } from '../secret-names.ts';
+import { isKeyName, isSecretName, isTelling, isValue } from '../secret-names.ts';
 import { isRandom, namedIn } from '../secrets.ts';
 import { columnOf, isSecretField, isSecretText } from './shared/called.ts';
 import { deepQ, deepWalk, forgetWalk, rootOf } from './shared/deep.ts';
@@ -14,6 +14,8 @@ const MOST_LABEL = 200;
 
 /** What a button copies, while the page shows dots. */
 const COPIED = /clip|copy|value|text/i;
+const isCopied = (name: string, value: string) =>
+  /clip|copy/i.test(name) && isValue(value) && isTelling(value);
 
 /** Of an address, only from its random part on: what stands before that leads to other pages too. */
 const randomIn = (text: string) =>
@@ -109,8 +111,12 @@ export function swShownSecrets(): string[] {
       readField(element as HTMLInputElement);
       continue;
     }
-    for (const name of element.getAttributeNames().filter((one) => COPIED.test(one)))
-      for (const { value } of randomIn(element.getAttribute(name) ?? '')) judge(element, value);
+    for (const name of element.getAttributeNames().filter((one) => COPIED.test(one))) {
+      const copied = element.getAttribute(name) ?? '';
+      for (const { value } of randomIn(copied)) judge(element, value);
+      if (isCopied(name, copied) && isSecretName(rendered(element) || element.ariaLabel || element.title))
+        add(copied);
+    }
     const own = textsOf(element).filter(({ data }) => data.trim().length > 3);
     if (!own.length) continue;
     texts.push(...own);
