@@ -175,6 +175,7 @@ test('a tick is called like its choice, and a button like itself', async () => {
   await show(`<form><label>${size('Small')}</label><label>${size('Large')}</label></form>
     <form><b>Size</b> ${size('s', 'Small')} <br> ${size('l', 'Large')}</form>
     <form><table><tr><td>Gift</td><td><input type=checkbox name=gift value=1></td></tr></table></form>
+    <form><label for=none>Active</label><div><p><label><input type=checkbox name=on value=1></label></p></div></form>
     <form><span>Search</span><input type=submit value=Go name=go></form>`);
   const { forms } = await run(page.swCollectPage, { safety: SAFETY });
   const fields = forms.map((form) => (form as { fields: { label: string; options?: string[] }[] }).fields);
@@ -182,6 +183,7 @@ test('a tick is called like its choice, and a button like itself', async () => {
     ['Small', ['Small', 'Large']],
     ['Small', ['Small', 'Large']],
     ['Gift', ['Gift']],
+    ['Active', ['Active']],
     ['Go', undefined],
   ]);
 });
@@ -244,15 +246,17 @@ test('whatever a page calls a password is hidden in its record, its look and its
     <table><tr><td>smtp_pass</td><td>planted-5</td><td>yes</td></tr><tr><td>smtp_host</td><td>mail-1</td><td>yes</td></tr></table>
     <dl><dt>Clé API</dt><dd><code>planted-6</code></dd><dt>Town</dt><dd>Haifa-9</dd></dl>
     <p>Passwort: planted-7</p><pre>{"client_secret": "planted-8"}</pre><span class="token">let7it</span>
-    <div hidden class="post_password">planted-9</div>`);
+    <div hidden class="post_password">planted-9</div>
+    <button data-clipboard-text="planted-10" data-clipboard-target="#smtp_pass">Copy password</button>
+    <p>smtp://till:planted-11@mail.example</p><p>The guest password is planted-12. Your password is case-sensitive.</p>`);
   const found = await run(page.swShownSecrets);
   expect(found.sort()).toEqual([
     'planted 1 & more',
-    ...[2, 4, 5, 6, 7, 8, 9].map((at) => `planted-${at}`),
+    ...[10, 11, 12, 2, 4, 5, 6, 7, 8, 9].map((at) => `planted-${at}`),
     ...['planted3', 'sunshine'],
   ]);
   expect(await look('[...CSS.highlights.get("qve2-switching-secret")].map(String).sort()')).toEqual([
-    ...[4, 5, 6, 7, 8, 9].map((at) => `planted-${at}`),
+    ...[11, 12, 4, 5, 6, 7, 8, 9].map((at) => `planted-${at}`),
     'sunshine',
   ]);
   const isCovered = 'getComputedStyle(one).webkitTextFillColor === "rgba(0, 0, 0, 0)"';

@@ -143,8 +143,10 @@ function fieldLabel(control: HTMLElement): string {
   // what stands before these belongs to others, such as the field before a button and the choice before a tick
   if (control.matches(BUTTONS)) return firstText([...given, () => field.value, () => field.alt, ...last]);
   if (control.matches(TICKS)) {
-    const ofRow: Reading[] = field.type === 'checkbox' ? [() => cellBefore(control)] : [];
-    const written = () => control.getAttribute('value');
+    const isOfRow = field.type === 'checkbox';
+    const ofRow: Reading[] = isOfRow ? [() => cellBefore(control), () => labelOfPlace(control)] : [];
+    const value = control.getAttribute('value');
+    const written = () => (isOfRow && SAYS_YES.test(value ?? '') ? '' : value);
     return firstText([
       ...given,
       () => rendered(around),
@@ -179,6 +181,18 @@ function firstText(readings: Reading[]): string {
 }
 
 const isPlain = (text: string) => norm(text) !== '' && norm(text).length < 80;
+
+const SAYS_YES = /^(?:\d|on|true|yes|y)$/i;
+
+/** Of a tick that stands alone in its column, which may lie in others. */
+function labelOfPlace(control: Element): string {
+  let at = control.parentElement;
+  for (let steps = 0; at && steps < 4 && deepQ(FIELDS, at).length === 1; steps++, at = at.parentElement) {
+    const before = at.previousElementSibling;
+    if (before) return isPlain(rendered(before)) && !holdsField(before) ? rendered(before) : '';
+  }
+  return '';
+}
 
 function cellBefore(control: Element): string {
   const cell = control.closest('td, th, div, li');
