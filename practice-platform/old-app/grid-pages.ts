@@ -80,6 +80,23 @@ const kinds: Record<string, (query: URLSearchParams) => Answer> = {
       ),
     );
   },
+  /** One address turns both. */
+  pair(query) {
+    const from = Number(query.get('from')) || 0;
+    const list = (title: string, first: number, count: number) =>
+      html`<section>
+        <h2>${title}</h2>
+        ${table(first + from, Math.max(0, Math.min(5, count - from)))}
+        <div>
+          ${
+            from + 5 < count
+              ? html`<a href="?from=${String(from + 5)}"><img src="/images/next.png" alt="Next page" /></a>`
+              : ''
+          }
+        </div>
+      </section>`;
+    return place('Orders and returns', 'pair', html`${list('Orders', 1, 10)} ${list('Returns', 101, 15)}`);
+  },
   posted: () =>
     place(
       'Orders by post',
@@ -161,7 +178,8 @@ export const gridPages: Pages = {
       html`<p>Every list of the office.</p>`,
     ),
   'GET /grids/{id}': ({ query }, kind) => kinds[kind]?.(query) ?? { status: 404, body: 'No such list' },
-  'GET /api/more-orders': ({ query }) => {
+  'GET /api/more-orders': ({ query, headers, wrote }) => {
+    if (headers.cookie?.includes('page=')) wrote('the page at which a list was left');
     const first = Number(query.get('from')) || 1;
     const last = query.has('all') ? 60 : 34;
     return { body: rows(first, Math.max(0, Math.min(10, last + 1 - first))) };
@@ -189,6 +207,7 @@ export const gridPages: Pages = {
           if (page === now) button.style.background = 'gold';
           button.onclick = async () => {
             body.innerHTML = await (await fetch('/api/more-orders?all=1&from=' + (page * 10 - 9))).text();
+            document.cookie = 'page=' + page + '; path=/';
             count(page);
           };
           return at && page - near[at - 1] > 1 ? ['…', button] : [button];

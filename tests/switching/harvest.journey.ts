@@ -53,8 +53,16 @@ test(
       pages_visited: 6,
     });
     expect(JSON.stringify(summary)).not.toContain('grid_rows_missing');
+    expect(crawl.writes()).toEqual([]); // the list notes its page in a cookie
   },
 );
+
+test('two lists whose pages are turned together are both read from their first', SLOW, async () => {
+  const crawl = await startCrawl('/grids/pair', { ...few, pagesPerGrid: 9, visualSnapshotsPerScreen: 0 });
+  await crawl.ended();
+  const tables = (await crawl.screens())[0]!.meta['tables'] as { deep: object }[];
+  expect(tables.map(({ deep }) => deep)).toMatchObject([{ rows_captured: 10 }, { rows_captured: 15 }]);
+});
 
 test('paused while its pages are turned, a list ends with the same rows', SLOW, async () => {
   const crawl = await startCrawl('/grids/paged', { ...few, maxScreens: 2 }); // it is walked twice

@@ -60,6 +60,8 @@ test('grids have the numbers of the record, and a pager says how far it goes', a
   const figures: [text: string, expected: object][] = [
     ['Page 3 of 24 · 480 records', { current: 3, total_pages: 24, total_reported: 480 }],
     ['1–20 of 480', { current: 20, total_pages: 0, total_reported: 480 }],
+    ['Seite 3 von 24 · 480 Einträge', { current: 3, total_pages: 24, total_reported: 480 }],
+    ['20条/页 共 480 条', { current: 0, total_pages: 0, total_reported: 480 }],
     ['21 - 40 מתוך 1,250', { current: 40, total_pages: 0, total_reported: 1250 }],
   ];
   for (const [text, expected] of figures) {
@@ -103,6 +105,7 @@ test('grids have the numbers of the record, and a pager says how far it goes', a
       ),
       '0 a',
     ],
+    [below('<div><a href="?limit=10"><img alt="Next Page" width="9" height="9"></a></div>'), '0 a'],
   ];
   for (const [markup, expected] of places) {
     await show(markup);

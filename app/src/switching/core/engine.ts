@@ -69,7 +69,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
   const known = makeKnownControls(crawl);
   const probing = makeProbing(...tried, known, makeOverlayProbing(...tried, known), filling);
   const harvest = makeGridHarvest(
-    ...([crawl, report, calls, network, seal, settling, queue, screens, clicks, pictures] as const),
+    ...([crawl, report, calls, network, seal, settling, queue, screens, clicks, pictures, kept] as const),
   );
   const explore = makeExploration(crawl, harvest, probing);
   const advisor = makeAdvisor(crawl, client, report);

@@ -7,6 +7,7 @@ import { makeGridPictures, noteLost, type GridPictures } from './grid-pictures.t
 import { makeGridReading, type Look } from './grid-reading.ts';
 import { fillTable, wereReadElsewhere, type GridResult, type TableRecord } from './grid-rows.ts';
 import { beginGridWalk, pagerRefusal, type GridEntry, type NextPage } from './grid-walk.ts';
+import type { KeptValues } from './kept-values.ts';
 import type { NetworkEvidence, Trigger } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import { beginPass, bringBack, recordOf, type Pass } from './pass.ts';
@@ -33,6 +34,7 @@ export function makeGridHarvest(
   { uploadScreenSafe }: ScreenCapture,
   { click }: Clicks,
   pictures: Pictures,
+  kept: KeptValues,
 ) {
   const { exec } = calls;
   const probe = ({ frameId }: Pass) =>
@@ -54,9 +56,10 @@ export function makeGridHarvest(
     try {
       const isSealed = await seal.raise();
       await settling.whileTrying(async () => {
-        for (const grid of grids)
-          if (crawl.isRunning() && hasTime())
-            results.push(await walkGrid(pass, grid, seen, hasTime, isSealed));
+        for (const found of grids) {
+          const grid = crawl.isRunning() && hasTime() && (await fromItsStart(pass, found));
+          if (grid) results.push(await walkGrid(pass, grid, seen, hasTime, isSealed));
+        }
       });
       await tellRequests(screen.id);
     } finally {
@@ -64,6 +67,13 @@ export function makeGridHarvest(
     }
     if (seen.hasSkipped()) report.warn(`visual_grid_snapshots_incomplete: ${item.url}`);
     if (results.length) await writeGridResults(screen, frame, results, seen.files);
+  }
+
+  /** The pages of the list before may have been pages of all of them. */
+  async function fromItsStart(pass: Pass, grid: GridEntry): Promise<GridEntry | undefined> {
+    if (!(await settling.leftFor(pass.item))) return grid;
+    await bringBack(pass, settling).catch(() => false); // where it can't be had, nothing is found either
+    return (await probe(pass))?.grids[grid.meta_index];
   }
 
   async function tellRequests(screenId: string) {
@@ -168,9 +178,12 @@ export function makeGridHarvest(
     const trigger: Trigger = { label, kind: 'paging', swid: Number(sub), grid: meta_index };
     network.trigger = trigger;
     const refusals = seal.watchRefusals(trigger);
+    const putBack = await kept.remember();
     const hasLanded = await click(sub, { attribute: SUB, frameId: pass.frameId });
+    await putBack(); // at once, as after any press: some lists note their page
     await pause(400);
     const hasRested = await settling.settle(pass.frameId, { wasRefused: () => refusals() > 0 });
+    await putBack();
     network.trigger = undefined;
     const refused = refusals();
     walk.noteRefused(refused);

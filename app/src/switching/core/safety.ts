@@ -36,7 +36,7 @@ const PAGING_FORWARD = [
       'próxima',
     ],
     ...['volgende', 'dalej', 'sonraki', 'следующая', 'следующий', 'далее', 'التالي', 'التالية'],
-    ...['次へ', '次のページ', '下一页', '下一頁', '다음'],
+    ...['następna', 'następny', 'بعدی', 'اگلا', 'अगला', '次へ', '次のページ', '下一页', '下一頁', '다음'],
   ),
   wholeLabel(...FORWARD_ARROWS),
 ];
@@ -57,7 +57,7 @@ const PAGING_BACKWARD = [
       'indietro',
     ],
     ...['vorige', 'wstecz', 'önceki', 'предыдущая', 'предыдущий', 'назад', 'السابق', 'السابقة'],
-    ...['前へ', '上一页', '上一頁', '이전'],
+    ...['poprzednia', 'poprzedni', 'قبلی', 'پچھلا', 'पिछला', '前へ', '上一页', '上一頁', '이전'],
   ),
   wholeLabel(...BACKWARD_ARROWS),
 ];

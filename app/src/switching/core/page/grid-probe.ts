@@ -54,6 +54,11 @@ function isList({ element, headers, rows }: Grid, grids: Grid[]): boolean {
   );
 }
 
+function nameOfPicture(element: Element): string {
+  const picture = element.querySelector('img, svg');
+  return ['alt', 'title', 'aria-label'].map((name) => picture?.getAttribute(name)).find(Boolean) ?? '';
+}
+
 /** An arrow that is only drawn may say by its `rel` where it leads. */
 const labelOf = (element: Element) =>
   short(
@@ -61,6 +66,7 @@ const labelOf = (element: Element) =>
       rendered(element) ||
       element.getAttribute('title') ||
       (element as HTMLInputElement).value ||
+      nameOfPicture(element) ||
       element.getAttribute('rel'),
     40,
   );
@@ -70,14 +76,31 @@ function addressOf(element: Element): string {
   return isScript(written) ? '' : resolved(written);
 }
 
+/** To another part of the same page, as "?from=10" does. */
+const staysHere = (element: Element) =>
+  element.getAttribute('href')?.startsWith('?') ||
+  URL.parse(addressOf(element))?.pathname === location.pathname;
+
 const numberIn = (text = '') => Number(text.replace(/,/g, '')) || 0;
+
+const TO = '[-–—~～〜]|to|עד|bis|à|al?|até|tot|do|до|إلى|الى|تا|سے|से|至';
+const OF = 'out of|of|/|מתוך|von|van|sur|de|di|z|из|من|از|में से|میں سے';
+const PLACE_IN_ALL = new RegExp(
+  `(?:(\\d[\\d,]*)\\s*(?:${TO})\\s*)?(\\d[\\d,]*)\\s*(?:${OF})\\s*(\\d[\\d,]*)`,
+  'i',
+);
+/** Not "20条/页", which is a size. */
+const COUNTED = new RegExp(
+  '(\\d[\\d,]*)\\s*(?:רשומות|תוצאות|שורות|records|results|items|rows|entries|einträge|datensätze|ergebnisse|résultats|' +
+    'enregistrements|éléments|resultados|registros|elementos|itens|risultati|elementi|resultaten|rijen|wynik|rekord|pozycj|' +
+    'kayıt|sonuç|запис|результат|строк|نتيجة|نتائج|سجل|نتیجه|مورد|परिणाम|रिकॉर्ड|件(?!ずつ)|[条條](?!/)|건|개(?!씩))',
+  'i',
+);
 
 /** "Page 3 of 24" counts pages; after a range, as in "1–20 of 480", the last number counts rows. */
 function figuresOf(text: string) {
-  const [, from, current, total] =
-    /(?:(\d[\d,]*)\s*(?:[-–—]|to|עד)\s*)?(\d[\d,]*)\s*(?:out of|of|\/|מתוך)\s*(\d[\d,]*)/i.exec(text) ?? [];
-  const [, rows] =
-    /(\d[\d,]*)\s*(?:רשומות|תוצאות|שורות|records|results|items|rows|entries)/i.exec(text) ?? [];
+  const [, from, current, total] = PLACE_IN_ALL.exec(text) ?? [];
+  const [, rows] = COUNTED.exec(text) ?? [];
   return {
     current: numberIn(current),
     total_pages: from ? 0 : numberIn(total),
@@ -177,9 +200,11 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     }
     for (const level of levels) {
       const hits = turnersIn(level).filter((one) => !BARE_NUMBER.test(labelOf(one)) || saysPage(one));
-      if (hits.length < 2) continue;
+      // the first page of some lists only has a way on
+      const isWayOn = hits.length === 1 && isForward(labelOf(hits[0]!)) && staysHere(hits[0]!);
+      if (hits.length < 2 && !isWayOn) continue;
       const around = upwards(hits[0]!, 7);
-      const holder = around.slice(0, 6).find((one) => hits.every((hit) => deepContains(one, hit)));
+      const holder = around.slice(1, 6).find((one) => hits.every((hit) => deepContains(one, hit)));
       if (holder ?? around[6]) return holder ?? around[6];
     }
     return undefined;
