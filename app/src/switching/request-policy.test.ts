@@ -25,6 +25,7 @@ test('only what is a read by its method, path and parameters leaves', () => {
     { url: '/static/js/delete-Bx7q9LmZk.js', resourceType: 'script' },
     { url: '/static/admin/cancel.js', resourceType: 'script' },
     { url: '/wp-admin/js/password-toggle.min.js', resourceType: 'script' },
+    { url: '/scripts/update.js', resourceType: 'script' },
     { url: '/images/delete.png', resourceType: 'image' },
     { url: 'https://cdn.example/assets/app.js', resourceType: 'script' },
   ];

@@ -136,7 +136,7 @@ const PICTURES = /^(?:images?|img|icons?)$/i;
 
 /** What programs lie in, so that a script there may be called by what it is for, as "cancel.js" is. */
 const STATIC = /^(?:assets?|static|dist|build)$/i;
-const SCRIPTS = /^(?:js|javascripts?|css)$/i;
+const SCRIPTS = /^(?:js|javascripts?|scripts?|lib|vendor|css|styles?)$/i;
 
 /** A typed file of a static folder, or one with a fingerprint in its name. */
 export function isStaticResource({ method = 'GET', url: address, resourceType = '' }: SealRequest): boolean {

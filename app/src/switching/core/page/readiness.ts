@@ -63,7 +63,11 @@ function makeSignature() {
 
 const LOADING_SIGNS = '[aria-busy="true"], [role="progressbar"]:not([aria-valuenow])';
 const LOADING_CLASS = /(?:^|[\s_-])(?:spinner|loader)(?=$|[\s_-])|skeleton/i;
-const SAYS_LOADING = /…$|\.\.\.$|\bloading\b|טוען/i;
+const SAYS_LOADING = new RegExp(
+  '…$|\\.\\.\\.$|\\bloading\\b|טוען|wird geladen|wordt geladen|chargement|cargando|carregando|caricamento|ładowanie|' +
+    'yükleniyor|загрузка|загружается|تحميل|بارگذاری|بارگیری|لوڈ ہو|लोड हो|読み込み|로딩|불러오는|加载|載入',
+  'i',
+);
 const MOST_SAID = 60;
 
 /** The frame of a whole editor may be called "skeleton" too: only what holds nothing, or says it, is a sign. */
