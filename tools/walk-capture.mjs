@@ -7,7 +7,8 @@
 //                                                   can't be captured and has to say so
 //   node tools/walk-capture.mjs http://127.0.0.1:8000/admin/ --user admin --password … --file db.sqlite3
 //
-// `--from /orders` starts at that page; `--settings '{"maxScreens":20}'` ends sooner, and `--minutes 20` only reports sooner.
+// `--secrets one,two` looks for these too in all that is sent. `--from /orders` starts at that page;
+// `--settings '{"maxScreens":20}'` ends sooner, and `--minutes 20` only reports sooner.
 import { parseArgs } from 'node:util';
 import { installFromSystem, installMissing, installModules } from './install.mjs';
 import { run } from './run.mjs';
@@ -18,6 +19,7 @@ const { values, positionals } = parseArgs({
     user: { type: 'string' },
     password: { type: 'string' },
     file: { type: 'string' },
+    secrets: { type: 'string' },
     from: { type: 'string' },
     settings: { type: 'string' },
     minutes: { type: 'string' },

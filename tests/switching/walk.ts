@@ -26,6 +26,8 @@ interface Wish {
   modules?: string;
   /** The database of one that runs already. */
   file?: string;
+  /** What may stand in nothing that is sent, beside the password: "one,two". */
+  secrets?: string;
   /** A page to start at, in place of the first. */
   from?: string;
   /** What differs from the owner's settings, as JSON: `{"probe":false}` only follows links. */
@@ -57,9 +59,21 @@ async function practiceApplication(): Promise<RunningApplication> {
   };
 }
 
-const runningAlready = ({ name = '', user = '', password = '', file }: Wish): RunningApplication => ({
-  ...{ address: name, user, password, secrets: password ? [password] : [], marks: /^$/ },
-  menus: { pages: [new URL(name).pathname], links: 'nav a' },
+const runningAlready = ({
+  name = '',
+  user = '',
+  password = '',
+  file,
+  secrets = '',
+}: Wish): RunningApplication => ({
+  ...{
+    address: name,
+    user,
+    password,
+    secrets: [password, ...secrets.split(',')].filter(Boolean),
+    marks: /^$/,
+  },
+  menus: { pages: [''], links: 'nav a' }, // of the page that stands there: to ask for a sign-in again may sign out
   rows: async () => new Map(file ? [[file, [digestOf(file)]]] : []),
   stop: async () => {},
 });
