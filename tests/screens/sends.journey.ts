@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { saveAs } from '../support/chooser.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
-import { openScreen, openTab, press } from '../support/screens.ts';
+import { countScrolled, openScreen, openTab, press } from '../support/screens.ts';
 
 const WORKS = { timeout: 30_000 };
 const rowOf = (app: Journey, text: string) =>
@@ -112,7 +112,9 @@ test('an opened campaign shows whom it reached, what they were sent and why othe
   await box.getByText('Version B selected').waitFor();
   await press(app, 'Back');
   await rowOf(app, 'Which cake for spring?').waitFor();
-  const lowest = box.locator('tbody tr:visible .web-link').last();
+  const links = box.locator('tbody tr:visible .web-link');
+  await expect.poll(() => countScrolled(links)).toBe(50); // more come on the way there
+  const lowest = links.last();
   await lowest.hover(); // who presses it has scrolled there before
   await lowest.click();
   await press(app, 'Back');
