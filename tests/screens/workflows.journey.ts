@@ -164,6 +164,22 @@ test('unsaved edits stay in another place and in the next window, and are gone o
   expect(platform.requests('PUT /api/audience/workflows/{journey}').at(-1)?.body).toMatchObject({
     graph: { nodes: expect.arrayContaining([expect.objectContaining({ id: 'new' })]) },
   });
+
+  // half a list waits in its step, and goes with all that is discarded
+  await card(app, 'Bye').click();
+  await box.getByLabel('Name', { exact: true }).last().fill('See you');
+  await card(app, 'Weekly news').click();
+  const list = box.getByLabel('Values as JSON');
+  const stood = await list.inputValue();
+  await list.fill('[{');
+  await page.locator('#btn-embed-reload').click();
+  await openWorkflows(app);
+  await press(app, 'Send the menu');
+  await card(app, 'Weekly news').click();
+  await expect.poll(() => list.inputValue()).toBe('[{');
+  await press(app, 'Discard', '.kept-line');
+  await card(app, 'Bye').waitFor();
+  await expect.poll(() => list.inputValue()).toBe(stood);
 });
 
 test('a workflow that was only described runs from right to left in Hebrew, keeps its places, and comes back as a version', async () => {

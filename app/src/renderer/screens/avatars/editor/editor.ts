@@ -1,6 +1,6 @@
 // The avatar being edited: what the owner changes, and all that is sent of it. It has no view.
 import { asText } from '../../host/index.ts';
-import { openCopy } from '../../../controls/working-copy.ts';
+import { endCopies, openCopy } from '../../../controls/working-copy.ts';
 import { fieldTab, isRivedo, isSameConfig, type TabKey } from '../config.ts';
 import type { Library } from '../library.ts';
 import type { Avatar, Config } from '../records.ts';
@@ -181,6 +181,7 @@ export function makeEditor(library: Library) {
       );
       if (!isSure) return;
       of.voiceCopy.end();
+      endCopies(ctx.host.copyOf('avatar copy', of.avatar.id)); // the name for a duplicate
     }
     of.copy.end();
     memory.open = undefined;

@@ -159,7 +159,7 @@ export function requestsTab(window: LibraryWindow): TabView {
       t('w:common.delete'),
     );
     if (!isSure) return;
-    endCopies(ctx.host.copyOf('request', id));
+    for (const kind of ['request', 'request values']) endCopies(ctx.host.copyOf(kind, id));
     change((templates) => {
       const at = templates.findIndex((one) => one.id === id);
       if (at >= 0) templates.splice(at, 1);

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import '../../../controls/kept-line.css';
-import { copiesIn } from '../../../controls/working-copy.ts';
+import { copiesIn, endCopies } from '../../../controls/working-copy.ts';
 import { t } from '../../../words/lookup.ts';
 import { Own, useOneAction } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
@@ -27,7 +27,7 @@ export function LateChanges() {
   });
 
   function end(id: string) {
-    copies.delete(id);
+    endCopies(copyOf('planned send', id));
     setIds(ids.filter((one) => one !== id));
   }
   const beginAnew = (initial: Record<string, unknown>) =>

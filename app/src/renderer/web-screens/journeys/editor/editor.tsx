@@ -131,8 +131,12 @@ export function JourneyEditor(props: EditorProps) {
   const mayLeave = useUnsavedWork(name, undefined, isSaving, doc.copy);
   async function leave() {
     if (!(await mayLeave())) return;
-    endCopies(doc.copy.place);
+    if (isDirty) endCopies(doc.copy.place); // else nobody was asked about what waits in its forms
     onClose();
+  }
+  function discard() {
+    doc.discard();
+    launchCopy.discard();
   }
   const tellUnsaved = useEffectEvent((isUnsaved: boolean) => props.onUnsavedChange?.(isUnsaved));
   useEffect(() => tellUnsaved(isDirty), [isDirty]);
@@ -385,7 +389,7 @@ export function JourneyEditor(props: EditorProps) {
             </span>
           </span>
         </header>
-        <KeptLine copy={{ ...doc.copy, discard: doc.discard }} />
+        <KeptLine copy={{ ...doc.copy, discard }} />
         <div className="journey-body">
           <InspectStep value={doc.select}>
             <GraphCanvas
@@ -444,6 +448,7 @@ export function JourneyEditor(props: EditorProps) {
             >
               {panel === 'edit' && (
                 <SelectionPanel
+                  key={doc.discards}
                   {...{ api, doc, templates, isLocked, apply }}
                   simple={embedded}
                   workflows={workflows.filter((one) => one.id !== journey.id)}

@@ -1,5 +1,5 @@
 import { useEffect, useInsertionEffect, useMemo, useState } from 'react';
-import { openCopy } from '../../../controls/working-copy.ts';
+import { endCopies, openCopy } from '../../../controls/working-copy.ts';
 import { useScreen } from '../../runtime/index.ts';
 import type { Copy } from '../copy.ts';
 import type { Edit } from '../model/edits.ts';
@@ -43,6 +43,7 @@ export function useOpenJourney(journey: JourneyWorkflow, tx: Copy) {
     return copy.cameBack ? withParts(opened, copy.value()) : opened;
   });
   const { saved, edits } = now;
+  const [discards, setDiscards] = useState(0);
   useInsertionEffect(() => copy.leave, [copy]);
   useEffect(() => {
     copy.over(partsOf(saved));
@@ -62,9 +63,12 @@ export function useOpenJourney(journey: JourneyWorkflow, tx: Copy) {
       showPanel: (panel: Panel) => setNow((was) => ({ ...was, panel })),
       preview: (previewed: string) => setNow((was) => ({ ...was, previewed })),
       follow: (theirs: Parameters<typeof follow>[1]) => setNow((was) => follow(was, theirs)),
+      /** With what waits in the forms of its steps. */
       discard() {
         copy.end();
+        endCopies(copy.place);
         setNow(discardEdits);
+        setDiscards((was) => was + 1);
       },
       saved: (fields: JourneyFields) => setNow((was) => keepSaved(was, fields)),
       replace: (answer: JourneyWorkflow) => setNow((was) => takeAnswer(was, answer, tx)),
@@ -77,6 +81,8 @@ export function useOpenJourney(journey: JourneyWorkflow, tx: Copy) {
     copy,
     ...edits.present,
     ...{ settings, selected, panel, previewed },
+    /** Another one once all was discarded: a `key` for forms that hold by themselves what is typed in them. */
+    discards,
     isDirty: isEdited(now),
     canUndo: !!edits.past.length,
     canRedo: !!edits.future.length,
