@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { chooseFolder } from '../support/chooser.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
+import { reloadPage } from '../support/sidebar.ts';
 
 const slides = '.ss-slide';
 /** Long roads, also on a busy machine. */
@@ -94,6 +95,15 @@ test('an old slideshow is rated, loaded and made again; a refused rating is take
   await app.text('.ns-toast').toBe('Saved: 4');
   const saved = readdirSync(app.computer.home).filter((name) => name.endsWith('.png'));
   expect(saved.sort()).toEqual(['01.png', '02.png', '03.png', '04.png']);
+
+  // what was begun on it waits among the earlier ones
+  const wish = page.locator(slides).nth(1).getByLabel('What should change on this slide?');
+  await wish.fill('Show the crust');
+  await reloadPage(app);
+  await inMaker(app);
+  await page.locator('.ss-history summary').click();
+  await item.getByRole('button', { name: 'Load', exact: true }).click();
+  await expect.poll(() => wish.inputValue()).toBe('Show the crust');
   await page.locator('.ss-history summary').click();
   await item.getByRole('button', { name: 'Create again' }).click();
   await expect.poll(() => platform.requests(GENERATE).length).toBe(1);

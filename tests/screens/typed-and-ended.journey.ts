@@ -1,20 +1,18 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import type { ScreenName } from '../../app/src/renderer/screens/registry.ts';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { openApp } from '../support/journey.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
-import { leaveScreen, openScreen } from '../support/screens.ts';
+import { builtScreens, leaveScreen, openScreen } from '../support/screens.ts';
 import { formsOf, LONG, walkTyping } from './walk/typing.ts';
 
-const screens: ScreenName[] = ['studio', 'voice', 'ideas', 'video', 'outreach'];
-
-test.each(screens)('what was begun in %s is there after Quit and after a kill', LONG, async (name) => {
+test.each(builtScreens())('what was begun in %s is there after Quit and after a kill', LONG, async (name) => {
   const [platform, computer] = [await startPracticePlatform(), makePracticeComputer()];
   onTestFinished(() => platform.stop().then(computer.remove));
   const start = async () => {
     const app = await openApp({ platform, computer });
     await app.mainView();
+    await app.page.setViewportSize({ width: 1440, height: 900 }); // a narrower one begins with its panels closed
     return app;
   };
   let turns = 0;
@@ -31,6 +29,7 @@ test.each(screens)('what was begun in %s is there after Quit and after a kill', 
       return start();
     },
     box: '#embed-host',
+    ends: true,
     ...formsOf(name),
   } satisfies Parameters<typeof walkTyping>[1];
   expect(await walkTyping(await start(), place)).toEqual([]);

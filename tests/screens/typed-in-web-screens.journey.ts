@@ -3,7 +3,7 @@ import { SCREENS } from '../../app/src/renderer/screens/registry.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { builtScreens, openScreen } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
-import { LONG, walkTyping } from './walk/typing.ts';
+import { formsOf, LONG, walkTyping } from './walk/typing.ts';
 
 const screens = builtScreens().filter((name) => SCREENS[name].paths);
 
@@ -13,7 +13,7 @@ test.each(screens)('what was typed in %s is there when it is drawn anew', LONG, 
     open: () => openScreen(app, name),
     leave: () => drawAnew(app),
     box: '#embed-host',
-    onlyTypes: name === 'phone',
+    ...formsOf(name),
   };
   expect(await walkTyping(app, place)).toEqual([]);
 });

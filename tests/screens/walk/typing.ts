@@ -17,12 +17,15 @@ export interface Typing {
   asksFirst?: 'and stays' | 'and goes';
   /** Once something was chosen, each further tab would ask whether it may go. */
   onlyTypes?: boolean;
+  /** The app ends at times: what was made stands among others then, not in sight. */
+  ends?: boolean;
 }
 
 /** Where a screen's forms open, and whether they ask. */
-export const formsOf = (name: ScreenName): Pick<Typing, 'editsInRows' | 'asksFirst'> => ({
+export const formsOf = (name: ScreenName): Pick<Typing, 'editsInRows' | 'asksFirst' | 'onlyTypes'> => ({
   editsInRows: ['social', 'video'].includes(name),
   asksFirst: name === 'video' ? 'and goes' : undefined,
+  onlyTypes: name === 'phone',
 });
 
 /** A tab, or a control: one of several alike, such as the names in a list. */
@@ -48,6 +51,7 @@ const opens = '^(\\+ ?)?(new|add|create|edit|reply|compose|rename|paste|invite|s
 /** What changes something, leads out of the window, or fills it with something else. */
 const acts =
   '^(add to|duplicate|delete|remove|revoke|send|stop|pause|resume|run|publish|approve|reject|download|export|copy|open|sign|pay|buy|refresh|try again|disconnect|connect|cancel|back|close|play|call|archive|next|previous|yes|no|write script)\\b';
+const makes = '^create with\\b';
 const MOST_CONTROLS = 12;
 
 /** The fields that may lose their text or choice, by their labels. */
@@ -70,7 +74,7 @@ const forms = new Set<string>();
 
 export async function walkTyping(
   app: PracticeApp,
-  { box, editsInRows, asksFirst, onlyTypes, ...ways }: Typing,
+  { box, editsInRows, asksFirst, onlyTypes, ends, ...ways }: Typing,
 ): Promise<string[]> {
   const findings: string[] = [];
   const { platform } = app;
@@ -104,7 +108,8 @@ export async function walkTyping(
     tabs.evaluateAll((all) => all.find((one) => one.ariaSelected === 'true')?.dataset.tab ?? '');
 
   /** As `findControls` tells them, with what is done to its answer. */
-  const inControls = (what: string) => `(${findControls})(${JSON.stringify({ box, opens, acts })})${what}`;
+  const inControls = (what: string) =>
+    `(${findControls})(${JSON.stringify({ box, opens, acts: ends ? `${acts}|${makes}` : acts })})${what}`;
   const controlsHere = () =>
     page.evaluate<Step[]>(
       inControls(`.map(([kind, [one, ...others]]) =>
