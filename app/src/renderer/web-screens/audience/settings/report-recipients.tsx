@@ -86,7 +86,7 @@ export default function ReportRecipientsSettings() {
     const [answer, own] = await Promise.all([calls.read(), calls.ownEmail().catch(() => '')]);
     return { form: formOf(answer, own), reports: answer.reports };
   });
-  const { rows, end } = useGrownRows(read.data?.reports ?? []);
+  const { rows, list } = useGrownRows(read.data?.reports ?? []);
   const readError = read.error !== undefined && String(Object(read.error).message);
   return (
     <>
@@ -117,7 +117,7 @@ export default function ReportRecipientsSettings() {
           </p>
         )}
         {rows.length ? (
-          <ul className="aud-timeline" ref={(list) => end(list?.lastElementChild ?? null)}>
+          <ul className="aud-timeline" ref={list}>
             {rows.map((one) => {
               const state = one.delivery_status || one.status;
               const problem = one.delivery_error || one.error;

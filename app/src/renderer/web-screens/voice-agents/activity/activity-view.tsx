@@ -1,6 +1,6 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { searchable } from '../../../words/searchable.ts';
-import { formatCount, formatPlatformTime, Own, StatTile } from '../../kit/index.ts';
+import { formatCount, formatPlatformTime, Own, StatTile, useGrownRows } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { ConversationReview } from './conversation-review.tsx';
 import type { ActivityViewProps } from '../panel-props.ts';
@@ -93,6 +93,7 @@ function Requests({ requests, onInspect, onStatus }: RequestsProps) {
       (!status || request.status === status) &&
       searchable(Object.values(request.facts).join(' ')).includes(wanted),
   );
+  const { rows, list } = useGrownRows(shown, `${status} ${wanted}`);
   const options = REQUEST_STATUSES.map((one) => (
     <option key={one} value={one}>
       {words[one]}
@@ -123,8 +124,8 @@ function Requests({ requests, onInspect, onStatus }: RequestsProps) {
         </div>
       </header>
       {shown.length ? (
-        <ul className="web-rows voice-requests">
-          {shown.map((request) => (
+        <ul ref={list} className="web-rows voice-requests">
+          {rows.map((request) => (
             <li key={request.id}>
               <div className="set-text">
                 <RequestTitle request={request} />
@@ -190,6 +191,7 @@ function Conversations({
   onInspect,
 }: { runs: FlowActivity['runs'] } & Pick<ActivityViewProps, 'onInspect'>) {
   const { say, lang } = useI18n();
+  const { rows, list } = useGrownRows(runs);
   const outcomes: Record<string, string> = {
     saved: say('Request saved'),
     ended_without_request: say('Ended without request'),
@@ -198,8 +200,8 @@ function Conversations({
     <section className="ns-stack">
       <h3>{say('Conversation log')}</h3>
       {runs.length ? (
-        <ul className="web-rows" aria-label={say('Conversation log')}>
-          {runs.map((run) => (
+        <ul ref={list} className="web-rows" aria-label={say('Conversation log')}>
+          {rows.map((run) => (
             <li key={run.id}>
               <button type="button" className="web-row" onClick={() => onInspect?.(run.id)}>
                 <span className="set-text">

@@ -1,4 +1,4 @@
-import { Ltr, Own } from '../../kit/index.ts';
+import { Ltr, Own, useGrownRows } from '../../kit/index.ts';
 import { useI18n, type Speech } from '../../runtime/index.ts';
 import { PanelSection } from '../panel-section.tsx';
 import { moneyText } from './money.ts';
@@ -14,11 +14,12 @@ interface ReceiptsProps {
 export function ActionReceipts({ receipts, actions, onCheck }: ReceiptsProps) {
   const speech = useI18n();
   const { say } = speech;
+  const { rows, list } = useGrownRows(receipts);
   return (
     <PanelSection title={say('Action receipts')}>
       {!receipts.length && <p className="muted">{say('No actions yet.')}</p>}
-      <ul className="voice-events">
-        {receipts.map((receipt) => {
+      <ul ref={list} className="voice-events">
+        {rows.map((receipt) => {
           const { id, resource, status, simulated, currency, amount_minor } = receipt;
           const isOpen = !simulated && (status === 'pending' || status === 'unknown');
           return (

@@ -1,6 +1,6 @@
 import { route } from '../../../../shared/platform-path.ts';
 import { Link } from 'react-router';
-import { formatPlatformTime, Ltr, Own, RefreshButton } from '../../kit/index.ts';
+import { formatPlatformTime, Ltr, Own, RefreshButton, useGrownRows } from '../../kit/index.ts';
 import { formatCount, formatMessageTime } from '../../kit/times.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { BusinessConnectionsProps } from '../panel-props.ts';
@@ -29,6 +29,7 @@ export function FollowThrough(props: FollowThroughProps) {
   const { api, activity, onActivity, onReload, busy, task, stop } = props;
   const { say, lang } = useI18n();
   const { checked_at, source, events = [] } = activity ?? {};
+  const { rows, list } = useGrownRows(events);
   const isPaused = source?.status === 'paused';
   const change = (write: () => Promise<unknown>, act = task) =>
     act(async () => {
@@ -71,8 +72,8 @@ export function FollowThrough(props: FollowThroughProps) {
       <p className="ns-faint">
         {say('Pausing stops further handoffs. Work already handed off continues in its own engine.')}
       </p>
-      <ul className="voice-events">
-        {events.map((event) => (
+      <ul ref={list} className="voice-events">
+        {rows.map((event) => (
           <li key={event.id}>
             <Event {...{ event, busy }} onRetry={() => change(() => api.retryHandoff(event.id))} />
           </li>
