@@ -3,16 +3,20 @@ import type { Reply } from './routes.ts';
 
 /** How many records a call asks for at once. */
 const pageSizes = ['limit', 'page_size', 'per_page', 'pageSize'];
+/** Where it only says from which on. */
+const USUAL_PAGE = 50;
 
 /** An account of any size has few of them, or the platform has the same for everybody. */
 const FEW =
-  /^(allowed_ports|businesses|connectors|models|numbers|packs|plans|platforms|presets|senders|templates|upgrade_offers|voices)$/;
+  /^(allowed_ports|businesses|connectors|models|numbers|packs|plans|platforms|presets|senders|templates|turns|upgrade_offers|voices)$/;
 
 /** Every list of records is `times` as long, each with an id of its own. Who reads in pages gets a full one. */
 export function madeLonger(reply: Reply, times: number, query: URLSearchParams): Reply {
   const { body } = reply;
   if (!body || typeof body !== 'object' || body instanceof Uint8Array) return reply;
-  const size = Number(pageSizes.map((name) => query.get(name)).find(Boolean)) || Infinity;
+  const size =
+    Number(pageSizes.map((name) => query.get(name)).find(Boolean)) ||
+    (query.has('offset') ? USUAL_PAGE : Infinity);
   const longer = (list: Listed[]) => repeated(list, times).slice(0, size);
   if (Array.isArray(body)) return { ...reply, body: isList(body) ? longer(body) : body };
   const fields = Object.entries(body);
