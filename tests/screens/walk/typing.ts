@@ -51,7 +51,7 @@ const opens = '^(\\+ ?)?(new|add|create|edit|reply|compose|rename|paste|invite|s
 /** What changes something, leads out of the window, or fills it with something else. */
 const acts =
   '^(add to|duplicate|delete|remove|revoke|send|stop|pause|resume|run|publish|approve|reject|download|export|copy|open|sign|pay|buy|refresh|try again|disconnect|connect|cancel|back|close|play|call|archive|next|previous|yes|no|write script)\\b';
-const makes = '^create with\\b';
+const makes = '^create (with|in|prompts)\\b';
 const MOST_CONTROLS = 12;
 
 /** The fields that may lose their text or choice, by their labels. */
