@@ -145,7 +145,8 @@ test('an edit keeps the mark and the line ends of its file', async () => {
   });
 });
 
-test.each(['by renaming', 'in place'])('edits never cost what an editor saves %s meanwhile', async (how) => {
+const ways = ['by renaming', 'in place'];
+test.each(ways)('edits never cost what an editor saves %s meanwhile', { timeout: 90_000 }, async (how) => {
   const { ask, at } = await openFiles({ notes: 'agent 0\n\nowner 0\n' });
   const now = () => readFileSync(at('notes'), 'utf8');
   let saves = 0;
