@@ -1,4 +1,5 @@
 // What all parts of the studio share: its work, what is under way, the line that tells the owner, and the saved copy.
+import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
 import { isUnanswered } from '../../shared/unanswered.ts';
 import { openCopy } from '../../controls/working-copy.ts';
 import { listeners } from '../../shared/listeners.ts';
@@ -84,12 +85,26 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     async read() {
       const { revision, saved } = await routes.workspace();
       const textOf = (held: Workspace) => JSON.stringify(snapshotOf(held));
-      const holds = (text: string) => !!saved && textOf(saved) === textOf(readWorkspace(JSON.parse(text), {}));
+      const holds = (text: string) =>
+        !!saved && textOf(saved) === textOf(readWorkspace(JSON.parse(text), {}));
       return { revision, holds };
     },
     snapshot: () => JSON.stringify(snapshotOf(work)),
-    onStatus: savedPainters.tell,
+    onStatus() {
+      (isOwed() ? holdWork : releaseWork)(unsaved);
+      savedPainters.tell();
+    },
   });
+  /** The window doesn't end between the owner's last letter and the platform's copy. */
+  const unsaved: UnsavedWork = {
+    name: ctx.host.title,
+    waits: true,
+    async save() {
+      await copy.flush();
+      if (isOwed()) throw new Error('the platform has not taken it');
+    },
+  };
+  const isOwed = () => ['pending', 'saving', 'error'].includes(copy.status);
 
   const noBriefs = briefsOf(newWorkspace(), newStatus());
   const briefs = openCopy(ctx.host.copyOf('briefs'), noBriefs);
@@ -181,10 +196,11 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     copy.loading();
     paint();
     try {
-      const unsaved = await earlierVisit?.copy.unsaved();
-      if (unsaved) {
+      const taken = await earlierVisit?.copy.unsaved();
+      if (taken) {
         hold(earlierVisit!.work, true);
-        copy.takeOver(unsaved);
+        earlierVisit!.letGo();
+        copy.takeOver(taken);
       } else {
         const { revision, saved } = await routes.workspace();
         if (!ctx.alive) return;
@@ -251,6 +267,8 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     /** Resolves once its work is there, or that of a later visit. */
     begins,
     endWaiting,
+    /** A later visit holds its work. */
+    letGo: () => releaseWork(unsaved),
 
     isBusy: () =>
       !copy.isReady ||
