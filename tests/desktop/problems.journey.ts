@@ -153,10 +153,11 @@ test.skipIf(!hasPracticeDesktop)(
     expect(lines.map((line) => JSON.parse(line) as CrashEntry)).toMatchObject(Array(4).fill(killed));
 
     for (const pid of renderers(app)) process.kill(pid, 'SIGKILL');
+    // the killed one goes out of sight at once, and is closed a little later
     const inSight = async () => (await desktop.windows()).filter(({ minimised }) => !minimised);
     await expect.poll(inSight).toEqual([]);
     await pageStartsAfter(() => void desktop.tray.click());
-    await expect.poll(desktop.windows).toMatchObject([{ title: 'Zevovozo', maximised: true }]);
+    await expect.poll(inSight).toMatchObject([{ title: 'Zevovozo', maximised: true }]);
   },
 );
 

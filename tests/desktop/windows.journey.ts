@@ -73,7 +73,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
       await putAway();
       await expect.poll(() => app.page.evaluate(() => document.hidden)).toBe(true);
       await app.qv2.screen.api('PUT', workspace, { ...record, name: said });
-      await new Promise((resolve) => setTimeout(resolve, 2100)); // a short look elsewhere changes nothing
+      await new Promise((resolve) => setTimeout(resolve, 2500)); // a short look elsewhere changes nothing
       await bringBack();
       await expect.poll(desktop.windows).toMatchObject([{ id, focused: true }]);
       await xdotool('type', said.slice((await about.inputValue()).length));

@@ -19,10 +19,12 @@ export function startOutdated(keepReasons: (read: () => void) => void) {
   let leftAt = Infinity;
   function follow(isHere: boolean) {
     if (isHere && performance.now() - leftAt > AWAY_MS) outdated.tell(true);
-    leftAt = isHere ? Infinity : performance.now();
+    leftAt = isHere ? Infinity : Math.min(leftAt, performance.now()); // both tell of the same leaving
   }
   window.addEventListener('blur', () => follow(false));
-  window.addEventListener('focus', () => follow(true));
+  // one that is being put away can be given the focus once more
+  window.addEventListener('focus', () => document.hidden || follow(true));
+  document.addEventListener('visibilitychange', () => document.hidden && follow(false));
   // put away, or with the keys in another page of it, a window returns without either
   qv2.onKeyboard(follow);
 }
