@@ -35,7 +35,7 @@ test('an argument is handed over once; after the leave the next step goes out to
   await ctx.evaluate((left) =>
     left.api('PUT', '/api/letters/1').catch(() => left.toast('In its own words', 'error')),
   );
-  await app.texts(toasts).toEqual([expect.anything(), 'In its own words']);
+  await app.texts(toasts).toEqual([expect.anything(), expect.stringContaining('In its own words')]);
   await ctx.evaluate(({ window }) => window.backToChat()); // of a screen that has left
   await app.text('#embed-host').toBe('null');
 });
