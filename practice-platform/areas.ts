@@ -18,7 +18,7 @@ export const areas = {
   apps: { paths: ['/api/apps', '/apps', '/gallery', '/my-apps', '/p'], load: () => import('./apps/area.ts') },
   audience: {
     paths: ['/api/audience', '/api/event-connections', '/api/agents/setup-wizard', '/audiences'],
-    load: () => import('./audience/area.ts'),
+    load: () => import('./outreach/area.ts'),
   },
   avatars: {
     paths: ['/api/avatars', '/avatar', '/rivedo-personas', '/practice/avatars'],
@@ -136,7 +136,7 @@ export const areas = {
   },
   'mcp-access': {
     paths: ['/api/auth/mcp-tokens', '/api/mcp'],
-    load: () => import('./mcp-access/area.ts'),
+    load: () => import('./connect-to-ai/area.ts'),
   },
   media: {
     paths: [
@@ -177,7 +177,7 @@ export const areas = {
   social: { paths: ['/api/content'], load: () => import('./social/area.ts') },
   spending: {
     paths: ['/api/agents/spend-log', '/api/agents/credits', '/api/agents/budgets', '/api/referral'],
-    load: () => import('./spending/area.ts'),
+    load: () => import('./credits-and-budgets/area.ts'),
   },
   'standing-work': {
     paths: [
@@ -202,7 +202,7 @@ export const areas = {
       '/api/revert',
       '/api/revert-undo',
     ],
-    load: () => import('./studio/area.ts'),
+    load: () => import('./app-builder/area.ts'),
   },
   support: { paths: ['/api/auth/support'], load: () => import('./support/area.ts') },
   systems: {
@@ -217,18 +217,18 @@ export const areas = {
       '/agent-screens',
       '/api/agents/operations',
     ],
-    load: () => import('./tasks/area.ts'),
+    load: () => import('./background-tasks/area.ts'),
   },
   'time-clock': { paths: ['/api/time-clock', '/practice/clock'], load: () => import('./time-clock/area.ts') },
   video: {
     paths: ['/api/video-studio', '/api/video-generation', '/api/connections/zernio-tiktok'],
     load: () => import('./video/area.ts'),
   },
-  voice: { paths: ['/api/voice-studio'], load: () => import('./voice/area.ts') },
-  'voice-agents': { paths: ['/api/voice-flows'], load: () => import('./voice-agents/area.ts') },
+  voice: { paths: ['/api/voice-studio'], load: () => import('./voice-studio/area.ts') },
+  'voice-agents': { paths: ['/api/voice-flows'], load: () => import('./phone-agents/area.ts') },
   'voice-talk': {
     paths: ['/api/voice', '/v1/realtime', '/api/agents/{agent}/chat'],
-    load: () => import('./voice-talk/area.ts'),
+    load: () => import('./talk-live/area.ts'),
   },
   webhooks: { paths: ['/api/agent-webhooks', '/practice/hooks'], load: () => import('./webhooks/area.ts') },
   whatsapp: {
@@ -237,7 +237,7 @@ export const areas = {
   },
   workroom: {
     paths: ['/api/workroom', '/api/tandrel', '/api/agents/agent-tandrel', '/api/uploads/workroom'],
-    load: () => import('./workroom/area.ts'),
+    load: () => import('./build-room/area.ts'),
   },
   workspace: { paths: ['/api/auth/workspace'], load: () => import('./workspace/area.ts') },
 } satisfies Record<string, AreaRow<Ground>>;

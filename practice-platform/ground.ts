@@ -25,7 +25,7 @@ import { livePictures } from './conversations/live-pictures.ts';
 import { openLocalActions, type Devices } from './local-actions/local-actions.ts';
 import { openNeeds } from './waiting/needs.ts';
 import { openOwnerSettings } from './accounts/owner-settings.ts';
-import { openPlans } from './spending/plan.ts';
+import { openPlans } from './credits-and-budgets/plan.ts';
 import { phonesAtStart } from './whatsapp/phones.ts';
 import { conversationsAtStart } from './conversations/ready-conversations.ts';
 import { addReadyWaiting } from './waiting/ready-waiting.ts';

@@ -165,21 +165,21 @@ async function buildAnew(buildFolder, { withTests }) {
     ...pages.map((name) => page(name, join(renderer, name, 'start.ts'), pagesFolder)),
     buildPage(
       {
-        entry: join(renderer, 'team-canvas', 'start.ts'),
-        markup: join(renderer, 'team-canvas', 'agents-live.html'),
-        outdir: join(pagesFolder, 'team-canvas'),
+        entry: join(renderer, 'live-team', 'start.ts'),
+        markup: join(renderer, 'live-team', 'agents-live.html'),
+        outdir: join(pagesFolder, 'live-team'),
         below: '/agents-live/',
       },
       common,
     ),
     withTests && page('main-window', join(root, 'tests', 'support', 'driven-page.ts'), drivenPagesFolder),
     bundle({ ...script('bridge'), outdir: buildFolder }),
-    bundle({ ...script('team-canvas-bridge'), outdir: buildFolder }),
+    bundle({ ...script('live-team-bridge'), outdir: buildFolder }),
     bundle({ ...script('capture-bar-bridge'), outdir: buildFolder }),
     buildCapture(join(source, 'switching'), buildFolder, common),
     bundle({ ...script('theme'), outdir: pagesFolder }),
     bundle({ ...script('capture-worklet'), outdir: pagesFolder }),
-    bundle({ ...script('canvas-theme'), outdir: join(pagesFolder, 'team-canvas') }),
+    bundle({ ...script('canvas-theme'), outdir: join(pagesFolder, 'live-team') }),
   ]);
   const isShared = (path) => path !== join(pagesFolder, 'main-window');
   if (withTests) cpSync(pagesFolder, drivenPagesFolder, { recursive: true, filter: isShared });
@@ -220,10 +220,10 @@ const screenGrounds = [
   { first: 'screens/host/index.ts', folders: [''] },
   { first: 'web-screens/host/index.ts', folders: ['web-screens'] },
   {
-    first: 'web-screens/audience/index.ts',
-    folders: ['audience', 'campaigns', 'journeys', 'messages'].map((name) => `web-screens/${name}`),
+    first: 'web-screens/outreach/index.ts',
+    folders: ['outreach', 'campaigns', 'workflows', 'messages'].map((name) => `web-screens/${name}`),
   },
-  { first: 'web-screens/voice-agents/index.ts', folders: ['web-screens/voice-agents'] },
+  { first: 'web-screens/phone-agents/index.ts', folders: ['web-screens/phone-agents'] },
 ].map(({ first, folders }) => ({
   first: join(renderer, first),
   folders: folders.map((folder) => join(renderer, folder, '/')),
@@ -245,11 +245,11 @@ const processesOfTheirOwn = {
 /** Run before the first script of a page. */
 const scripts = {
   bridge: 'bridge/bridge.ts',
-  'team-canvas-bridge': 'team-canvas-bridge/bridge.ts',
+  'live-team-bridge': 'live-team-bridge/bridge.ts',
   'capture-bar-bridge': 'capture-bar/bridge.ts',
   theme: 'look/theme.ts',
   'capture-worklet': 'shared/capture-worklet.ts',
-  'canvas-theme': 'team-canvas/page/theme-at-start.ts',
+  'canvas-theme': 'live-team/page/theme-at-start.ts',
 };
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) await build();

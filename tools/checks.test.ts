@@ -8,7 +8,7 @@ const imports = new Map([
   ['app/src/runs/follow.test.ts', ['app/src/runs/follow.ts']],
   ['tests/chat/chat.journey.ts', []],
   ['tests/chat/cards.journey.ts', ['tests/support/cards.ts']],
-  ['tests/panels/tasks-list.journey.ts', ['app/src/shared/cut.ts']],
+  ['tests/panels/background-tasks.journey.ts', ['app/src/shared/cut.ts']],
   ['tests/panels/waiting.journey.ts', ['tests/support/cards.ts']],
 ]);
 
@@ -17,8 +17,8 @@ test.each([
   ['app/src/runs/follow.ts', ['follow.test', 'cards.journey', 'chat.journey']],
   ['app/src/runs/follow.test.ts', ['follow.test']],
   ['app/src/renderer/main-window/chat/cards/cards.css', ['cards.journey']],
-  ['app/src/renderer/main-window/panels/new/index.ts', ['tasks-list.journey', 'waiting.journey']],
-  ['practice-platform/tasks/area.ts', ['tasks-list.journey']],
+  ['app/src/renderer/main-window/panels/new/index.ts', ['background-tasks.journey', 'waiting.journey']],
+  ['practice-platform/background-tasks/area.ts', ['background-tasks.journey']],
   ['tests/support/cards.ts', ['cards.journey', 'waiting.journey']],
   ['tests/chat/removed.journey.ts', []],
   ['README.md', []],

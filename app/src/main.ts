@@ -32,7 +32,7 @@ import { stepLooks } from './owner-files/step-watch.ts';
 import { brief } from './owner-files/work-brief.ts';
 import { adopt, pickedPaths, refusal } from './owner-files/work-places.ts';
 import { connectPages } from './pages/surroundings.ts';
-import { serveTeamCanvas } from './pages/team-canvas.ts';
+import { serveTeamCanvas } from './pages/live-team.ts';
 import { closeViewers } from './pages/viewer-windows.ts';
 import { openPolicy, publicView } from './permissions/policy-file.ts';
 import { apiBase, defaultPlatform } from './platform/address.ts';
@@ -270,7 +270,7 @@ function followDesktop() {
 async function appear(
   hidden: boolean,
   pagesFolder: string,
-  canvasPage = join(pagesFolder, 'team-canvas', 'agents-live.html'),
+  canvasPage = join(pagesFolder, 'live-team', 'agents-live.html'),
 ) {
   const pages = shell.partition(ownPartition);
   const ownFiles = serveFiles(pagesFolder, ownPageHeaders());

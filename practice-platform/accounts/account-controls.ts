@@ -1,5 +1,5 @@
 // The part of the platform's own page that changes what an owner's settings show. It acts on the first practice owner.
-import type { Plan, Plans } from '../spending/plan.ts';
+import type { Plan, Plans } from '../credits-and-budgets/plan.ts';
 import type { Phones } from '../whatsapp/phones.ts';
 import { html, onPress } from '../server/page.ts';
 import { timeIn, type Routes } from '../server/routes.ts';

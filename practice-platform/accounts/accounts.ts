@@ -1,7 +1,7 @@
 // The owners and the two ways to sign in: by password, and by a code that is approved in the browser.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, sessionOf, type Call, type Routes } from '../server/routes.ts';
-import type { Plans } from '../spending/plan.ts';
+import type { Plans } from '../credits-and-budgets/plan.ts';
 import { openSignIns } from './sign-ins.ts';
 
 export const practiceAccounts = [

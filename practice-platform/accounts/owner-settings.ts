@@ -1,7 +1,7 @@
 // What an owner sets for the whole account: name, notices, company name, standing approvals, exports of their data.
 import type { Businesses } from '../businesses/businesses.ts';
 import { asText, Refusal, timeIn, timeNow, type Call, type Routes } from '../server/routes.ts';
-import type { Plans } from '../spending/plan.ts';
+import type { Plans } from '../credits-and-budgets/plan.ts';
 import type { Account, Accounts } from './accounts.ts';
 
 const toolLabels: Record<string, { en: string; he: string }> = {

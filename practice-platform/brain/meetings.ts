@@ -1,7 +1,7 @@
 // Bots that join a call by its link, stay for some seconds and bring back a transcript.
 import { randomUUID } from 'node:crypto';
 import type { Account } from '../accounts/accounts.ts';
-import type { Plans } from '../spending/plan.ts';
+import type { Plans } from '../credits-and-budgets/plan.ts';
 import { asText, Refusal, timeAt, timeIn, type Call, type Routes } from '../server/routes.ts';
 import type { BrainDoors } from './ways-in.ts';
 

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import Papa from 'papaparse';
 import type { Ground } from '../ground.ts';
 import { openPhone } from '../phone/store.ts';
-import { openVoiceStore } from '../voice-agents/store.ts';
+import { openVoiceStore } from '../phone-agents/store.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
 import { asText, limitOf, timeNow, type Call, type Reply, type Routes } from '../server/routes.ts';

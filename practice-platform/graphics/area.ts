@@ -6,7 +6,7 @@ import { openMadeFiles } from '../media/made-files.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
-import { charge } from '../spending/charge.ts';
+import { charge } from '../credits-and-budgets/charge.ts';
 import { openReferences } from './references.ts';
 import { readyWork } from './ready-work.ts';
 import { conceptsFor, drawingOf, planFor } from './scripted-model.ts';

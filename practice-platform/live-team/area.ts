@@ -22,7 +22,7 @@ const types: Record<string, string> = {
 
 /** Where the build has put the page: beside this program, or below the checkout that the tests run in. */
 const folder = [import.meta.dirname, join(process.cwd(), '.local', 'build')]
-  .map((build) => join(build, 'pages', 'team-canvas'))
+  .map((build) => join(build, 'pages', 'live-team'))
   .find(existsSync);
 
 async function pageFile(name: string): Promise<Reply> {

@@ -1,9 +1,9 @@
 // The phone calls of a business for whoever watches them: those that go on first, then the latest.
 import type { Ground } from '../ground.ts';
 import { Refusal, type Call, type Routes } from '../server/routes.ts';
-import { callsOf, type PhoneCall } from '../voice-agents/calls.ts';
-import type { Run, Turn } from '../voice-agents/records.ts';
-import { openVoiceStore } from '../voice-agents/store.ts';
+import { callsOf, type PhoneCall } from '../phone-agents/calls.ts';
+import type { Run, Turn } from '../phone-agents/records.ts';
+import { openVoiceStore } from '../phone-agents/store.ts';
 
 const SHOWN = 100;
 

@@ -7,7 +7,7 @@ import { openMadeFiles } from '../media/made-files.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
 import { asText, Refusal, timeIn, timeNow, type Call, type Routes } from '../server/routes.ts';
-import { charge } from '../spending/charge.ts';
+import { charge } from '../credits-and-budgets/charge.ts';
 import { captionFor, numbered, scriptFor, type Slide } from './scripts.ts';
 
 const BASE = '/api/creative-generator';

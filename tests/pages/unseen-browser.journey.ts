@@ -35,7 +35,14 @@ function isWindows(held: readonly string[], key: number) {
 const zoomKeys = [19, 20, 21, 82, 86, 90, 125];
 
 /** Also menus and bubbles, of which the window manager knows nothing. */
-const allInSight = () => xdotool('search', '--onlyvisible', '--maxdepth', 1, '--name', '');
+async function allInSight(): Promise<string> {
+  try {
+    return await xdotool('search', '--onlyvisible', '--maxdepth', 1, '--name', '');
+  } catch (failure) {
+    if (!String(failure).includes('BadWindow')) throw failure;
+    return allInSight(); // one went away while they were listed
+  }
+}
 
 async function pressEveryKey(
   { X, root }: Display,

@@ -2,7 +2,7 @@
 // that send them, and shows the record that they would keep.
 import { useMemo, useState } from 'react';
 import { useParams } from 'react-router';
-import { useRequester } from '../../app/src/renderer/web-screens/audience/requests.ts';
+import { useRequester } from '../../app/src/renderer/web-screens/outreach/requests.ts';
 import { webScreen } from '../../app/src/renderer/web-screens/host/index.ts';
 import { deferredFeature } from '../../app/src/renderer/web-screens/kit/index.ts';
 import { MessageContentEditor } from '../../app/src/renderer/web-screens/messages/message-content-editor.tsx';
@@ -48,7 +48,9 @@ function Writing({ channel }: { channel: string }) {
       />
       {channel === 'email' && <EmailPreview value={form} api={api} />}
       {channel === 'sms' && <SmsPreview value={form} />}
-      <p className="record" hidden>{JSON.stringify(form)}</p>
+      <p className="record" hidden>
+        {JSON.stringify(form)}
+      </p>
     </div>
   );
 }

@@ -23,7 +23,7 @@ export interface Family {
 export const languages = LANGUAGES.map(([code]) => code as string).filter((code) => code !== 'en');
 
 /** Screens that open inside the window; all other families are the window's own. */
-const businessScreens = /^(screens|web-screens|team-canvas)(\/|$)/;
+const businessScreens = /^(screens|web-screens|live-team)(\/|$)/;
 export const isOfWindow = (family: string) => !businessScreens.test(family);
 
 export function familiesOf(root: string): Family[] {
@@ -66,7 +66,7 @@ export function chosenFamilies(families: Family[], selector: string): Family[] {
  */
 export function textsOf({ name, english, only }: Family, language: string): Words {
   if (only && !only.includes(language)) return {};
-  if (name !== 'team-canvas' || language === 'he') return english;
+  if (name !== 'live-team' || language === 'he') return english;
   const entries = Object.entries(english).flatMap(([key, text]) => {
     const counted = /^(.+)_one$/.exec(key)?.[1];
     if (!counted) return [[key, text]];

@@ -37,11 +37,14 @@ test.each([
   ['de', { found: '{n} matches', found_one: '1 match' }],
   ['fr', { found: '{n} matches', found_one: '{n} matches' }],
   ['ja', { found: '{n} matches' }],
-  ['ru', { found: '{n} matches', found_one: '{n} matches', found_few: '{n} matches', found_many: '{n} matches' }],
+  [
+    'ru',
+    { found: '{n} matches', found_one: '{n} matches', found_few: '{n} matches', found_many: '{n} matches' },
+  ],
   ['ar', { found_zero: '0 matches', found_one: '1 match', found_two: '2 matches', found_few: '{n} matches' }],
 ])('the team canvas counts as people do in %s', (language, forms) => {
   const english = { found: '{n} matches', found_one: '1 match' };
-  const texts = textsOf({ name: 'team-canvas', folder: '', english }, language);
+  const texts = textsOf({ name: 'live-team', folder: '', english }, language);
   expect(texts).toMatchObject(forms);
   if (language !== 'ar') expect(texts).toEqual(forms);
 });
@@ -95,7 +98,9 @@ test('what web screens say in their code is one family, in the order of the code
     '1 | Save | שמירה',
     '2 | Delete {0}? | למחוק את {0}?',
   ]);
-  expect(takeBack(folder, 'web-screens', 'fr', '1 | Enregistrer\n2 | Supprimer {0} ?')).toMatchObject({ added: 2 });
+  expect(takeBack(folder, 'web-screens', 'fr', '1 | Enregistrer\n2 | Supprimer {0} ?')).toMatchObject({
+    added: 2,
+  });
   const pack = readFileSync(join(screens, 'copy/fr.json'), 'utf8');
   expect(Object.entries(JSON.parse(pack) as object)).toEqual([
     ['Delete {0}?', 'Supprimer {0} ?'],

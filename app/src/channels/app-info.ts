@@ -1,6 +1,6 @@
 /** The app itself and the computer it runs on. */
 import { hostname } from 'node:os';
-import { hasTeamCanvas } from '../pages/team-canvas.ts';
+import { hasTeamCanvas } from '../pages/live-team.ts';
 import {
   appDomain,
   avatarConsole,

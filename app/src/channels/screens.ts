@@ -1,7 +1,7 @@
 // The three doors through which screens reach the platform.
 import { textOrJson } from '../foundation/outside-values.ts';
 import { openAvatarCall } from '../pages/avatar-call.ts';
-import { mediaOrigin } from '../pages/team-canvas.ts';
+import { mediaOrigin } from '../pages/live-team.ts';
 import { apiBase } from '../platform/client.ts';
 import {
   openWeb,

@@ -11,7 +11,7 @@ import {
   reloadPlacedPage,
   showPlacedPage,
 } from '../pages/placed-pages.ts';
-import { businessOfPage, isCanvas } from '../pages/team-canvas.ts';
+import { businessOfPage, isCanvas } from '../pages/live-team.ts';
 import { endFilesOf, readingOf } from '../pages/team-files.ts';
 import { openTeam } from '../pages/team-window.ts';
 import { listenToTeam, sendFromTeam, takeBack } from '../runs/team-line.ts';

@@ -15,7 +15,7 @@ import { visibilityTeller } from './page-visibility.ts';
 import { partitions } from './partitions.ts';
 import { requireSession } from './session-cookie.ts';
 import { openInBrowser, surroundings } from './surroundings.ts';
-import { canvasPath, canvasQuery, isCanvas, websiteFor } from './team-canvas.ts';
+import { canvasPath, canvasQuery, isCanvas, websiteFor } from './live-team.ts';
 
 interface Canvas {
   readonly host: ShellWindow;
@@ -117,7 +117,7 @@ function makeCanvas(): Canvas {
   const view = host.addView({
     partition: partitions.team,
     background: '#08080b',
-    bridge: { origin: teamOrigin, script: 'team-canvas-bridge.js' },
+    bridge: { origin: teamOrigin, script: 'live-team-bridge.js' },
   });
   surroundings.followTextSize(view);
   keepToCanvas(view);

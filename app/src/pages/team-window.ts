@@ -1,7 +1,7 @@
 // The team at work as the platform's website shows it, in a viewer of which there is only one.
 import { businessOfWork } from '../platform/business-scope.ts';
 import type { ShellWindow } from '../shell/index.ts';
-import { canvasPath, canvasQuery } from './team-canvas.ts';
+import { canvasPath, canvasQuery } from './live-team.ts';
 import { openViewer } from './viewer-windows.ts';
 
 const size = { width: 1440, height: 900, minWidth: 900, minHeight: 600 };

@@ -21,6 +21,7 @@ async function scripted(script: { streams: Reply[]; canonical: Reply[]; second?:
   await startPlatform(({ url = '' }, response) => {
     const [, run, cursor, seconds] =
       /runs\/(.*)\/events\/stream\?after_id=(.*)&timeout_seconds=(.*)/.exec(url) ?? [];
+    if (!run && !url.includes('/messages')) return void response.end('{}'); // after an outage it is asked whether it is back
     reads.push(run ? `${run} after "${cursor}" for ${seconds}` : 'canonical');
     const replies = run ? script.streams : script.canonical;
     const reply = replies.length > 1 ? replies.shift() : replies[0];

@@ -178,6 +178,7 @@ export function openShell(options: ShellOptions) {
         keyboard: found.keyboard,
         screens: found.screens,
         windowFailed(error: unknown) {
+          if (isStopping) return; // it was still being made, and goes with the browser
           console.error(error instanceof UnfitBrowser ? error.message : error);
           if (!(error instanceof UnfitBrowser)) return;
           void Promise.resolve(options.sayWhyItEnds?.(error)).then(() => app.exit(1));

@@ -40,7 +40,7 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
   workroom: {
     title: 'workroom_title',
     button: 'btn-workroom',
-    load: () => import('./workroom/index.ts'),
+    load: () => import('./build-room/index.ts'),
   },
   plan: { title: 'plan_manage', button: 'btn-plan', load: () => import('./plan/index.ts') },
   upgrade: { title: 'plan_upgrade', button: 'btn-plan-upgrade', load: () => import('./upgrade/index.ts') },
@@ -48,7 +48,7 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     title: 'perm_keys_title',
     button: 'btn-keys',
     unlisted: true,
-    load: () => import('./key-vault/index.ts'),
+    load: () => import('./keys-and-access/index.ts'),
   },
   outreach: {
     title: 'outreach_title',
@@ -56,14 +56,14 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     chatWith: ['marketing'],
     makesMarketing: true,
     paths: { home: '/audiences/campaigns', routes: ['/audiences', '/audiences/:section', '/audience'] },
-    load: () => import('../web-screens/audience/index.ts'),
+    load: () => import('../web-screens/outreach/index.ts'),
   },
   phone: {
     title: 'phone_agents_title',
     button: 'btn-phone',
     chatWith: ['support', 'sales'],
     paths: { home: '/voice-agents', routes: ['/voice-agents'] },
-    load: () => import('../web-screens/voice-agents/index.ts'),
+    load: () => import('../web-screens/phone-agents/index.ts'),
   },
   brain: {
     title: 'brain_title',
@@ -88,7 +88,7 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     title: 'design_title',
     button: 'btn-design',
     chatWith: ['marketing'],
-    load: () => import('./design/index.ts'),
+    load: () => import('./design-library/index.ts'),
   },
   video: {
     title: 'video_title',
@@ -112,9 +112,9 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     title: 'voice_studio_title',
     button: 'btn-voice-studio',
     chatWith: ['support', 'sales'],
-    load: () => import('./voice/index.ts'),
+    load: () => import('./voice-studio/index.ts'),
   },
-  studio: { title: 'studio_title', button: 'btn-studio-embed', load: () => import('./studio/index.ts') },
+  studio: { title: 'studio_title', button: 'btn-studio-embed', load: () => import('./app-builder/index.ts') },
   timeclock: {
     title: 'time_clock_title',
     button: 'btn-time-clock',
@@ -126,7 +126,7 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     title: 'page_channels',
     button: 'btn-page-channels',
     chatWith: [],
-    load: () => import('./connections/index.ts'),
+    load: () => import('./accounts-and-channels/index.ts'),
   },
   agent_perms: {
     title: 'page_agent_perms',
@@ -145,7 +145,7 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     button: 'btn-page-api-keys',
     load: () => import('./api-keys/index.ts'),
   },
-  mcp: { title: 'page_mcp', button: 'btn-page-mcp', load: () => import('./mcp-access/index.ts') },
+  mcp: { title: 'page_mcp', button: 'btn-page-mcp', load: () => import('./connect-to-ai/index.ts') },
   workspace: {
     title: 'page_workspace',
     button: 'btn-page-workspace',
@@ -174,7 +174,7 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
   voice_talk: {
     title: 'page_voice_talk',
     button: 'btn-page-voice-talk',
-    load: () => import('./voice-talk/index.ts'),
+    load: () => import('./talk-live/index.ts'),
   },
   help: { title: 'page_help', button: 'btn-page-help', load: () => import('./support/help.ts') },
   feature_request: {

@@ -13,8 +13,8 @@ import type { CampaignForm, ReplyMode } from './campaign-form.ts';
 import { ReplyAgentChooser } from './reply-agent/chooser.tsx';
 
 const Builder = deferredFeature(
-  () => import('../journeys/builder.tsx'),
-  () => import('../journeys/words/he.json'),
+  () => import('../workflows/builder.tsx'),
+  () => import('../workflows/words/he.json'),
 );
 
 export interface Named {
@@ -169,7 +169,7 @@ function FlowChoice(props: Props) {
 
   /** The editor needs the whole flow, of which the campaign may know only the id. */
   async function open() {
-    const { journeyApi, readJourney } = await import('../journeys/requests.ts');
+    const { journeyApi, readJourney } = await import('../workflows/requests.ts');
     if (draft.id) setFlow(readJourney(draft));
     else if (chosen && flow?.id !== chosen) {
       const search = workflows.find(({ id }) => id === chosen)?.name ?? '';

@@ -4,8 +4,8 @@ import { useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 
 const Builder = deferredFeature(
-  () => import('../../journeys/builder.tsx'),
-  () => import('../../journeys/words/he.json'),
+  () => import('../../workflows/builder.tsx'),
+  () => import('../../workflows/words/he.json'),
 );
 
 type Open = ComponentProps<typeof Builder>['selectedWorkflow'];

@@ -1,5 +1,5 @@
 // Binds the parts of the canvas to each other, and starts it.
-import './team-canvas.css';
+import './live-team.css';
 import { $ } from '../shared/element.ts';
 import { h } from '../shared/h.ts';
 import { startPresses } from '../shared/presses.ts';

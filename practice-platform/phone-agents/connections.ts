@@ -1,5 +1,5 @@
 // The routes of what happens beyond the conversation: knowledge, follow-through, and leads for other systems.
-import { audiencesOf } from '../audience/audiences.ts';
+import { audiencesOf } from '../outreach/audiences.ts';
 import { openBrains } from '../brain/brains.ts';
 import { readySources } from '../brain/records.ts';
 import type { Ground } from '../ground.ts';

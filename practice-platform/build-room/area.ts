@@ -7,7 +7,7 @@ import { readFile } from '../conversations/attachments.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
 import { asText, businessOf, limitOf, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
-import { openBuilds } from '../studio/builds.ts';
+import { openBuilds } from '../app-builder/builds.ts';
 import { madeFile } from './files.ts';
 import { readyConversations } from './ready-rooms.ts';
 import {

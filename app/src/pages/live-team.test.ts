@@ -12,7 +12,7 @@ import { useShell, type LoadOutcome } from '../shell/index.ts';
 import { partitions } from './partitions.ts';
 import { hidePlacedPage, resetPlacedPages, showPlacedPage } from './placed-pages.ts';
 import { connectPages } from './surroundings.ts';
-import { canvasQuery, serveTeamCanvas } from './team-canvas.ts';
+import { canvasQuery, serveTeamCanvas } from './live-team.ts';
 
 let shell: ShellInMemory;
 let main: WindowInMemory;

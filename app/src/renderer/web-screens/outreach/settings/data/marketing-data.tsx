@@ -38,8 +38,8 @@ import {
 import type { AudienceContact } from '../../records.ts';
 
 const TeamNotice = deferredFeature(
-  () => import('../../../journeys/team-notice.tsx'),
-  () => import('../../../journeys/words/he.json'),
+  () => import('../../../workflows/team-notice.tsx'),
+  () => import('../../../workflows/words/he.json'),
 );
 
 interface ValueProps {

@@ -5,7 +5,7 @@ import { listAgent } from '../../chat/agents/index.ts';
 import { selectAgent } from '../../chat/conversations/index.ts';
 import { businessDisplayName, businesses, qv2Here } from '../../ground/businesses/index.ts';
 import { openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
-import { openHierarchy } from '../org-tree/index.ts';
+import { openHierarchy } from '../team-structure/index.ts';
 import { createBusinessOverview } from './business-overview.ts';
 import { fields, list } from './reading.ts';
 

@@ -1,7 +1,7 @@
 // What the builder does for a message. Words of it choose the scene, and the request of every capability has some.
 import { randomUUID } from 'node:crypto';
 import type { App } from '../apps/app-store.ts';
-import type { Job } from '../studio/builds.ts';
+import type { Job } from '../app-builder/builds.ts';
 import { buildAsJob, timedJob } from './child-jobs.ts';
 import { SceneFailed, type Scene, type Stage } from './run.ts';
 

@@ -7,7 +7,7 @@ import { speechFile } from '../media/speech.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
-import { charge } from '../spending/charge.ts';
+import { charge } from '../credits-and-budgets/charge.ts';
 
 const BASE = '/api/voice-studio';
 const CLONE_MS = 900;

@@ -1,14 +1,14 @@
 // What follows a confirmed call: the caller becomes a contact, joins lists and a journey, and agents get tasks.
 import { randomUUID } from 'node:crypto';
-import { audiencesOf } from '../audience/audiences.ts';
-import { addToList, joinContact } from '../audience/contact-store.ts';
-import { walk } from '../audience/journeys/engine.ts';
-import { startRun } from '../audience/journeys/routes.ts';
-import { addEvent, type Audience, type Contact } from '../audience/records.ts';
+import { audiencesOf } from '../outreach/audiences.ts';
+import { addToList, joinContact } from '../outreach/contact-store.ts';
+import { walk } from '../outreach/journeys/engine.ts';
+import { startRun } from '../outreach/journeys/routes.ts';
+import { addEvent, type Audience, type Contact } from '../outreach/records.ts';
 import type { Ground } from '../ground.ts';
 import { Refusal } from '../server/routes.ts';
 import { sharedStore } from '../shared-store.ts';
-import { handedTasks } from '../tasks/handed-tasks.ts';
+import { handedTasks } from '../background-tasks/handed-tasks.ts';
 import { found, refuse } from './doors.ts';
 import { defaultIntegrations, timeOf, type Integrations, type Lead, type RouteCondition } from './records.ts';
 import { openVoiceStore } from './store.ts';

@@ -106,7 +106,9 @@ test('the threshold is saved in its own business, also when another is opened be
   await switchTo(app, 'Levi Garden Design');
   answer();
   const saved = () => platform.requests('PUT /api/agents/budgets');
-  await expect.poll(saved).toMatchObject([
-    { businessId: 'business-bakery', body: { id: 'business-bakery', monthly_credits: 4000, warn_pct: 90 } },
-  ]);
+  await expect
+    .poll(saved)
+    .toMatchObject([
+      { businessId: 'business-bakery', body: { id: 'business-bakery', monthly_credits: 4000, warn_pct: 90 } },
+    ]);
 });

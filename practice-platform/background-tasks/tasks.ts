@@ -16,7 +16,11 @@ export function taskRoutes({ businesses, accounts, conversations, shared }: Grou
     what: 'Task',
     listed: 'tasks',
     arrived: shared(handedTasks).arrivedFor,
-    fresh: (task) => ({ ...task, created_at: timeNow(), next_run_at: task.schedule && nextRun(task.schedule) }),
+    fresh: (task) => ({
+      ...task,
+      created_at: timeNow(),
+      next_run_at: task.schedule && nextRun(task.schedule),
+    }),
     atStart: (first, second, business) => [
       ...(business.id === school.id ? [...schoolTasks(second), ...stoppedWork(business)] : []),
       {

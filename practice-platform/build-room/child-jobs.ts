@@ -1,7 +1,7 @@
 // Work that the builder has started elsewhere and that ends by itself, as the room is told of it.
 import { randomUUID } from 'node:crypto';
 import { timeNow } from '../server/routes.ts';
-import type { Job } from '../studio/builds.ts';
+import type { Job } from '../app-builder/builds.ts';
 
 export interface ChildJob {
   id: string;
