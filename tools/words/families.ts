@@ -16,8 +16,8 @@ export interface Family {
   english: Words;
   /** Only of texts that stand in the code: their Hebrew, and the file that says each, in the order of the code. */
   said?: { hebrew: Words; places: Map<string, string> };
-  /** Those of `languages.json`, where only they have a file. The others show such a family in English. */
-  only?: string[];
+  /** `languages.json`: how keys begin whose texts only these languages have. The others show them in English. */
+  only?: Record<string, string[]>;
 }
 
 export const languages = LANGUAGES.map(([code]) => code as string).filter((code) => code !== 'en');
@@ -34,7 +34,7 @@ export function familiesOf(root: string): Family[] {
     .map((file) => {
       const folder = join(app, dirname(file));
       const name = dirname(file).replace(/^src\/(renderer\/)?|\/words$/g, '');
-      const only = readJson<string[] | undefined>(join(folder, 'languages.json'), undefined);
+      const only = readJson<Family['only']>(join(folder, 'languages.json'), undefined);
       return { name, folder, english: readWords(join(folder, 'en.json')), only };
     });
   return [...withKeys, ...textsInCode(app)].sort((one, other) => (one.name < other.name ? -1 : 1));
@@ -65,7 +65,11 @@ export function chosenFamilies(families: Family[], selector: string): Family[] {
  * Russian has "agents_few" and "agents_many" too, and Japanese has one form for all.
  */
 export function textsOf({ name, english, only }: Family, language: string): Words {
-  if (only && !only.includes(language)) return {};
+  if (only) {
+    const others = Object.keys(only).filter((beginning) => !only[beginning]!.includes(language));
+    const isSaid = ([key]: [string, string]) => !others.some((beginning) => key.startsWith(beginning));
+    return Object.fromEntries(Object.entries(english).filter(isSaid));
+  }
   if (name !== 'live-team' || language === 'he') return english;
   const entries = Object.entries(english).flatMap(([key, text]) => {
     const counted = /^(.+)_one$/.exec(key)?.[1];

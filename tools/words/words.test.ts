@@ -49,6 +49,15 @@ test.each([
   if (language !== 'ar') expect(texts).toEqual(forms);
 });
 
+test('a text that only some languages have is asked of no other', () => {
+  const english = { 'share.title': 'Invitation', 'shares.title': 'Shares' };
+  const family = { name: 'runtime/locales', folder: '', english, only: { 'share.': ['he'] } };
+  expect(['he', 'de'].map((language) => Object.keys(textsOf(family, language)))).toEqual([
+    ['share.title', 'shares.title'],
+    ['shares.title'],
+  ]);
+});
+
 function oneFamily(english: Record<string, string>) {
   const folder = mkdtempSync(join(tmpdir(), 'words-'));
   const words = join(folder, 'app/src/settings/words');

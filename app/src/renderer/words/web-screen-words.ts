@@ -6,9 +6,6 @@ import { wordsIfWritten } from './lookup.ts';
 export const webScreenWords = {
   copy: (language: string) => import(`../web-screens/copy/${language}.json`),
   locale: (language: string) => import(`../web-screens/runtime/locales/${language}.json`),
-  everywhere: (language: string) => import(`../web-screens/runtime/families/everywhere/${language}.json`),
-  studioTabs: (language: string) => import(`../web-screens/runtime/families/studio-tabs/${language}.json`),
-  hebrewOnly: (language: string) => import(`../web-screens/runtime/families/hebrew-only/${language}.json`),
 };
 
 /** Ahead of time. The screen reads each file again, and hears what failed. */

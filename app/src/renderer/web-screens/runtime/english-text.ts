@@ -12,6 +12,10 @@ interface TextIndex {
 
 const normalized = (text: string) => text.replace(/\s+/g, ' ').trim();
 
+/** The platform’s sentences are never looked up among these: only our own screens say them, by their key. */
+const ONLY_BY_KEY =
+  /^(agentDeliveryReview|bizflow|claudePage|connectionManager|connectionsPage|connectorsCard|globalSecretsPage|mcp|meetings|phone|secretsCard|workspace)\./;
+
 /** What the tables know: each English text with the same key's text in the other language. */
 export function buildEnglishTextIndex({ en = {}, ...others }: LocaleTables): Map<string, TextIndex> {
   return new Map(Object.entries(others).map(([language, words]) => [language, indexOf(en, words)]));
@@ -21,7 +25,7 @@ function indexOf(english: Words, words: Words): TextIndex {
   const index: TextIndex = { exact: new Map(), templates: [] };
   for (const [key, source] of Object.entries(english)) {
     const [text, from] = [words[key] ?? '', normalized(source)];
-    if (!from || !normalized(text) || from === normalized(text)) continue;
+    if (!from || !normalized(text) || from === normalized(text) || ONLY_BY_KEY.test(key)) continue;
     const template =
       key.startsWith('studio.status.') && from.includes('{') ? compileTextTemplate(from, text) : undefined;
     if (template) index.templates.push(template);

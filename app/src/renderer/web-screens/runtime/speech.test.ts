@@ -17,6 +17,24 @@ test('a text is looked up as it stands in the code, then filled; an unknown one 
   expect((await loadSpeech('sv')).lang).toBe('en');
 });
 
+test('the platform’s sentences are known from the studio’s words, but not from those said only by their key', async () => {
+  const { t, localizeError } = await loadSpeech('he');
+  expect([t('studioTabs.generated.0022'), localizeError('✅ Route  saved ')]).toEqual([
+    '✅ הנתיב נשמר',
+    '✅ הנתיב נשמר ',
+  ]);
+  expect([t('meetings.title'), localizeError('Meetings and insights')]).toEqual([
+    'פגישות ותובנות',
+    'Meetings and insights',
+  ]);
+});
+
+test('a word with a key that a language lacks shows in English', async () => {
+  const { t } = await loadSpeech('de');
+  expect(t('workspace.setup.close')).toBe('Schließen');
+  expect(t('share.approve.body', { app: 'Backen' })).toBe("You've been invited to edit Backen.");
+});
+
 test('an amount keeps its order among Arabic letters, and a dollar sign its amount', async () => {
   const added = async (language: string) => (await loadSpeech(language)).say('Add ${0}', [10]);
   expect([await added('ar'), await added('en')]).toEqual(['إضافة \u2066$10\u2069', 'Add $10']);

@@ -7,7 +7,7 @@ import { fillPlaceholders } from '../../words/text-templates.ts';
 import { webScreenWords } from '../../words/web-screen-words.ts';
 import { makeCopyMatcher, type CopyPack } from './copy-pack.ts';
 import { buildEnglishTextIndex, englishTextTranslator } from './english-text.ts';
-import { loadLocale, localeSnapshot, lookupCopy } from './keyed-words.ts';
+import { loadLocale, localeTables, lookupCopy } from './keyed-words.ts';
 
 /** ``() => import('./words/he.json')``, from the folder whose texts it holds. */
 export type ReadHebrew = () => Promise<{ default: CopyPack }>;
@@ -79,7 +79,7 @@ function makeSpeech(lang: string): Speech {
   let translator: { of: CopyPack; translate(sentence: string): string | undefined } | undefined;
 
   function makeTranslator(pack: CopyPack) {
-    const translateEnglishText = englishTextTranslator(buildEnglishTextIndex(localeSnapshot()), pack);
+    const translateEnglishText = englishTextTranslator(buildEnglishTextIndex(localeTables), pack);
     const match = makeCopyMatcher(pack);
     return {
       of: pack,
