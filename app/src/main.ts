@@ -21,7 +21,6 @@ import { stopActionService, wakeNow } from './local-actions/action-service.ts';
 import { jobFiles, setSignInUi } from './local-actions/ai-programs/surroundings.ts';
 import { connectSheet } from './local-actions/approval-sheet.ts';
 import { openJournal } from './local-actions/journal.ts';
-import { executedKinds } from './local-actions/kinds.ts';
 import { owedRows } from './local-actions/owed-rows.ts';
 import { openActivityLog, record } from './owner-files/activity-log.ts';
 import { openWorkPlaces } from './owner-files/place-record.ts';
@@ -185,7 +184,6 @@ function openProfile(buildFolder: string) {
   openBuildIdentity({
     appFolder: payload ?? join(buildFolder, '..', '..'),
     appVersion: version,
-    executors: executedKinds,
     controlsComputer: () => shell.inputHelper() !== null,
     policy: publicView,
     shellVersion: () => app.version,

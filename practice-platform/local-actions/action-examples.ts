@@ -1,10 +1,11 @@
 // A payload that fits each kind of action, for trying it by hand.
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import type { ActionKind } from '../../app/src/shared/action-kinds.ts';
 import { film, filmPath } from '../films/film-files.ts';
 import { breadPlan, servedPlan } from '../films/plans.ts';
 
-export function actionExamples(platformAddress: string): Record<string, object> {
+export function actionExamples(platformAddress: string): Record<ActionKind, object> {
   const folder = join(homedir(), 'Downloads');
   for (const name of ['footage.mp4', 'turned.mp4'] as const) film(name).catch(() => {}); // without an encoder they stay missing
   const report = join(folder, 'practice-report.md');

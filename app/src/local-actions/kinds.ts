@@ -1,5 +1,5 @@
-/** The kinds of action that this build executes. The platform is told of exactly these. */
-import type { SUPPORTED_KINDS } from '../settings/build-identity.ts';
+/** What executes each kind of action. */
+import { isActionKind, type ActionKind } from '../shared/action-kinds.ts';
 import { controlEnd, controlSession, controlStep } from './control/kinds.ts';
 import { commandOutput, commandStop } from './executors/background-jobs.ts';
 import { clipboardRead, clipboardWrite } from './executors/clipboard.ts';
@@ -21,7 +21,7 @@ import { lateRow, type KindRow, type SelfDecidedRow } from './kind-row.ts';
 
 export const localAi = () => import('./ai-programs/index.ts');
 
-const rows: { [Kind in (typeof SUPPORTED_KINDS)[number]]?: KindRow | SelfDecidedRow } = {
+const rows: Record<ActionKind, KindRow | SelfDecidedRow> = {
   notify: notice,
   screenshot,
   read_file: readFile,
@@ -53,10 +53,4 @@ const rows: { [Kind in (typeof SUPPORTED_KINDS)[number]]?: KindRow | SelfDecided
   control_end: controlEnd,
 };
 
-export function executedKinds(): string[] {
-  return Object.keys(rows);
-}
-
-export function rowOf(kind: string): KindRow | SelfDecidedRow | undefined {
-  return Object.entries(rows).find(([name]) => name === kind)?.[1];
-}
+export const rowOf = (kind: string) => (isActionKind(kind) ? rows[kind] : undefined);

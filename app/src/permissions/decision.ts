@@ -1,5 +1,6 @@
 // The one judgement of every request: run it, ask the owner, or refuse it, and the sentence that says why.
 import { platformNow } from '../platform/clock.ts';
+import { factsOf } from '../shared/action-kinds.ts';
 import type {
   Decision,
   PermissionMode,
@@ -18,17 +19,6 @@ import { closesBelow, matchesRule } from './rule-matching.ts';
 
 type Judgement = Omit<PolicyVerdict, 'mode'>;
 
-/** No rule stops these. */
-const NEVER_ASKED = new Map([
-  ['notify', 'notifications never need approval'],
-  ['command_output', 'part of a command that was already allowed'],
-  ['command_stop', 'part of a command that was already allowed'],
-  ['agents_list', 'listing the AI programs on this computer reads only their names'],
-  ['agent_output', 'part of AI work that was already allowed'],
-  ['agent_stop', 'part of AI work that was already allowed'],
-  ['agent_signin', 'opens the sign-in window of an AI program; the owner decides there'],
-]);
-
 const ALWAYS_ASKS = {
   sensitive: 'a protected location always asks',
   logins: 'a file that may hold logins always asks',
@@ -39,7 +29,7 @@ const ALWAYS_ASKS = {
 export function decide(request: PolicyRequest, now = platformNow()): PolicyVerdict {
   const { policy, failure } = readPolicy();
   const mode = effectiveMode(policy, request.agent_id, now);
-  if (failure && !NEVER_ASKED.has(request.kind))
+  if (failure && !factsOf(request.kind)?.neverAsked)
     return { ...deny("the owner's permissions can't be read on this computer right now"), mode };
   const strictest = [request, ...readingsOfSources(request)]
     .map((part) => judge(policy, mode, part))
@@ -88,7 +78,7 @@ export function openedByHand({ agent_id, place = [] }: PolicyRequest, { folders 
 
 /** The order is the promise: first all that refuses, then all that always asks, only then what allows. */
 function judge(policy: PermissionPolicy, mode: PermissionMode, request: PolicyRequest): Judgement {
-  const harmless = NEVER_ASKED.get(request.kind);
+  const harmless = factsOf(request.kind)?.neverAsked;
   if (harmless) return allow(harmless);
 
   const firstRule = (effect: Decision) =>

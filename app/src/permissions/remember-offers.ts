@@ -7,15 +7,10 @@ import { dangerous } from './command-guard.ts';
 import { commandPrefix, harmlessPrefix } from './command-patterns.ts';
 import { isPageAtAddress } from './confinement.ts';
 import { holdsClosedPlace } from './decision.ts';
-import { PATH_KINDS, WRITE_KINDS } from './kind-groups.ts';
+import { FOLDER_KINDS, PATH_KINDS, WHOLE_KINDS, WRITE_KINDS } from './kind-groups.ts';
 import { addFolder, addRule } from './policy-changes.ts';
 import { protectionOf } from './protected-places.ts';
 import { groupClosedBy } from './rule-matching.ts';
-
-/** Their path is the folder itself. */
-const FOLDER_KINDS = new Set(['list_dir', 'find_files', 'search_text']);
-/** They name nothing that a narrower rule could hold on to. */
-const WHOLE_KINDS = new Set(['screenshot', 'clipboard_read', 'clipboard_write']);
 
 /**
  * A protected place, a dangerous command, a job above a closed place and what can't be undone ask every time: their

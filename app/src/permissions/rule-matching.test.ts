@@ -170,8 +170,8 @@ test('what denies or asks for reading or writing covers its whole group; what al
       .filter((name) => covers(kind, pattern, requests[name]!, effect))
       .join(' ');
   const reading =
-    'read_file read_document video_probe search_text view_page edit_file reading_job writing_job';
-  const writing = 'write_file edit_file download_file video_render writing_job';
+    'read_file read_document edit_file search_text view_page video_probe reading_job writing_job';
+  const writing = 'write_file download_file edit_file video_render writing_job';
   for (const effect of ['deny', 'ask'] as const) {
     for (const kind of ['read_file', 'read_document']) expect(covered(effect, kind)).toBe(reading);
     for (const kind of ['write_file', 'edit_file', 'download_file'])
@@ -179,7 +179,7 @@ test('what denies or asks for reading or writing covers its whole group; what al
     expect(covered(effect, 'read_file', '')).toBe(reading);
     expect(covered(effect, 'read_file', '/elsewhere')).toBe('');
     expect(covered(effect, 'view_page', '')).toBe('view_page');
-    expect(covered(effect, 'list_dir')).toBe('search_text list_dir find_files');
+    expect(covered(effect, 'list_dir')).toBe('list_dir find_files search_text');
   }
   expect(covered('allow', 'read_file')).toBe('read_file search_text view_page');
   expect(covered('allow', 'write_file')).toBe('write_file edit_file');

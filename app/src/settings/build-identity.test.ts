@@ -9,12 +9,11 @@ import { openSettings, saveConfig } from './settings-record.ts';
 const revision = '0123456789abcdef0123456789abcdef01234567';
 
 let appFolder: string;
-const open = (executors?: () => string[], controlsComputer?: () => boolean) =>
+const open = (controlsComputer?: () => boolean) =>
   openBuildIdentity({
     appFolder,
     appVersion: '1.2.3',
     shellVersion: () => '99',
-    executors,
     controlsComputer,
   });
 /** The only program on the search path. */
@@ -42,15 +41,13 @@ test('a checkout has the revision a moment after the start', async () => {
   expect(handshake('1.2.3').build_sha).toBe(revision);
 });
 
-test('the handshake names what can be executed here, in the order of all kinds', () => {
+test('the handshake names the build and what it can do', () => {
   open();
-  expect(handshake('1.2.3')).toMatchObject({ build_sha: '', supported_kinds: [] });
-  open(() => ['read_file', 'of_a_newer_version', 'notify']);
   expect(handshake('1.2.3')).toEqual({
     app_version: '1.2.3',
     protocol_version: 2,
     build_sha: '',
-    supported_kinds: ['notify', 'read_file'],
+    supported_kinds: expect.arrayContaining(['notify', 'read_file', 'control_end']),
     capabilities: {
       ...capabilities(),
       permission_mode: 'ask',
@@ -68,7 +65,7 @@ test.each([
   { helper: true, controls: true, steps: false, expected: [true, true, false] },
   { helper: true, controls: false, steps: true, expected: [true, false, false] },
 ])('input helper $helper, controls $controls, steps $steps', ({ helper, controls, steps, expected }) => {
-  open(undefined, () => helper);
+  open(() => helper);
   saveConfig({ ui_automation: controls });
   set('multi_step', steps);
   const { computer_input, ui_automation, multi_step } = capabilities();

@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { readJson } from '../foundation/json-file.ts';
+import { ACTION_KINDS } from '../shared/action-kinds.ts';
 import type { BuildView } from '../shared/records/basics.ts';
 import type { PublicPolicy } from '../shared/records/permission.ts';
 import { enabled, view } from './capability-switches.ts';
@@ -10,39 +11,6 @@ import { loadConfig } from './settings-record.ts';
 
 /** Version of the way actions come here and are reported. */
 export const PROTOCOL_VERSION = 2;
-
-/** Every kind of action there is, in the order in which the platform gets them. */
-export const SUPPORTED_KINDS = [
-  'notify',
-  'screenshot',
-  'read_file',
-  'list_dir',
-  'open_url',
-  'open_path',
-  'run_command',
-  'write_file',
-  'download_file',
-  'clipboard_read',
-  'clipboard_write',
-  'find_files',
-  'read_document',
-  'edit_file',
-  'search_text',
-  'command_output',
-  'command_stop',
-  'view_page',
-  'video_probe',
-  'video_render',
-  'agents_list',
-  'agent_run',
-  'agent_output',
-  'agent_stop',
-  'agent_signin',
-  'mcp_call',
-  'control_session',
-  'control_step',
-  'control_end',
-] as const;
 
 export interface BuildIdentity {
   build_sha: string;
@@ -56,8 +24,6 @@ interface Build {
   appVersion: string;
   /** Empty until the shell is ready. */
   shellVersion: () => string;
-  /** The kinds of action that can be executed here. */
-  executors?: () => readonly string[];
   /** Whether a program may use the owner's keyboard and mouse on this desktop. */
   controlsComputer?: () => boolean;
   /** What the platform may know of the owner's policy now. */
@@ -83,12 +49,6 @@ export function appVersion(): string {
   return build.appVersion;
 }
 
-/** The kinds of action that this build executes. */
-function supportedKinds(): string[] {
-  const executed = build.executors?.() ?? [];
-  return SUPPORTED_KINDS.filter((kind) => executed.includes(kind));
-}
-
 export function capabilities() {
   const computer_input = build.controlsComputer?.() ?? false;
   const readsControls = computer_input && loadConfig().ui_automation !== false;
@@ -110,7 +70,7 @@ export function handshake(runningVersion: string) {
     app_version: runningVersion,
     protocol_version: PROTOCOL_VERSION,
     build_sha: identity.build_sha,
-    supported_kinds: supportedKinds(),
+    supported_kinds: Object.keys(ACTION_KINDS),
     capabilities: {
       ...capabilities(),
       permission_mode: policy?.mode ?? 'ask',
@@ -132,7 +92,7 @@ export function buildView(): BuildView {
     built_at: identity.built_at,
     build_source: identity.source,
     protocol_version: PROTOCOL_VERSION,
-    supported_kinds: supportedKinds(),
+    supported_kinds: Object.keys(ACTION_KINDS),
     shell_version: build.shellVersion(),
   };
 }

@@ -1,13 +1,11 @@
 // The request's own texts, each in a block that shows all of it.
+import { factsOf } from '../../shared/action-kinds.ts';
 import type { ApprovalCard, ApprovalView, LongText } from '../../shared/records/approval.ts';
 import { el } from '../shared/element.ts';
 import { qv2 } from '../shared/qv2.ts';
 import { formatNumber } from '../words/figures.ts';
 import { t, tf, type WordKey } from '../words/lookup.ts';
 import { fittingText, readableNodes, type Draw, type Missing } from './shown-text.ts';
-
-/** Kinds whose subject is written for people. Every other one is a path, a command or an address. */
-const proseSubjects = new Set(['clipboard_write', 'control_session']);
 
 const rowsThatFit = { subject: 8, detail: 12 };
 
@@ -24,7 +22,8 @@ export function subjectBlock(view: ApprovalView): HTMLElement | undefined {
   const text = run ? [run.folder, ...run.folders].join('\n') : subject;
   if (!text) return undefined;
   const missing = run ? undefined : missingOf(view, 'subject');
-  const block = textBlock(text, proseSubjects.has(kind) ? 'prose' : 'code', undefined, 'subject', missing);
+  const face = !run && factsOf(kind)?.isProse ? 'prose' : 'code';
+  const block = textBlock(text, face, undefined, 'subject', missing);
   block.classList.add('ask-subject');
   if (real_place) block.append(...textBlock(real_place, 'code', 'perm_real_place').children);
   if (server) block.append(...textBlock(server, 'code', 'perm_server').children);

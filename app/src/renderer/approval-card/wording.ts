@@ -1,7 +1,8 @@
 // A card's question as one ordinary sentence: who wants what done on this computer.
+import type { ShownKind } from '../../shared/action-kinds.ts';
 import type { ApprovalView } from '../../shared/records/approval.ts';
 import { isolated } from '../words/isolated.ts';
-import { isWordKey, lookupLanguage, t, tf } from '../words/lookup.ts';
+import { isWordKey, lookupLanguage, t, tf, type WordKey } from '../words/lookup.ts';
 import { programName } from '../words/program-names.ts';
 
 type Asking = Pick<ApprovalView, 'kind' | 'agent_name' | 'run' | 'session_mode' | 'minutes'>;
@@ -43,9 +44,12 @@ export function agentName({ agent_name }: Pick<ApprovalView, 'agent_name'>): str
   return agent_name.trim() || t('perm_an_agent');
 }
 
-/** "read a file". A kind without words shows as it is. */
+/** Every kind of action has its words: without them this doesn't compile. */
+const kindWords = (kind: ShownKind): WordKey => `perm_kind_${kind}`;
+
+/** "read a file". A kind of another version shows as it is. */
 export function kindPhrase(kind: string): string {
-  return wordIfAny(`perm_kind_${kind}`) || kind;
+  return wordIfAny(kindWords(kind as ShownKind)) || kind;
 }
 
 /** What a rule speaks of. For sessions its pattern is no text to show, but tells which of them are meant. */

@@ -149,7 +149,7 @@ const drawings = {
   sun: inner(sun),
   moon: inner(moon),
 };
-type IconName = keyof typeof drawings;
+export type IconName = keyof typeof drawings;
 
 const filled: ReadonlySet<string> = new Set<IconName>(['play', 'send', 'sparkle', 'stop', 'pause']);
 

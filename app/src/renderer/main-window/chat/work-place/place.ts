@@ -1,4 +1,5 @@
 // The window's copy of where the open conversation works and what it changed. The main process keeps both.
+import { kindsIn } from '../../../../shared/action-kinds.ts';
 import type { WorkAnswer, WorkChanges, WorkView } from '../../../../shared/records/work.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -9,11 +10,7 @@ import { sayAside } from '../run/index.ts';
 
 const noPlace: WorkView = { folder: '', name: '', missing: false, files: [], copy: null, recent: [] };
 const noChanges: WorkChanges = { folder: '', files: [], more: false, added: 0, removed: 0 };
-const changingKinds = new Set(
-  'write_file edit_file download_file run_command command_stop agent_run agent_output agent_stop mcp_call'.split(
-    ' ',
-  ),
-);
+const changingKinds = kindsIn('write', 'program', 'target', 'work');
 /** Actions come in bursts. */
 const refreshPause = 250;
 

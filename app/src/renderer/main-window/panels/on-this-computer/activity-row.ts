@@ -1,12 +1,13 @@
 // One thing that was done on this computer, and the button that takes it back.
 import { isUnderWay } from '../../../shared/under-way.ts';
+import { ACTION_KINDS, factsOf, isActionKind } from '../../../../shared/action-kinds.ts';
 import { cut } from '../../../../shared/cut.ts';
 import type { ListedActivity, UndoAnswer } from '../../../../shared/records/activity.ts';
 import { kindPhrase, readableNodes } from '../../../approval-card/index.ts';
 import { oneWrite, sayWhy } from '../../../controls/one-write.ts';
 import { literal, panelRow, retire } from '../../../controls/panel-parts.ts';
 import { secondClick } from '../../../controls/second-click.ts';
-import { iconEl } from '../../../look/icons.ts';
+import { iconEl, type IconName } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -18,38 +19,16 @@ import { agentName } from '../../ground/place/index.ts';
 import { rowTitle } from './row-title.ts';
 import { statusLine } from './status-line.ts';
 
-const KIND_ICON = new Map(
-  Object.entries({
-    edit_file: 'edit',
-    search_text: 'search',
-    view_page: 'display',
-    command_stop: 'stop',
-    read_file: 'file',
-    list_dir: 'file',
-    find_files: 'file',
-    read_document: 'file',
-    write_file: 'file',
-    download_file: 'arrowIn',
-    open_url: 'globe',
-    open_path: 'file',
-    screenshot: 'camera',
-    clipboard_read: 'file',
-    clipboard_write: 'file',
-    control_session: 'display',
-    control_end: 'stop',
-    notify: 'bell',
-    checkpoint_restore: 'rewind',
-  }),
-);
-
-/** Their subject is a sentence in anybody's language; that of all others a path, a command or an address. */
-const PROSE_KINDS = new Set(['notify', 'clipboard_write', 'control_session', 'control_end', 'agent_run']);
+function iconOf(kind: string): IconName {
+  if (kind === 'checkpoint_restore') return 'rewind';
+  return isActionKind(kind) ? ACTION_KINDS[kind].icon : 'bolt';
+}
 
 /** `onChanged` is told when the owner has changed a file from here. */
 export function activityRow(first: ListedActivity, onChanged: () => void): LiveRow<ListedActivity> {
   let entry = first;
   const { id, at, kind, subject, saved_path } = entry;
-  const { row, text, actions } = panelRow(iconEl(KIND_ICON.get(kind) ?? 'bolt', 16));
+  const { row, text, actions } = panelRow(iconEl(iconOf(kind), 16));
   text.append(rowTitle(() => whoAndWhat(entry), at));
   if (subject) text.append(subjectLine(kind, subject));
   const status = text.appendChild(el('p', 'panel-row-line'));
@@ -95,7 +74,7 @@ function subjectLine(kind: string, subject: string) {
   const line = el('p', 'activity-subject');
   const draw = (part: string) => {
     if (kind === 'control_session') return [el('bdi', '', () => withMode(part))];
-    return [PROSE_KINDS.has(kind) ? el('bdi', '', part) : literal(part)];
+    return [factsOf(kind)?.isProse ? el('bdi', '', part) : literal(part)];
   };
   line.append(...readableNodes(cut(subject, 300), draw));
   return line;

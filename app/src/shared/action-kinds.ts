@@ -1,0 +1,104 @@
+/**
+ * Every kind of action that agents may ask of this computer, in the order in which the platform is told of them. A new
+ * one is a row here. What it needs besides doesn't compile without it: its code in `local-actions/kinds.ts`, its words
+ * `perm_kind_…` in the window's table, and an example on the practice platform.
+ */
+
+/** What a kind means to the owner's rules. */
+type Group =
+  /** It reads what is in a file. */
+  | 'content'
+  /** It sees only names of files. */
+  | 'names'
+  /** Its path is the folder itself. */
+  | 'folder'
+  /** It writes files. */
+  | 'write'
+  /** It opens a file or folder. */
+  | 'open'
+  /** It names an address. */
+  | 'url'
+  /** It names another program and what that may do. */
+  | 'target'
+  /** It starts a program in a working folder. */
+  | 'program'
+  /** It continues or stops what such a program does. */
+  | 'work'
+  /** It changes something on the computer, beside files. */
+  | 'change'
+  /** No path or address, so "always" covers the whole kind. */
+  | 'whole';
+
+interface KindFacts {
+  icon: string;
+  groups: readonly Group[];
+  /** No rule stops it, for this reason. */
+  neverAsked?: string;
+  /** Its subject is a sentence in anybody's language; that of all others a path, a command or an address. */
+  isProse?: true;
+}
+
+const partOfCommand = 'part of a command that was already allowed';
+const partOfJob = 'part of AI work that was already allowed';
+
+export const ACTION_KINDS = {
+  notify: {
+    icon: 'bell',
+    groups: [],
+    neverAsked: 'notifications never need approval',
+    isProse: true,
+  },
+  screenshot: { icon: 'camera', groups: ['whole'] },
+  read_file: { icon: 'file', groups: ['content'] },
+  list_dir: { icon: 'file', groups: ['names', 'folder'] },
+  open_url: { icon: 'globe', groups: ['url'] },
+  open_path: { icon: 'file', groups: ['open'] },
+  run_command: { icon: 'bolt', groups: ['program', 'change'] },
+  write_file: { icon: 'file', groups: ['write'] },
+  download_file: { icon: 'arrowIn', groups: ['write', 'url'] },
+  clipboard_read: { icon: 'file', groups: ['whole'] },
+  clipboard_write: { icon: 'file', groups: ['whole', 'change'], isProse: true },
+  find_files: { icon: 'file', groups: ['names', 'folder'] },
+  read_document: { icon: 'file', groups: ['content'] },
+  edit_file: { icon: 'edit', groups: ['write'] },
+  search_text: { icon: 'search', groups: ['content', 'folder'] },
+  command_output: { icon: 'bolt', groups: ['work'], neverAsked: partOfCommand },
+  command_stop: { icon: 'stop', groups: ['work'], neverAsked: partOfCommand },
+  view_page: { icon: 'display', groups: ['content'] },
+  video_probe: { icon: 'bolt', groups: ['content'] },
+  video_render: { icon: 'bolt', groups: ['write'] },
+  agents_list: {
+    icon: 'bolt',
+    groups: [],
+    neverAsked: 'listing the AI programs on this computer reads only their names',
+  },
+  agent_run: { icon: 'bolt', groups: ['program', 'target'], isProse: true },
+  agent_output: { icon: 'bolt', groups: ['work'], neverAsked: partOfJob },
+  agent_stop: { icon: 'bolt', groups: ['work'], neverAsked: partOfJob },
+  agent_signin: {
+    icon: 'bolt',
+    groups: [],
+    neverAsked: 'opens the sign-in window of an AI program; the owner decides there',
+  },
+  mcp_call: { icon: 'bolt', groups: ['target', 'change'] },
+  control_session: { icon: 'display', groups: ['change'], isProse: true },
+  control_step: { icon: 'display', groups: [] },
+  control_end: { icon: 'stop', groups: [], isProse: true },
+} as const satisfies Record<string, KindFacts>;
+
+export type ActionKind = keyof typeof ACTION_KINDS;
+/** The steps of a session are never shown one by one. */
+export type ShownKind = Exclude<ActionKind, 'control_step'>;
+
+/** Rules and the activity log may name kinds of another version. */
+export const isActionKind = (kind: string): kind is ActionKind => Object.hasOwn(ACTION_KINDS, kind);
+
+export const factsOf = (kind: string): KindFacts | undefined =>
+  isActionKind(kind) ? ACTION_KINDS[kind] : undefined;
+
+export function kindsIn(...groups: Group[]): ReadonlySet<string> {
+  const rows = Object.entries<KindFacts>(ACTION_KINDS);
+  return new Set(
+    rows.flatMap(([kind, row]) => (row.groups.some((one) => groups.includes(one)) ? [kind] : [])),
+  );
+}
