@@ -16,12 +16,30 @@ import { build as bundle } from 'esbuild';
 import { buildCapture } from './build-capture.mjs';
 import { buildPage } from './build-page.mjs';
 
+await import('./typescript.mjs');
+const { windowWords } = await import('../app/src/settings/window-words.ts');
+
 export const root = join(import.meta.dirname, '..');
 export const localFolder = join(root, '.local');
 export const buildFolder = join(localFolder, 'build');
 
 const source = join(root, 'app', 'src');
 const renderer = join(source, 'renderer');
+
+/** Of one language's table only what the main process says too. */
+function wordsOfWindow(file) {
+  const words = JSON.parse(readFileSync(join(renderer, 'words', 'window', file), 'utf8'));
+  return Object.fromEntries(windowWords.map((key) => [key, words[key]]));
+}
+
+const onlyItsWords = {
+  name: 'only-its-words',
+  setup: ({ onLoad }) =>
+    onLoad({ filter: /[\\/]words[\\/]window[\\/]\w+[.]json$/ }, ({ path }) => ({
+      contents: JSON.stringify(wordsOfWindow(basename(path))),
+      loader: 'json',
+    })),
+};
 
 const common = {
   bundle: true,
@@ -35,6 +53,7 @@ const common = {
 const nodePrograms = {
   ...common,
   platform: 'node',
+  plugins: [onlyItsWords],
   splitting: true, // what is imported late is not even read at the start
   format: 'esm',
   target: ['node20'],
@@ -201,6 +220,7 @@ async function buildAnew(buildFolder, { withTests }) {
     cpSync(join(fonts, face), join(buildFolder, 'assets', face));
   }
   const { en, he, ...translated } = wordsByLanguage(join(source, 'settings', 'words')); // those two are in the bundle
+  for (const language in translated) Object.assign(translated[language], wordsOfWindow(`${language}.json`));
   writeFileSync(join(buildFolder, 'i18n-main.generated.json'), JSON.stringify(translated));
   const releaseNotes = join(root, 'app', 'release-notes');
   mkdirSync(join(buildFolder, 'release-notes'));

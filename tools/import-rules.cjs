@@ -92,7 +92,7 @@ const rules = [
   {
     name: 'the main process and the shared tables use no code of pages',
     from: { path: `${app}/(?!renderer/)` },
-    to: { path: `${app}/renderer/` },
+    to: { path: `${app}/renderer/`, pathNot: '/words/window/(en|he)[.]json$' },
   },
   {
     name: 'pages and the shared tables run without Node',

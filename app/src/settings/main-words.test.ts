@@ -25,12 +25,12 @@ test.each([
 test('words follow the language at once; what it lacks shows in English', () => {
   expect(tm('tray_quit')).toBe('Quit');
   const file = join(mkdtempSync(join(tmpdir(), 'words-')), 'generated.json');
-  writeFileSync(file, '{"de": {"tray_quit": "Beenden", "deny": ""}}');
+  writeFileSync(file, '{"de": {"tray_quit": "Beenden", "perm_deny": ""}}');
   openMainWords(() => 'de', file);
-  expect([tm('tray_quit'), tm('deny'), tm('agent')]).toEqual(['Beenden', 'Deny', 'Agent']);
+  expect([tm('tray_quit'), tm('perm_deny'), tm('agent')]).toEqual(['Beenden', 'Deny', 'Agent']);
   saveConfig({ ui_language: 'he' });
   expect(tm('tray_quit')).toBe('יציאה');
-  expect(tm('kind_unheard_of')).toBe('kind_unheard_of');
+  expect(tm('perm_kind_unheard_of')).toBe('perm_kind_unheard_of');
 });
 
 test('placeholders take any text and stay without a value', () => {

@@ -2,17 +2,20 @@
 import { fileURLToPath } from 'node:url';
 import { readJson } from '../foundation/json-file.ts';
 import { appLanguage } from '../shared/languages.ts';
+import windowEnglish from '../renderer/words/window/en.json';
+import windowHebrew from '../renderer/words/window/he.json';
 import english from './words/en.json';
 import hebrew from './words/he.json';
 import { loadConfig } from './settings-record.ts';
+import type { WindowWord } from './window-words.ts';
 
-/** Not every kind of action has words; one without shows its key. */
-export type MainWord = keyof typeof english | `kind_${string}`;
+/** A card names its kind as text. */
+export type MainWord = keyof typeof english | WindowWord | `perm_kind_${string}`;
 type Words = Partial<Record<string, string>>;
 
 const written = new Map<string, Words>([
-  ['en', english],
-  ['he', hebrew],
+  ['en', { ...windowEnglish, ...english }],
+  ['he', { ...windowHebrew, ...hebrew }],
 ]);
 const besideThisModule = fileURLToPath(new URL('i18n-main.generated.json', import.meta.url));
 let generated = new Map<string, Words>();

@@ -37,10 +37,10 @@ export function askInDialog(view: ApprovalView, signal: AbortSignal): Promise<bo
   const fits = shown === text;
   return shell.desktop.dialogs.question({
     title: 'Zevovozo',
-    message: `${view.agent_name || tm('agent')} — ${tm(`kind_${view.kind}`)}`,
+    message: `${view.agent_name || tm('agent')} — ${tm(`perm_kind_${view.kind}`)}`,
     detail: fits ? text : `${shown}…\n\n${tm('too_long_to_allow')}`,
-    yes: fits ? tm('allow_once') : undefined,
-    no: tm('deny'),
+    yes: fits ? tm('perm_allow_once') : undefined,
+    no: tm('perm_deny'),
     signal,
   });
 }

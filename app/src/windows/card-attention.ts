@@ -44,4 +44,4 @@ export function announceHostedCard() {
 
 const agentOf = ({ agent_name }: HeadInfo) => ({ agent: agent_name || tm('agent') });
 const phraseOf = ({ kind, subject }: HeadInfo) =>
-  [kind && tm(`kind_${kind}`), withUnseenSpelled(subject)].filter(Boolean).join(': ');
+  [kind && tm(`perm_kind_${kind}`), withUnseenSpelled(subject)].filter(Boolean).join(': ');

@@ -4,9 +4,9 @@ import { RTL_LANGS } from '../shared/languages.ts';
 /** Of the menu that a right click on text opens, in the owner's language of this moment. */
 export const textMenuWords = () => ({
   cut: tm('text_cut'),
-  copy: tm('text_copy'),
+  copy: tm('copy'),
   paste: tm('text_paste'),
   selectAll: tm('text_select_all'),
-  copyLink: tm('text_copy_link'),
+  copyLink: tm('share_copy'),
   direction: RTL_LANGS.has(currentLang()) ? ('rtl' as const) : ('ltr' as const),
 });

@@ -41,8 +41,8 @@ export function paintTrayMenu() {
   shell.desktop.tray.setMenu([
     { label: tm('tray_toggle').replace('Ctrl', COMMAND), run: toggleWindow },
     { label: tm('tray_waiting'), run: open('open-waiting') },
-    { label: tm('tray_permissions'), run: open('open-permissions') },
-    { label: tm('tray_diagnostics'), run: open('open-diagnostics') },
+    { label: tm('permissions_title'), run: open('open-permissions') },
+    { label: tm('diagnostics'), run: open('open-diagnostics') },
     { label: tm('tray_check_updates'), run: checkForUpdates },
     'line',
     { label: tm('tray_quit'), run: quitApp },

@@ -33,7 +33,7 @@ function onUpdateChanged(status: UpdateStatus) {
   if (!version || version === updateAnnounced) return;
   updateAnnounced = version;
   if (windowHidden())
-    notify('Zevovozo', tm('notify_update_ready', { version }), () => tellWindow('open-updates', {}));
+    notify('Zevovozo', tm('updates_ready', { version }), () => tellWindow('open-updates', {}));
 }
 
 export function applyUpdate(): AnswerOf<'update:apply'> {

@@ -1,0 +1,27 @@
+/** What the main process says in the window's own words. The build takes these, and no others, from the window's tables. */
+import type windowEnglish from '../renderer/words/window/en.json';
+import { ACTION_KINDS, type ShownKind } from '../shared/action-kinds.ts';
+
+const others = [
+  'copy',
+  'diagnostics',
+  'perm_allow_once',
+  'perm_background_note',
+  'perm_changed_since',
+  'perm_deny',
+  'perm_no_undo_note',
+  'perm_own_network_note',
+  'perm_replaces_note',
+  'perm_unsaved_more_note',
+  'perm_unsaved_note',
+  'perm_unsaved_note_one',
+  'permissions_title',
+  'share_copy',
+  'updates_ready',
+] as const satisfies (keyof typeof windowEnglish)[];
+
+export type WindowWord = (typeof others)[number] | `perm_kind_${ShownKind}`;
+export const windowWords: string[] = [
+  ...others,
+  ...Object.keys(ACTION_KINDS).map((kind) => `perm_kind_${kind}`),
+];
