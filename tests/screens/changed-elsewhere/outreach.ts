@@ -56,6 +56,18 @@ async function openSettings(app: Journey, tab: string) {
   await openTab(app, tab);
   return box;
 }
+async function openRule(app: Journey) {
+  await openSettings(app, 'replies');
+  await press(app, 'Edit');
+  await app.page.getByLabel('Words or phrases').fill('cost');
+}
+const recipients = async (app: Journey) => (await elsewhere(app, 'GET', `${BASE}/report-settings`)).settings;
+const nameRecipients = async (app: Journey, emails: string[]) =>
+  elsewhere(app, 'PUT', `${BASE}/report-settings`, { ...(await recipients(app)), emails });
+async function openRecipients(app: Journey) {
+  const box = await openSettings(app, 'reports');
+  await box.getByRole('textbox', { name: 'Phone numbers' }).fill('+972501234567');
+}
 async function noa(app: Journey) {
   const filters = { email: 'noa.cohen@customers.example' };
   const { contacts } = await elsewhere(app, 'ASK', `${BASE}/contacts/query`, { filters, limit: 1 });
@@ -185,11 +197,7 @@ export const outreach: Area = {
     {
       name: 'a reply rule’s words, and its list',
       sends: `POST ${BASE}/reply-rules`,
-      async open(app) {
-        await openSettings(app, 'replies');
-        await press(app, 'Edit');
-        await app.page.getByLabel('Words or phrases').fill('cost');
-      },
+      open: openRule,
       async change(app) {
         const [rule] = (await elsewhere(app, 'GET', `${BASE}/reply-rules`)).rules;
         await elsewhere(app, 'POST', `${BASE}/reply-rules`, { ...rule, target_id: 'list-2' });
@@ -201,24 +209,34 @@ export const outreach: Area = {
       },
     },
     {
-      name: 'who hears of a campaign by phone, and by mail',
+      name: 'a reply rule that somebody else has deleted',
+      sends: `POST ${BASE}/reply-rules`,
+      open: openRule,
+      async change(app) {
+        const [{ id }] = (await elsewhere(app, 'GET', `${BASE}/reply-rules`)).rules;
+        await elsewhere(app, 'DELETE', `${BASE}/reply-rules/${id}`);
+      },
+      press: (app) => press(app, 'Save rule', 'dialog[open]'),
+      isGone: true,
+    },
+    {
+      name: 'who hears of a campaign by phone, and that nobody does by mail',
       sends: `PUT ${BASE}/report-settings`,
       async open(app) {
-        const box = await openSettings(app, 'reports');
-        await box.getByRole('textbox', { name: 'Phone numbers' }).fill('+972501234567');
+        await nameRecipients(app, ['ruth@bakery.example']);
+        await openRecipients(app);
       },
-      async change(app) {
-        const { settings } = await elsewhere(app, 'GET', `${BASE}/report-settings`);
-        await elsewhere(app, 'PUT', `${BASE}/report-settings`, {
-          ...settings,
-          emails: ['ruth@bakery.example'],
-        });
-      },
+      change: (app) => nameRecipients(app, []),
       press: (app) => press(app, 'Save'),
-      holds: {
-        read: async (app) => (await elsewhere(app, 'GET', `${BASE}/report-settings`)).settings,
-        both: { phones: ['+972501234567'], emails: ['ruth@bakery.example'] },
-      },
+      holds: { read: recipients, both: { phones: ['+972501234567'], emails: [] } },
+    },
+    {
+      name: 'who hears of a campaign by phone, and by mail',
+      sends: `PUT ${BASE}/report-settings`,
+      open: openRecipients,
+      change: (app) => nameRecipients(app, ['ruth@bakery.example']),
+      press: (app) => press(app, 'Save'),
+      holds: { read: recipients, both: { phones: ['+972501234567'], emails: ['ruth@bakery.example'] } },
     },
     {
       name: 'how often mail may come, and that only who has confirmed gets it',

@@ -86,6 +86,32 @@ export const phoneAgents: Area = {
       press: (app) => inDialog(app, 'Pay now'),
     },
     {
+      name: 'a paused phone number that somebody else has paid',
+      sends: `POST ${AGENTS}/numbers/{id}/renew`,
+      open: async (app) => (await openNumbers(app)).getByRole('button', { name: 'Pay now' }).waitFor(),
+      async change(app) {
+        const { numbers } = await elsewhere(app, 'GET', `${AGENTS}/numbers`);
+        const { id } = numbers.find(({ status }: { status: string }) => status === 'paused');
+        await elsewhere(app, 'POST', `${AGENTS}/numbers/${id}/renew`);
+      },
+      press: (app) => inDialog(app, 'Pay now'),
+      isGone: true,
+    },
+    {
+      name: 'the automatic top-up is turned on, and its amount',
+      sends: `PUT ${BALANCE}/auto-recharge`,
+      async open(app) {
+        await openTopUp(app);
+        await inDialog(app, 'Turn off auto top-up');
+        await app.page.getByRole('button', { name: 'Turn on auto top-up' }).waitFor();
+      },
+      async change(app) {
+        await lowerTopUp(app);
+        await elsewhere(app, 'PUT', `${BALANCE}/auto-recharge`, { enabled: false });
+      },
+      press: (app) => inDialog(app, 'Turn on auto top-up'),
+    },
+    {
       name: 'the automatic top-up, and its other amount',
       sends: `PUT ${BALANCE}/auto-recharge`,
       async open(app) {

@@ -1,8 +1,10 @@
 // The panel: a monthly cap for the business and each agent, and the share of it at which the owner is warned.
 import './spending.css';
 import type { Budgets } from '../../../../shared/records/panel.ts';
+import type { Values } from '../../../controls/kept-fields.ts';
 import { panelForm } from '../../../controls/panel-form.ts';
 import { panelList, panelRead } from '../../../controls/panel-read.ts';
+import { saveOver } from '../../../controls/save-over.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
@@ -77,6 +79,8 @@ function carrierOf(budgets: Budgets, id?: string) {
   return carrier && { ...carrier, scope: carrier.scope ?? (business ? 'business' : 'agent') };
 }
 
+const warningOf = ({ warn_pct }: Budgets) => ({ percent: String(warn_pct || USUAL_WARNING) });
+
 function thresholdForm(readAgain: () => Promise<void>) {
   const percent = wholeNumber({});
   let hasCap = false;
@@ -97,19 +101,28 @@ function thresholdForm(readAgain: () => Promise<void>) {
     async send() {
       const own = qv2Here();
       const id = businesses.selected;
-      const wanted = percent.typed();
       // read just now: a cap that was changed since the last reading would be put back
-      const carrier = carrierOf(await own.budgets(), id);
-      if (carrier) await own.budgetSet(carrier.scope, carrier.id, carrier.limit ?? 0, wanted);
+      let carrier: ReturnType<typeof carrierOf>;
+      const saved = await saveOver<Values, unknown>(kept!, {
+        async read() {
+          const now = await own.budgets();
+          carrier = carrierOf(now, id);
+          return warningOf(now);
+        },
+        write: async () =>
+          carrier && own.budgetSet(carrier.scope, carrier.id, carrier.limit ?? 0, percent.typed()),
+        nameOf: () => t('budget_warn_label'),
+      });
       await readAgain();
-      if (!carrier) throw new Error(t('budget_warn_needs_one'));
+      if (saved && !carrier) throw new Error(t('budget_warn_needs_one'));
+      return !!saved;
     },
   });
   return {
     form,
     show(budgets: Budgets) {
       hasCap = Boolean(carrierOf(budgets));
-      kept!.over({ percent: String(budgets.warn_pct || USUAL_WARNING) });
+      kept!.over(warningOf(budgets));
     },
   };
 }

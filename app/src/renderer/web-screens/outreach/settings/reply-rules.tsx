@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { saveOver } from '../../../controls/save-over.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
 import { joined } from '../../../words/figures.ts';
+import { t } from '../../../words/lookup.ts';
 import {
   ColumnsPicker,
   Dialog,
@@ -265,8 +266,10 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
     return run(async () => {
       const outcome = await saveOver(copy, {
         async read() {
-          const { rules } = rule.id ? await api.replyRules() : { rules: [] };
-          return formOf(rules.find(({ id }) => id === rule.id) ?? rule);
+          if (!rule.id) return formOf(rule);
+          const now = (await api.replyRules()).rules.find(({ id }) => id === rule.id);
+          if (!now) throw new Error(t('seen_gone')); // saved, it would answer customers again
+          return formOf(now);
         },
         write: ({ words: typed, ...next }) => api.saveReplyRule({ ...next, keywords: keywordsIn(typed) }),
         nameOf: (field) => names[field] ?? say('Enabled'),

@@ -84,7 +84,7 @@ export default function ReportRecipientsSettings() {
   const read = useRead('reports', async () => {
     // who has named nobody is offered their own address
     const [answer, own] = await Promise.all([calls.read(), calls.ownEmail().catch(() => '')]);
-    return { form: formOf(answer, own), reports: answer.reports };
+    return { form: formOf(answer, own), offered: answer.emails.length ? '' : own, reports: answer.reports };
   });
   const { rows, list } = useGrownRows(read.data?.reports ?? []);
   const readError = read.error !== undefined && String(Object(read.error).message);
@@ -100,7 +100,7 @@ export default function ReportRecipientsSettings() {
       </div>
       {!read.data &&
         (readError ? <ErrorLine text={readError} onRetry={() => read.reload()} /> : <Placeholder />)}
-      {read.data && <Recipients stored={read.data.form} calls={calls} />}
+      {read.data && <Recipients stored={read.data.form} offered={read.data.offered} calls={calls} />}
       <details className="aud-fields">
         <summary>{say('Sent reports')}</summary>
         <div className="ns-row">
@@ -153,10 +153,12 @@ export default function ReportRecipientsSettings() {
 interface RecipientsProps {
   /** As the platform has it. */
   stored: Form;
+  /** The owner's own address, where it stands in sight for nobody. */
+  offered: string;
   calls: ReturnType<typeof reportApi>;
 }
 
-function Recipients({ stored, calls }: RecipientsProps) {
+function Recipients({ stored, offered, calls }: RecipientsProps) {
   const { say, lang } = useI18n();
   const { dashboard } = useAudience();
   const copy = useWorkingCopy(useScreen().copyOf('report recipients', 'all'), () => stored);
@@ -173,7 +175,7 @@ function Recipients({ stored, calls }: RecipientsProps) {
   const send = () =>
     run(async () => {
       const outcome = await saveOver(copy, {
-        read: async () => formOf(await calls.read(), stored.emailsText),
+        read: async () => formOf(await calls.read(), offered),
         write: ({ enabled, emailsText, phonesText, sender_phone_number_id }) =>
           calls.save({
             ...{ enabled, emails: splitRecipientList(emailsText), phones: splitRecipientList(phonesText) },

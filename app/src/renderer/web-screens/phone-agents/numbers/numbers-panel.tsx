@@ -75,13 +75,16 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onB
   const pay = (number: PhoneNumberRecord) =>
     run(async () => {
       const { id, phone_number, monthly_cents } = number;
-      const isPriceShown = await isAsShown({
+      const isStillSo = await isAsShown({
         seen: monthly_cents,
-        read: async () =>
-          (await phoneNumbers.list()).numbers.find((one) => one.id === id)?.monthly_cents ?? monthly_cents,
+        async read() {
+          const now = (await phoneNumbers.list()).numbers.find((one) => one.id === id);
+          // somebody else may have paid it
+          return now && numberStatusView(now, speech).canPay ? now.monthly_cents : undefined;
+        },
         show: () => read.reload({ quiet: true }),
       });
-      if (!isPriceShown) return;
+      if (!isStillSo) return;
       const values = [isolate(phone_number), formatUsdCents(monthly_cents)];
       if ((await phoneNumbers.renew(id)) !== 'paused') return say('{0} is paid and active again.', values);
       setError(say('The balance does not cover a month of {0}, {1}. Add balance and try again.', values));

@@ -101,7 +101,22 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
       if (!(await areAmountsShown())) return;
       await goToCheckout('card', (origin) => callWallet.saveCard(amounts, cardCheckoutUrls(origin)));
     }, 'card');
+  const isOnText = ({ threshold_usd = 0, amount_usd = 0 }: typeof amounts) => {
+    const [amount, threshold] = [amount_usd, threshold_usd].map((usd) =>
+      formatUsdCents(Math.round(usd * 100)),
+    );
+    return say('Auto top-up is on: {0} when the balance drops under {1}.', [amount, threshold]);
+  };
+  /** From then on the card is charged, by the amounts in sight. */
   const turnOn = () =>
+    runChecked(async () => {
+      if (!(await areAmountsShown())) return '';
+      await copy.send(() => callWallet.setTopUp(amounts));
+      copy.saved(fields);
+      await onChanged();
+      return isOnText(amounts);
+    }, 'on');
+  const saveAmounts = () =>
     runChecked(async () => {
       let isOnNow = false;
       const outcome = await saveOver(copy, {
@@ -111,11 +126,14 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
           return topUpFields(now);
         },
         async write(next) {
-          const [threshold_usd, amount_usd] = [parseUsdAmount(next.threshold), parseUsdAmount(next.amount)];
           // somebody has turned it off meanwhile, and a new amount doesn't turn it on
-          if (settings?.enabled && !isOnNow) return undefined;
-          await callWallet.setTopUp({ threshold_usd, amount_usd });
-          return [amount_usd, threshold_usd];
+          if (!isOnNow) return undefined;
+          const sent = {
+            threshold_usd: parseUsdAmount(next.threshold),
+            amount_usd: parseUsdAmount(next.amount),
+          };
+          await callWallet.setTopUp(sent);
+          return sent;
         },
         nameOf(field) {
           const bounds = autoTopUpBounds(settings?.limits);
@@ -128,9 +146,7 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
       });
       await onChanged();
       if (!outcome) return '';
-      if (!outcome.saved) return say('Auto top-up is off. The card stays saved.');
-      const [amount, threshold] = outcome.saved.map((usd = 0) => formatUsdCents(Math.round(usd * 100)));
-      return say('Auto top-up is on: {0} when the balance drops under {1}.', [amount, threshold]);
+      return outcome.saved ? isOnText(outcome.saved) : say('Auto top-up is off. The card stays saved.');
     }, 'on');
   const turnOff = () =>
     acts.stop(async () => {
@@ -207,7 +223,7 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
             isTurningOff={acts.isStopping()}
             problem={problem}
             copy={copy}
-            onTurnOn={turnOn}
+            onTurnOn={settings.enabled ? saveAmounts : turnOn}
             onTurnOff={turnOff}
             onSaveCard={saveCard}
           />

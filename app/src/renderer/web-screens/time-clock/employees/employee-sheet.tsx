@@ -67,7 +67,9 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
     if ('wrong' in checked) return setError(t(checked.wrong));
     return run(async () => {
       if (employee && !(await saveChanges(employee))) return;
-      if (!employee && settings.data?.exists === false) await saveFirstSettings();
+      const isFirst = !employee && settings.data?.exists === false;
+      // a colleague may have set them up meanwhile
+      if (isFirst && !(await timeClock.settings()).exists) await saveFirstSettings();
       const created = employee ? undefined : await timeClock.addEmployee(checked.body);
       toast(t(employee ? 'saved' : 'employeeAdded'), 'ok');
       void overview.reload({ quiet: true });
