@@ -155,3 +155,39 @@ test('a contract that couldn’t be sent is told by its name once the owner has 
   answerIt();
   await app.page.getByText(/“.?Daily bread 3.?” couldn’t be finished/).waitFor(SLOW);
 });
+
+test('what is refused in Contracts once the owner is in another of its views, or at an agent, says what it was about', async () => {
+  const app = await sharedApp();
+  const { platform } = app;
+  const { screen } = await openContracts(app);
+  const refused = async (
+    route: string,
+    detail: string,
+    begin: () => Promise<unknown>,
+    leave: () => unknown,
+  ) => {
+    let answerIt = () => {};
+    const until = new Promise<void>((go) => (answerIt = go));
+    platform.answer(route, { status: 422, body: { detail }, until, times: 1 });
+    await begin();
+    await expect.poll(() => platform.requests(route).length, SLOW).toBe(1);
+    await leave();
+    answerIt();
+  };
+  await openTab(app, 'templates');
+  const template = screen.locator('article', { hasText: 'Event catering' });
+  await template.locator('summary', { hasText: 'Public signing link' }).click();
+  const save = () => template.getByRole('button', { name: 'Save link settings' }).click();
+  await refused('PUT /api/contracts/templates/{id}/intake', 'intake_single_signer_required', save, () =>
+    openTab(app, 'contracts'),
+  );
+  await app.text('.ns-toast.error').toMatch(/Event catering.*couldn’t be finished.*exactly one signer/);
+
+  await screen.getByLabel('Tools and settings').selectOption('team');
+  await screen.locator('input[type=email]').fill('tal@bakery.example');
+  const invite = () => press(app, 'Add / update access');
+  await refused('POST /api/contracts/workspaces/{wid}/members', 'invalid_email', invite, () =>
+    leaveScreen(app),
+  );
+  await app.text('.ns-toast.error:last-child').toMatch(/tal@bakery.example.*couldn’t.*has no account yet/);
+});

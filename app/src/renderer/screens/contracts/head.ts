@@ -23,6 +23,8 @@ const TOOLS: [Tab, string, forAdmins?: true][] = [
   ['settings', 'Workspaces'],
 ];
 
+export const tabName = (tab: Tab) => t([...TABS, ...TOOLS].find(([key]) => key === tab)![1]);
+
 /** Where in the screen the owner is, as an agent is told. */
 export function tabPlace({ state }: Shell): string {
   if (state.screen === 'detail' && state.detail) return state.detail.spec.title;

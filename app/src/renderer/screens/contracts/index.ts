@@ -6,12 +6,12 @@ import { datesViews } from './dates/index.ts';
 import { detailView } from './detail/index.ts';
 import { editorView } from './editor/index.ts';
 import { errorWords, problem } from './errors.ts';
-import { head, navigation, tabPlace } from './head.ts';
+import { head, navigation, tabName, tabPlace } from './head.ts';
 import { libraryViews } from './libraries/index.ts';
 import { listView } from './list/index.ts';
 import { errNote, loading, muted, type View } from './parts.ts';
 import type { Tab } from './shell-state.ts';
-import { openShell, type Shell } from './shell.ts';
+import { openShell, shellOfPart, type Shell } from './shell.ts';
 import { templatesView } from './templates/index.ts';
 import { t, words as ownWords } from './words.ts';
 
@@ -22,6 +22,18 @@ const tabViews: Record<Tab, (shell: Shell) => View> = {
   ...libraryViews,
   ...adminViews,
 };
+
+function tabView(screen: Shell, tab: Tab): View {
+  const { shell, leave } = shellOfPart(screen, () => tabName(tab));
+  const view = tabViews[tab](shell);
+  return {
+    ...view,
+    leave() {
+      view.leave?.();
+      leave();
+    },
+  };
+}
 
 function build(root: HTMLElement, ctx: MakingContext) {
   let failure: unknown;
@@ -65,10 +77,10 @@ function build(root: HTMLElement, ctx: MakingContext) {
     if (!enabled) return ['off', () => ({ node: notEnabled() })];
     if (place === 'editor' && editor) return [`editor ${editor.key}`, () => editorView(shell, editor)];
     if (place === 'detail' && detail) return [`detail ${detail.id}`, () => detailView(shell)];
-    if (!wid || tab === 'settings') return [`settings ${wid}`, () => tabViews.settings(shell)];
+    if (!wid || tab === 'settings') return [`settings ${wid}`, () => tabView(shell, 'settings')];
     if ((tab === 'team' || tab === 'integrations') && !shell.canAdmin())
       return ['denied', () => ({ node: note(errorWords(problem('permission_denied')), 'error') })];
-    return [`${tab} ${wid}`, () => tabViews[tab](shell)];
+    return [`${tab} ${wid}`, () => tabView(shell, tab)];
   }
 
   function draw() {

@@ -1,4 +1,5 @@
 // The screen's one state, who may do what, and which view is in front. All views get this.
+import { tellUnfinished } from '../../controls/unfinished.ts';
 import { download, makingPart, toast, type MakingContext } from '../kits/making/index.ts';
 import { editorPlace } from './editor/editor-place.ts';
 import { errorWords } from './errors.ts';
@@ -22,12 +23,12 @@ const rights: Record<string, { edit?: true; send?: true; admin?: true }> = {
 /** `draw` brings what is shown up to date with the state. */
 export function openShell(ctx: MakingContext, draw: () => void) {
   const state = startState();
-  const api = contractsApi(ctx);
+  const own = actsIn(ctx, ctx.host.title);
+  const { api, fail } = own;
   const beginList = ctx.newest();
 
   const workspace = () => state.workspaces.find(({ id }) => id === state.wid);
   const can = (right: 'edit' | 'send' | 'admin') => !!rights[workspace()?.access_role ?? '']?.[right];
-  const fail = (failure: unknown) => toast(errorWords(failure), 'error');
 
   function listQuery(offset = 0) {
     const { archived, status, search, filters } = state;
@@ -100,8 +101,7 @@ export function openShell(ctx: MakingContext, draw: () => void) {
   }
 
   return {
-    ctx,
-    api,
+    ...own,
     state,
     /** What the view in front reads by itself, for "Refresh". */
     readings: new Set<() => unknown>(),
@@ -111,7 +111,6 @@ export function openShell(ctx: MakingContext, draw: () => void) {
     canSend: () => can('send'),
     canAdmin: () => can('admin'),
     draw,
-    fail,
     listQuery,
     reload,
     chooseWorkspace,
@@ -130,12 +129,55 @@ export function openShell(ctx: MakingContext, draw: () => void) {
       state.notice = text;
       draw();
     },
+  };
+}
+
+/**
+ * For a view: by the time that something fails in it, the owner may be at another contract, or at an agent. They are then told
+ * with `title`.
+ */
+export function shellOfPart(
+  screen: Shell,
+  title: () => string,
+  why = errorWords,
+): { shell: Shell; leave(): void } {
+  const { ctx, leave } = makingPart(screen.ctx, { title, why });
+  const own = actsIn(ctx, title, why);
+  const shell: Shell = {
+    ...screen,
+    ...own,
+    send: (draft, days, reminders, whenSent) => screen.send(draft, days, reminders, whenSent, own),
+  };
+  return { shell, leave };
+}
+
+/** What the owner does in one place. A change that fails after they have left it is told by the ground. */
+function actsIn(ctx: MakingContext, title: () => string, why = errorWords) {
+  const api = contractsApi(ctx);
+  const fail = (failure: unknown) => void (ctx.alive && toast(why(failure), 'error'));
+  /** The ground knows nothing of a file that is only read. */
+  const notSaved = (failure: unknown) => (ctx.alive ? fail(failure) : tellUnfinished(title(), why(failure)));
+
+  return {
+    ctx,
+    api,
+    fail,
+    /** Does something and tells a failure; false then. */
+    async attempt(work: () => Promise<unknown>): Promise<boolean> {
+      try {
+        await work();
+        return true;
+      } catch (failure) {
+        fail(failure);
+        return false;
+      }
+    },
     /** Saves one of the platform's files where the owner says. */
     async save(path: string, name: string, body?: unknown) {
       try {
         if (await api.saveFile(path, name, body)) toast(t('Saved'), 'ok');
       } catch (failure) {
-        fail(failure);
+        notSaved(failure);
       }
     },
     /** One of the platform's tables. It holds what signers have written, which a spreadsheet must not run. */
@@ -147,38 +189,8 @@ export function openShell(ctx: MakingContext, draw: () => void) {
         ]);
         if (await download(platformCsv(table), name)) toast(t('Saved'), 'ok');
       } catch (failure) {
-        fail(failure);
+        notSaved(failure);
       }
     },
-    attempt: attemptIn(ctx, fail),
   };
 }
-
-/**
- * For the view of one contract: by the time that a change fails, the owner may be at another one, or at an agent. It is then
- * told by the ground, with `title`.
- */
-export function shellOfPart(screen: Shell, title: () => string): { shell: Shell; leave(): void } {
-  const { ctx, leave } = makingPart(screen.ctx, { title, why: errorWords });
-  const api = contractsApi(ctx);
-  const fail = (failure: unknown) => void (ctx.alive && screen.fail(failure));
-  const shell: Shell = {
-    ...screen,
-    ...{ api, fail, attempt: attemptIn(ctx, screen.fail) },
-    send: (draft, days, reminders, whenSent) => screen.send(draft, days, reminders, whenSent, { api, fail }),
-  };
-  return { shell, leave };
-}
-
-/** Does something and tells a failure; false then. What fails after the leave is told by the ground. */
-const attemptIn =
-  (place: Pick<MakingContext, 'alive'>, fail: (failure: unknown) => void) =>
-  async (work: () => Promise<unknown>): Promise<boolean> => {
-    try {
-      await work();
-      return true;
-    } catch (failure) {
-      if (place.alive) fail(failure);
-      return false;
-    }
-  };

@@ -1,5 +1,5 @@
 // Other systems that work with the contracts: their keys, the templates they name, the event they are sent, and a guide.
-import { asText, loadedView, openOrder, partOf, secretPanel, type ScreenContext } from '../../host/index.ts';
+import { asText, loadedView, openOrder, secretPanel, type ScreenContext } from '../../host/index.ts';
 import { keepFields, type Values } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
 import { laidOver } from '../../../controls/save-over.ts';
@@ -15,12 +15,11 @@ import { t } from '../words.ts';
 import { guide } from './guide.ts';
 
 export function integrationsView(shell: Shell): View {
-  const { ctx: life, leave } = partOf(shell.ctx.host);
+  const life = shell.ctx.host;
   const card = (title: string, note: string, box: Node) =>
     h('section.ns-card.ns-stack', h('h4', t(title)), muted(t(note)), box);
   const way = (title: string, text: string) => h('li', h('b', t(title)), ' ', t(text));
   return {
-    leave,
     node: h(
       '.ns-stack',
       h(

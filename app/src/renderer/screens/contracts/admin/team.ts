@@ -1,13 +1,23 @@
 import { keepFields } from '../../../controls/kept-fields.ts';
+import { joined } from '../../../words/figures.ts';
 import { button, fill, h, input, select, toast } from '../../kits/making/index.ts';
 import { validEmail } from '../libraries/valid-email.ts';
-import { codeOf } from '../errors.ts';
+import { codeOf, errorWords } from '../errors.ts';
 import { errNote, loading, muted, type View } from '../parts.ts';
-import type { Shell } from '../shell.ts';
+import { shellOfPart, type Shell } from '../shell.ts';
 import { choicesOf, roleLabel, ROLES } from '../tables.ts';
 import { t } from '../words.ts';
 
-export function teamView(shell: Shell): View {
+/** The address has been checked by then, so it's its account that is missing. */
+const why = (failure: unknown) =>
+  codeOf(failure) === 'invalid_email'
+    ? t('This address has no account yet. Ask them to sign up first.')
+    : errorWords(failure);
+
+export function teamView(screen: Shell): View {
+  /** Whose access was changed last. */
+  let whose = '';
+  const { shell } = shellOfPart(screen, () => joined(t('Team access'), whose), why);
   const { api, ctx } = shell;
   const { wid } = shell.state;
   const begin = ctx.newest();
@@ -33,9 +43,9 @@ export function teamView(shell: Shell): View {
       ),
       role !== 'owner' && button(t('Remove access'), () => remove(email), { small: true }),
     );
-  const change = (email: string, role: string) =>
+  const change = (email: string, to: string) =>
     shell.attempt(async () => {
-      await api.setMember(wid, email, role);
+      await api.setMember(wid, (whose = email), to);
       await load();
     });
   async function remove(email: string) {
@@ -59,19 +69,10 @@ export function teamView(shell: Shell): View {
       address.focus();
       return false;
     }
-    try {
-      await api.setMember(wid, email, role.value);
-    } catch (failure) {
-      // the address is valid, so it's its account that is missing
-      if (codeOf(failure) === 'invalid_email') {
-        toast(t('This address has no account yet. Ask them to sign up first.'), 'error');
-        address.focus();
-      } else shell.fail(failure);
-      return false;
-    }
-    address.value = '';
-    await load();
-    return true;
+    const isDone = await change(email, role.value);
+    if (isDone) address.value = '';
+    else if (ctx.alive) address.focus();
+    return isDone;
   }
   const adding = h(
     '.ct-inline',

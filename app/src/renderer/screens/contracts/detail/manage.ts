@@ -1,4 +1,5 @@
 // What the team does with a contract beyond its signing: it is voided, archived, copied, followed and asked about.
+import { whileBusy } from '../../../controls/busy-button.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, field, h, input, livePart, textarea, toast } from '../../kits/making/index.ts';
 import { openEditor } from '../editor/opening.ts';
@@ -118,13 +119,12 @@ function voidContract(shell: Shell, id: string) {
     dialog.close();
     await shell.refreshDetail();
   }
+  const submit = h('button.danger', { type: 'submit' }, t('Confirm void'));
   const dialog = shell.ctx.host.dialog({
     title: t('Void request'),
     body: [field(t('Reason · all signing links will be revoked'), reason), why],
-    actions: [
-      button(t('Cancel'), () => dialog.close(), { kind: 'plain' }),
-      button(t('Confirm void'), confirm, { kind: 'danger' }),
-    ],
+    actions: [button(t('Cancel'), () => dialog.close(), { kind: 'plain' }), submit],
+    onSubmit: () => whileBusy(submit, confirm),
     keeps: {
       ...shell.ctx.host.copyOf('contract', `${id}/void`),
       ...{ isRecord: false, fields: { reason } },

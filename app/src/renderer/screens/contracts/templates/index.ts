@@ -6,7 +6,7 @@ import { openEditor } from '../editor/opening.ts';
 import { copyLine } from '../copy-line.ts';
 import { check, errNote, liveRows, loading, muted, section, type View } from '../parts.ts';
 import type { Template } from '../records.ts';
-import type { Shell } from '../shell.ts';
+import { shellOfPart, type Shell } from '../shell.ts';
 import { t } from '../words.ts';
 import { bulkWizard } from './bulk.ts';
 import { intakeForm } from './intake.ts';
@@ -86,9 +86,10 @@ export function templatesView(shell: Shell): View {
   };
 }
 
-function templateCard(shell: Shell, id: string) {
+function templateCard(screen: Shell, id: string) {
+  let latest = screen.state.templates.find((one) => one.id === id)!;
+  const { shell } = shellOfPart(screen, () => latest.name);
   const { api } = shell;
-  let latest = shell.state.templates.find((one) => one.id === id)!;
   const template = () => latest;
 
   const archive = () =>
