@@ -49,6 +49,19 @@ test('what is being sent isn’t offered again: the next one begins, and a refus
   expect(openCopy(at, record).value().name).toBe('Gil');
 });
 
+test('the line above a record tells of what was there before it was opened, until that is saved', async () => {
+  const at = place();
+  openCopy(at, record).change({ ...record, city: 'Acre' });
+  const [copy, answer] = [openCopy(at, record), gate()];
+  const told: unknown[] = [copy.oldChanges()];
+  copy.onTurn(() => told.push(copy.oldChanges()));
+  const sent = copy.send(() => answer.opened.then(() => copy.saved(copy.value())));
+  answer.open();
+  await sent;
+  copy.change({ ...record, city: 'Jaffa' });
+  expect([...new Set(told)]).toEqual(['here', 'sent', undefined]);
+});
+
 test('a save undoes nothing that was changed elsewhere, and what is typed meanwhile stays unsaved', async () => {
   const copy = openCopy(place(), record);
   copy.change({ ...record, city: 'Acre' });

@@ -84,7 +84,10 @@ export function openCopy<Value extends object>(
   let there = now as Fields;
   let draft = take();
   const ended = listeners();
+  const turned = listeners();
   const begun = () => changedIn(draft).filter((key) => !isSame(draft.value[key], there[key]));
+  const cameBack = begun().length > 0;
+  let isOld = cameBack;
 
   function take(): Held {
     const free = draftsAt(id).filter(({ isSending }) => !isSending);
@@ -103,8 +106,10 @@ export function openCopy<Value extends object>(
   }
   function end() {
     Object.assign(draft, { base: {}, value: {} });
+    isOld = false;
     drop(draft);
     ended.tell();
+    turned.tell();
   }
   function change(next: Fields) {
     const own = Object.keys({ ...there, ...next }).filter((key) => !isSame(next[key], there[key]));
@@ -115,6 +120,7 @@ export function openCopy<Value extends object>(
     Object.assign(draft, { base, value: only(() => next) });
     if (!draftsAt(id).includes(draft)) held.set(id, [...draftsAt(id), draft]);
     store(place);
+    turned.tell();
   }
   function merged(): Value {
     const value = { ...there };
@@ -141,9 +147,13 @@ export function openCopy<Value extends object>(
   return {
     place,
     /** The owner had begun something before this was opened. */
-    cameBack: begun().length > 0,
+    cameBack,
     /** Hears of it when nothing unsaved is left. */
     onEnd: ended.add,
+    /** Where those changes are, for the line above a record; nothing once they have ended, whatever is typed since. */
+    oldChanges: () => (isOld && begun().length ? (draft.isSending ? 'sent' : 'here') : undefined),
+    /** Hears of it when that may have turned. */
+    onTurn: turned.add,
     /** What is there now, with what the owner had begun laid over it. */
     value: merged,
     isBegun: () => begun().length > 0,
@@ -188,10 +198,12 @@ export function openCopy<Value extends object>(
       const own = draft;
       const sent = { ...own.value };
       own.isSending = true;
+      turned.tell();
       try {
         return await send();
       } finally {
         Object.assign(own, { isSending: false, sent });
+        turned.tell();
         if (changedIn(own).length && draftsAt(id).includes(own)) returned.tell(id);
       }
     },

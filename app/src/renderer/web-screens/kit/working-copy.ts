@@ -20,7 +20,7 @@ interface Change<Value> {
 
 export type CopyState = Pick<
   ReturnType<typeof useWorkingCopy>,
-  'isBegun' | 'end' | 'discard' | 'send' | 'cameBack' | 'place'
+  'isBegun' | 'end' | 'discard' | 'send' | 'oldChanges' | 'onTurn' | 'place'
 >;
 
 /**

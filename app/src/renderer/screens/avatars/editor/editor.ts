@@ -90,7 +90,7 @@ export function makeEditor(library: Library) {
     of.problem = undefined;
     paint();
     try {
-      await work(of);
+      await of.copy.send(() => work(of));
     } catch (failure) {
       fail(of, failure);
     }
