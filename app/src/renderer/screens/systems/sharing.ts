@@ -50,14 +50,41 @@ export function invite(ctx: ScreenContext, id: string, email: string, role: stri
   );
 }
 
-export const changeRole = async (ctx: ScreenContext, id: string, person: string, role: string) =>
-  readPeople(await ctx.api('PATCH', route`/api/apps/${id}/share/collaborators/${person}`, { role }));
+export function changeRole(ctx: ScreenContext, id: string, person: string, role: string) {
+  const path = route`/api/apps/${id}/share/collaborators/${person}`;
+  return orFound(
+    path,
+    async () => readPeople(await ctx.api('PATCH', path, { role })),
+    async () => {
+      const { collaborators } = await readSharing(ctx, id);
+      return collaborators.some((one) => one.id === person && one.role === role) ? collaborators : undefined;
+    },
+  );
+}
 
-export const removePerson = async (ctx: ScreenContext, id: string, person: string) =>
-  readPeople(await ctx.api('DELETE', route`/api/apps/${id}/share/collaborators/${person}`));
+export function removePerson(ctx: ScreenContext, id: string, person: string) {
+  const path = route`/api/apps/${id}/share/collaborators/${person}`;
+  return orFound(
+    path,
+    async () => readPeople(await ctx.api('DELETE', path)),
+    async () => {
+      const { collaborators } = await readSharing(ctx, id);
+      return collaborators.some((one) => one.id === person) ? undefined : collaborators;
+    },
+  );
+}
 
-export const switchLink = async (ctx: ScreenContext, id: string, enabled: boolean) =>
-  readLink(await ctx.api('SET', route`/api/apps/${id}/share/link`, { enabled }));
+export function switchLink(ctx: ScreenContext, id: string, enabled: boolean) {
+  const path = route`/api/apps/${id}/share/link`;
+  return orFound(
+    path,
+    async () => readLink(await ctx.api('SET', path, { enabled })),
+    async () => {
+      const { invite_link } = await readSharing(ctx, id);
+      return invite_link.enabled === enabled ? invite_link : undefined;
+    },
+  );
+}
 
 function readPeople(answer: unknown): Collaborator[] | undefined {
   if (!Array.isArray(asRecord(answer).collaborators)) return undefined;
