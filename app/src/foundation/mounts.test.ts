@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
-import { namesOf, readMounts } from './mounts.ts';
+import { isOnNetwork, namesOf, readMounts } from './mounts.ts';
 
 const mounts = readMounts(`22 27 0:21 / /sys rw,relatime - sysfs sysfs rw
 27 1 254:0 / / rw,relatime - ext4 /dev/vda rw
 40 27 254:0 /home /srv/all\\040homes rw,relatime shared:1 - ext4 /dev/vda rw
 41 27 8:1 /photos /home/dana/Photos rw - ext4 /dev/sda1 rw
 42 27 8:1 / /mnt/disk rw - ext4 /dev/sda1 rw
+43 27 0:55 / /mnt/office rw shared:9 - cifs //nas/office rw,vers=3.0
 `);
 
 test.each([
@@ -19,4 +20,9 @@ test.each([
   ['/'],
 ])('%s is also called %s', (path, ...others) => {
   expect(namesOf(path, mounts)).toEqual([path, ...others]);
+});
+
+test('on a disk in the network other computers write too', () => {
+  const isShared = (path: string) => isOnNetwork(path, mounts);
+  expect(['/mnt/office/prices', '/mnt/disk/prices', '/mnt'].map(isShared)).toEqual([true, false, false]);
 });

@@ -1,18 +1,23 @@
 // A folder can stand in two places without any link: where a disk, or a part of one, is mounted once more.
 import { readFileSync } from 'node:fs';
 
+/** What the system calls disks that other computers write to as well. */
+const NETWORK =
+  /^(cifs|smb\w*|nfs\d?|afs|ceph|lustre|ncpfs|9p|virtiofs|vboxsf|davfs|fuse\.(sshfs|gvfsd-fuse|rclone|davfs2?|s3fs|gcsfuse|glusterfs|vmhgfs-fuse|google-drive-ocamlfuse))$/;
+
 /** To read the table takes as long as to compare many paths. */
 const TABLE_TRUSTED_MS = 1000;
 
 interface Mount {
   place: string;
   disk: string;
+  type: string;
   /** What of the disk is seen there. */
   folder: string;
 }
 
 /** By their place, which is "" for the root, each with all mounts of its disk. */
-type MountTable = ReadonlyMap<string, { folder: string; ofDisk: Mount[] }>;
+type MountTable = ReadonlyMap<string, { folder: string; type: string; ofDisk: Mount[] }>;
 
 let known: { at: number; mounts: MountTable } | undefined;
 
@@ -26,6 +31,9 @@ export function diskAt(real: string): string {
   const mounts = presentMounts();
   return mounts.get(mountAbove(real, mounts))?.ofDisk[0]?.disk ?? '';
 }
+
+export const isOnNetwork = (real: string, mounts = presentMounts()) =>
+  NETWORK.test(mounts.get(mountAbove(real, mounts))?.type ?? '');
 
 function presentMounts(): MountTable {
   if (!known || performance.now() - known.at > TABLE_TRUSTED_MS)
@@ -51,13 +59,15 @@ export function namesOf(real: string, mounts: MountTable): string[] {
 
 export function readMounts(table: string): MountTable {
   const mounts = table.split('\n').flatMap((line): Mount[] => {
-    const [, , disk = '', folder, place] = line.split(' ').map(plainText);
-    return folder && place ? [{ disk, folder: withoutEnd(folder), place: withoutEnd(place) }] : [];
+    const [facts = '', more = ''] = line.split(' - '); // between them stand as many options as there are
+    const [, , disk = '', folder, place] = facts.split(' ').map(plainText);
+    const [type = ''] = more.split(' ');
+    return folder && place ? [{ disk, type, folder: withoutEnd(folder), place: withoutEnd(place) }] : [];
   });
   return new Map(
-    mounts.map(({ place, disk, folder }) => [
+    mounts.map(({ place, disk, type, folder }) => [
       place,
-      { folder, ofDisk: mounts.filter((one) => one.disk === disk) },
+      { folder, type, ofDisk: mounts.filter((one) => one.disk === disk) },
     ]),
   );
 }

@@ -2,7 +2,7 @@
 import { lstatSync, readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs';
 import { dirname, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { diskAt } from './mounts.ts';
+import { diskAt, isOnNetwork } from './mounts.ts';
 import { GROUP_MARK } from './process-identity.ts';
 
 const LONGEST_TURN_MS = 8;
@@ -86,7 +86,7 @@ const nameOf = (pid: string) => readQuietly(`/proc/${pid}/comm`).trim();
 
 /**
  * Whether somebody else than this app and its agents may be changing files in the folder. True also where the system
- * doesn't tell. Somebody is there whose program watches one of the `changed`, as editors do, or stands in the folder or
+ * doesn't tell, and for folders that other computers open too. Somebody is there whose program watches one of the `changed`, as editors do, or stands in the folder or
  * has a file of it open and has written anything since `before`: a web server that nobody visits hasn't. A terminal counts
  * only if somebody has typed in it `since`.
  */
@@ -95,7 +95,7 @@ export async function othersAreIn(
   changed: string[],
   { since, before }: { since: number; before: WrittenSoFar },
 ): Promise<boolean> {
-  if (process.platform !== 'linux') return true;
+  if (process.platform !== 'linux' || isOnNetwork(folder)) return true;
   const watched = new Set([folder, ...changed, ...changed.map((path) => dirname(path))].map(inodeOf));
   const hasWritten = (pid: string) => !before.has(pid) || before.get(pid) !== writtenBy(pid);
   for await (const pid of runningPrograms()) {
@@ -127,9 +127,25 @@ export async function writtenSoFar(): Promise<WrittenSoFar> {
   return written;
 }
 
-/** Calls count besides bytes: a page of a file that waits for the disk takes more without being counted again. */
+/**
+ * Calls count besides bytes: a page of a file that waits for the disk takes more without being counted again. Of other
+ * accounts' programs only the time is told that they have worked.
+ */
 const writtenBy = (pid: string) =>
-  (readQuietly(`/proc/${pid}/io`).match(/^(?:syscw|write_bytes): \d+/gm) ?? []).join();
+  (
+    readQuietly(`/proc/${pid}/io`).match(/^(?:syscw|write_bytes): \d+/gm) ?? [
+      readQuietly(`/proc/${pid}/schedstat`),
+    ]
+  ).join();
+
+/** The ids of programs that have written, or at least worked. */
+export async function activeSince(before: WrittenSoFar): Promise<string[]> {
+  const active: string[] = [];
+  for await (const pid of runningPrograms()) if (before.get(pid) !== writtenBy(pid)) active.push(pid);
+  return active;
+}
+
+export const factsOfProgram = (pid: string) => readQuietly(`/proc/${pid}/status`);
 
 /** With many programs this takes a while, so the windows get their turn. */
 async function* runningPrograms(): AsyncGenerator<string> {

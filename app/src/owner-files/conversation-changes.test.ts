@@ -1,5 +1,14 @@
-import { execFileSync } from 'node:child_process';
-import { chmodSync, renameSync, rmSync, statSync, truncateSync, utimesSync } from 'node:fs';
+import { execFileSync, spawn } from 'node:child_process';
+import {
+  chmodSync,
+  chownSync,
+  existsSync,
+  renameSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  utimesSync,
+} from 'node:fs';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
@@ -94,6 +103,45 @@ test('an old text that is now UTF-8 has changed, also where it reads the same', 
     { t: '+', text: 'נועהה' },
   ]);
 });
+
+test('a photo that a command changed with its old size and time is listed, and goes back', async () => {
+  const { folder, at } = await makePlace({ 'a.jpg': '\0old', 'b.jpg': '\0same' });
+  for (const name of ['a.jpg', 'b.jpg']) utimesSync(at(name), 1000, 1000);
+  await agentRuns(folder, () => {
+    fillFolder(folder, { 'a.jpg': '\0new' });
+    utimesSync(at('a.jpg'), 1000, 1000);
+    chmodSync(at('b.jpg'), 0o600);
+  });
+  expect(await listed()).toEqual(['changed a.jpg']);
+  const point = (await list())[0]!;
+  expect(await preview(point.id)).toMatchObject({ files: [{ rel: 'a.jpg' }, { rel: 'b.jpg' }] });
+  expect(await undo(talk, at('a.jpg'))).toMatchObject({ ok: true });
+  expect([readFolder(folder)['a.jpg'], await listed()]).toEqual(['\0old', []]);
+});
+
+test.runIf(process.getuid?.() === 0)(
+  "what a web server's account writes meanwhile isn't taken for the agent's",
+  async () => {
+    const { computer, folder, at } = await makePlace({ orders: 'one', page: 'old' });
+    chmodSync(computer.at(''), 0o755);
+    chmodSync(folder, 0o777);
+    chmodSync(at('orders'), 0o664);
+    chownSync(at('orders'), 0, 33);
+    await agentRuns(folder, async () => {
+      fillFolder(folder, { page: 'new', made: 'by the agent' });
+      const work = 'echo two >> orders; echo > upload; exec sleep 60';
+      const server = spawn('sh', ['-c', work], { cwd: folder, uid: 33, gid: 33 });
+      onTestFinished(() => void server.kill());
+      await expect.poll(() => existsSync(at('upload'))).toBe(true);
+    });
+    expect(await listed()).toEqual([
+      'added made',
+      'changed orders changed beside',
+      'changed page',
+      'added upload changed beside',
+    ]);
+  },
+);
 
 test('a difference shows at most 4,000 lines of 2,000 characters, and counts them all', async () => {
   const { at } = await makePlace();

@@ -31,11 +31,11 @@ export async function fingerprint(folder: string, start: Record<string, string> 
   const earlier = { files: Object.keys(start).map((name) => name.replaceAll('/', sep)) };
   const found = await survey(folder, { earlier });
   if (!found.complete) refuse('too_large');
-  const versions: Record<string, string> = {};
+  const versions = new Map<string, string>();
   await fewAtOnce(2, [...found.files, ...found.links], async ({ rel }) => {
-    versions[asName(rel)] = (await versionAt(join(folder, rel))) ?? '';
+    versions.set(asName(rel), (await versionAt(join(folder, rel))) ?? '');
   });
-  return { versions, repositories: found.repositories.map(asName) };
+  return { versions: Object.fromEntries(versions), repositories: found.repositories.map(asName) };
 }
 
 /** False also when a link stands in the copy's place. */

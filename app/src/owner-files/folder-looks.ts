@@ -4,7 +4,7 @@ import { chmod, lchown, lstat, mkdir, utimes } from '../foundation/exact-names.t
 import { attributesOf, giveAttributes, holdsAttributes } from '../foundation/file-attributes.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isSameTime, repositoryAmong, type SurveyedFolder } from './folder-survey.ts';
-import type { Checkpoint, Difference, Saved } from './point-store.ts';
+import { noted, type Checkpoint, type Difference, type Saved } from './point-store.ts';
 
 const MODE = 0o7777;
 /** How the saved folder itself is listed. */
@@ -125,7 +125,7 @@ async function setLooks(path: string, { rel, mode, gid }: SurveyedFolder, { fold
   if (known) known.mode = mode & MODE;
   else await chmod(path, mode & MODE);
   const present = folder_attributes && (await attributesOf([path])).get(path);
-  const saved = folder_attributes?.[rel];
+  const saved = noted(folder_attributes, rel);
   if (!holdsAttributes(present, saved)) await giveAttributes(path, saved ?? {});
 }
 
@@ -133,7 +133,7 @@ async function setLooks(path: string, { rel, mode, gid }: SurveyedFolder, { fold
 async function markedAsSaved({ point, folder }: Saved): Promise<(rel: string) => boolean> {
   const { folders = [], folder_attributes: saved } = point;
   const present = saved && (await attributesOf(folders.map(({ rel }) => join(folder, rel))));
-  return (rel) => !saved || holdsAttributes(present?.get(join(folder, rel)), saved[rel]);
+  return (rel) => !saved || holdsAttributes(present?.get(join(folder, rel)), noted(saved, rel));
 }
 
 const isAlike = (path: string, present: Pick<SurveyedFolder, 'mode' | 'gid'>, saved: SurveyedFolder) =>

@@ -3,10 +3,12 @@
  * bringing back all see a folder this way. Links are never followed.
  */
 import type { Stats } from 'node:fs';
+import { homedir } from 'node:os';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { entriesOf, lstatSync, readlink, type Entry } from '../foundation/exact-names.ts';
 import { errorCode } from '../foundation/file-errors.ts';
+import { realPath } from '../foundation/real-path.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { appDataFolder } from '../permissions/protected-places.ts';
 import { ignoredFolders } from './git.ts';
@@ -17,20 +19,24 @@ const MOST_FILES = 50_000;
 /** Asking for one file after the other takes a third of the time, as long as the windows get their turn. */
 const LONGEST_TURN_MS = 8;
 const HISTORY = ['.git', '.hg', '.svn'];
-/** Another program has it for itself, or it is another user's. */
-export const CLOSED = ['EACCES', 'EPERM', 'EBUSY'];
-/** At the top of a disk and in the owner's home, where a restore itself sends files. */
-const RECYCLE_BIN = /(^|[/\\])(\.Trash(es|-\d+)?|\.local[/\\]share[/\\]Trash)$/;
+/** Another program has it for itself, it is another user's, or its path is longer than the system takes. */
+export const CLOSED = ['EACCES', 'EPERM', 'EBUSY', 'ENAMETOOLONG'];
+const RECYCLE_BIN = /^(\.Trash(es|-\d+)?|Trash)$/;
 /** At the top of a disk; nobody keeps anything there. */
 const SYSTEMS_OWN = 'lost+found';
 /** Such a file only says that somebody has the one beside it open. Back after that, it would keep the owner out. */
 const SIGN_OF_USE = /^(\.~lock\..+#|~\$.+|\.#.+|.+\.(lck|laccdb))$/i;
 
-export interface SurveyedFile {
+export interface SurveyedFile extends FileFacts {
   /** With the system's separator, like every path here. */
   rel: string;
+}
+
+export interface FileFacts {
   size: number;
   mtimeMs: number;
+  /** When anything was done to it. No program can set that. */
+  ctimeMs: number;
   mode: number;
   gid: number;
 }
@@ -97,6 +103,22 @@ interface Place {
 export function isSameTime(a: { mtimeMs: number }, b: { mtimeMs: number }): boolean {
   return Math.abs(a.mtimeMs - b.mtimeMs) < 1;
 }
+
+/** Some disks keep times in steps of two seconds. */
+export const TIME_TOLERANCE_MS = 2000;
+
+/** In doubt it is. */
+export function isSince({ at_ms }: { at_ms: number }, time: number): boolean {
+  return time > at_ms - TIME_TOLERANCE_MS;
+}
+
+export const factsOf = ({ size, mtimeMs, ctimeMs, mode, gid }: Stats): FileFacts => ({
+  size,
+  mtimeMs,
+  ctimeMs,
+  mode,
+  gid,
+});
 
 /** Answers the one of the `repositories` that a path is, or lies in; empty for an ordinary file. */
 export function repositoryAmong(repositories: Iterable<string> = []): (rel: string) => string {
@@ -196,8 +218,7 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
       return [];
     }
     if (!file) continue;
-    const { size, mtimeMs, mode, gid } = file;
-    const seen = { rel: path, size, mtimeMs, mode, gid };
+    const seen = { rel: path, ...factsOf(file) };
     if (file.isFile()) found[isHistoryToo(name) ? 'history' : 'files'].push(seen);
     else if (file.isSymbolicLink()) {
       const target = await readlink(join(folder, path)).catch(() => '');
@@ -213,7 +234,7 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
   const remade = await remadeAmong(walk, below, names('others'));
   for (const place of remade) found.remade.push(place.rel);
   const isWanted = (place: Place) =>
-    !remade.has(place) && (walk.entersHistory || !place.isHistory) && !RECYCLE_BIN.test(place.rel);
+    !remade.has(place) && (walk.entersHistory || !place.isHistory) && !isRecycleBin(join(folder, place.rel));
   return below.filter((place) => isWanted(place) && join(folder, place.rel) !== appDataFolder());
 }
 
@@ -234,6 +255,20 @@ async function remadeAmong({ folder, wasRemade, wasListed }: Walk, places: Place
   const ignored = await ignoredFolders(join(folder, repository), doubtful.map(nameOf));
   for (const place of doubtful) if (ignored.includes(nameOf(place))) remade.add(place);
   return remade;
+}
+
+/**
+ * In the owner's home and at the top of a disk, where a restore itself sends files. Mail programs keep a ".Trash" of their own
+ * beside their other folders.
+ */
+function isRecycleBin(path: string): boolean {
+  if (!RECYCLE_BIN.test(basename(path))) return false;
+  const parent = dirname(path);
+  if (basename(path) === 'Trash')
+    return parent === realPath(process.env['XDG_DATA_HOME'] || join(homedir(), '.local', 'share'));
+  const diskOf = (folder: string) => lstatSync(folder)?.dev;
+  const isTop = parent === dirname(parent) || diskOf(parent) !== diskOf(dirname(parent));
+  return isTop || parent === realPath(homedir());
 }
 
 const isRepository = (name: string) => HISTORY.includes(name.toLowerCase());

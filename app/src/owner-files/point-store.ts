@@ -15,7 +15,9 @@ import { coverage, spareRoom, uncoveredPart } from './coverage.ts';
 import { besideJournal, isDatabase, JOURNALS, whileHeld } from './databases.ts';
 import {
   CLOSED,
+  factsOf,
   isSameTime,
+  isSince,
   repositoryAmong,
   survey,
   type SurveyedFile,
@@ -235,7 +237,11 @@ const ownGroup = () => process.getgid?.();
 
 /** The group that the file had; undefined where the point can't tell. */
 export const groupOf = ({ folders, groups }: Checkpoint, rel: string) =>
-  folders && (groups?.[rel] ?? ownGroup());
+  folders && (noted(groups, rel) ?? ownGroup());
+
+/** A file may be called "constructor", which every object has. */
+export const noted = <Value>(byName: Record<string, Value> = {}, rel: string): Value | undefined =>
+  Object.hasOwn(byName, rel) ? byName[rel] : undefined;
 
 const recordOf = (id: string) => join(home, id, 'meta.json');
 
@@ -272,7 +278,7 @@ async function planPoint(folder: string) {
     const saved = copy ? await lstat(copy).catch(() => undefined) : undefined;
     if (!earlier || saved?.size !== size || saved.mode !== mode || !isSameTime(saved, { mtimeMs })) return '';
     const present = await lstat(join(folder, rel)).catch(() => undefined);
-    return present && present.ctimeMs < earlier.at_ms ? copy : ''; // a program may have set the old time again
+    return present && !isSince(earlier, present.ctimeMs) ? copy : ''; // a program may have set the old time again
   }
   const isHeld = async (file: SurveyedFile) => Boolean(await earlierCopy(file));
   return { found, held: await coverage(found, { from: folder, into: home, isHeld }), earlierCopy };
@@ -282,7 +288,9 @@ async function copyFolder({ id, folder }: Checkpoint) {
   const { found, held, earlierCopy } = await planPoint(folder);
   const files = [...held.files, ...held.history];
   for (const parent of new Set(files.map(({ rel }) => dirname(rel)))) {
-    await mkdir(savedCopy(id, parent), { recursive: true });
+    await mkdir(savedCopy(id, parent), { recursive: true }).catch((failure: unknown) => {
+      if (errorCode(failure) !== 'ENAMETOOLONG') throw failure; // its files are named as missing
+    });
   }
   const gone = new Set<SurveyedFile>();
   const closed = [...found.closed];
@@ -393,8 +401,8 @@ async function copyAtRest(folder: string, id: string, rel: string): Promise<Surv
   const [place, copy] = [join(folder, rel), savedCopy(id, rel)];
   let largest = 0;
   for (let tries = 1; tries <= MOST_TRIES; tries++) {
-    const { size, mtimeMs, mode, gid } = await lstat(place);
-    const file = { rel, size, mtimeMs, mode, gid };
+    const file = { rel, ...factsOf(await lstat(place)) };
+    const { size } = file;
     largest = Math.max(largest, size);
     await rm(copy, { force: true });
     await copyWithTime(place, copy, file);
@@ -414,10 +422,7 @@ async function copyAtRest(folder: string, id: string, rel: string): Promise<Surv
 async function copyWhole(folder: string, id: string, rel: string, parts: string[]) {
   const look = async () => {
     const found = await Promise.all(parts.map((part) => unlessMissing(lstat(join(folder, part)))));
-    return found.flatMap((file, at) => {
-      const { size = 0, mtimeMs = 0, mode = 0, gid = 0 } = file ?? {};
-      return file ? { rel: parts[at]!, size, mtimeMs, mode, gid } : [];
-    });
+    return found.flatMap((file, at) => (file ? { rel: parts[at]!, ...factsOf(file) } : []));
   };
   return whileHeld(join(folder, rel), async (isHeld) => {
     const seen = await look();

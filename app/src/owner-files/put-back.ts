@@ -12,17 +12,18 @@ import { dropJournals, JOURNALS, PARTS, restoreInUse } from './databases.ts';
 import { discard, recycle } from './discard.ts';
 import { waysBack, writeInPlace } from './files-in-use.ts';
 import { inOpenFolder, makeFolder, settleFolders } from './folder-looks.ts';
-import { isSameTime } from './folder-survey.ts';
-import { groupOf, laterCopy, savedCopy, takePoint, writePoint, type Checkpoint } from './point-store.ts';
-import { makeRoom } from './make-room.ts';
+import { isSameTime, isSince } from './folder-survey.ts';
 import {
-  compareBytes,
-  isSince,
-  liesBehindLink,
-  planRestore,
-  versionMark,
-  type Restorable,
-} from './restore-plan.ts';
+  groupOf,
+  laterCopy,
+  noted,
+  savedCopy,
+  takePoint,
+  writePoint,
+  type Checkpoint,
+} from './point-store.ts';
+import { makeRoom } from './make-room.ts';
+import { compareBytes, liesBehindLink, planRestore, versionMark, type Restorable } from './restore-plan.ts';
 import { noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
 import { wholeOf } from './wholes.ts';
@@ -213,7 +214,7 @@ async function restoreFile({ point, folder }: Restorable, rel: string, undoCopy:
   await makeFolder(point, dirname(path));
   const whenReady = hasSameBytes ? undefined : () => recycleUnlessHeld(path, undoCopy);
   await atomicCopy(copy, path, whenReady, { flushes: false });
-  const attributes = point.attributes?.[rel];
+  const attributes = noted(point.attributes, rel);
   if (attributes) await giveAttributes(path, attributes);
   if (group !== undefined && (await lstat(path)).gid !== group) await lchown(path, -1, group);
   if ((await lstat(path)).mode !== saved.mode) await chmod(path, saved.mode & 0o7777); // a new group takes marks off it

@@ -11,7 +11,7 @@ import { findProgram } from '../foundation/find-program.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import { dropJournals, isDatabase, JOURNALS } from './databases.ts';
 import { discard } from './discard.ts';
-import { isSameTime, repositoryAmong } from './folder-survey.ts';
+import { isSameTime, isSince, repositoryAmong } from './folder-survey.ts';
 import { commitsOf, compareIndex, isAtSameCommit, stepsBack } from './git-history.ts';
 import { gitIn } from './git.ts';
 import { isSound, namesIn, openObjects, type ObjectStore } from './pack-index.ts';
@@ -85,7 +85,7 @@ async function isUntouched({ rel, files, present, saved }: Repository, point: Sa
   if (!folders.length && files[0] !== '') return false;
   const isAsThen = async (path: string, then: { mtimeMs: number; size?: number }) => {
     const now = await lstat(path).catch(() => undefined);
-    const isSame = now && isSameTime(now, then) && now.ctimeMs < point.at_ms;
+    const isSame = now && isSameTime(now, then) && !isSince(point, now.ctimeMs);
     return isSame && (then.size === undefined || then.size === now.size);
   };
   for (const each of folders)

@@ -10,16 +10,20 @@ import { holdersOf } from '../foundation/programs-there.ts';
 import { differencesBesides, wasThere } from './besides-files.ts';
 import { uncoveredPart } from './coverage.ts';
 import { besideJournal, isDatabase, JOURNALS, differsInBytes, saySame } from './databases.ts';
-import { isSameTime, repositoryAmong, survey, type SurveyedFile } from './folder-survey.ts';
+import {
+  isSameTime,
+  isSince,
+  repositoryAmong,
+  survey,
+  TIME_TOLERANCE_MS,
+  type SurveyedFile,
+} from './folder-survey.ts';
 import { madeByAgents, ownersShare, repositoriesOfAgents } from './owners-share.ts';
 import { groupOf, laterCopy, readPoint, savedCopy, type Checkpoint, type Difference } from './point-store.ts';
 import { asWholes, wholeOf } from './wholes.ts';
 
 /** "page 2" comes before "page 10". */
 const inOrder = new Intl.Collator(undefined, { numeric: true });
-/** Some file systems keep times in steps of two seconds. */
-const TIME_TOLERANCE_MS = 2000;
-
 /** Of files that are compared; the other file threads are for the windows. */
 const MOST_AT_ONCE = 3;
 
@@ -249,10 +253,6 @@ async function renamedAmong(files: SurveyedFile[], target: Restorable): Promise<
   return renamed;
 }
 
-export function isSince({ at_ms }: Checkpoint, time: number): boolean {
-  return time > at_ms - TIME_TOLERANCE_MS;
-}
-
 /** `unclear` is what can't be compared: a link, a folder, a file that can't be read. */
 export type SavedFileState = 'same' | 'changed' | 'missing' | 'unclear';
 
@@ -267,7 +267,7 @@ export async function stateOf({ point, folder }: Restorable, rel: string): Promi
     if (!present) return 'missing';
     if (!present.isFile()) return 'unclear';
     const saved = await stat(copy);
-    if (present.size === saved.size && isSameTime(present, saved) && present.ctimeMs < point.at_ms)
+    if (present.size === saved.size && isSameTime(present, saved) && !isSince(point, present.ctimeMs))
       return 'same';
     if (await liesBehindLink(folder, rel)) return 'unclear';
     return present.size === saved.size ? await compareBytes(path, copy) : 'changed';

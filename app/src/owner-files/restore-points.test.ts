@@ -131,6 +131,26 @@ test.skipIf(process.platform !== 'linux')('names that are no text come back byte
   expect(everything()).toBe(damaged);
 });
 
+test('a mail folder called like a recycle bin is held, and a file called like a part of every object', async () => {
+  const saved = { constructor: 'a', 'Mail/cur/1': 'letter', 'Mail/.Trash/cur/2': 'thrown away' };
+  const { folder, at, take, restore } = await setUp(saved);
+  const { id } = await take();
+  for (const name of ['constructor', 'Mail']) rmSync(at(name), { recursive: true });
+  expect(await restore(id)).toMatchObject({ ok: true, came_back: 3 });
+  expect(readFolder(folder)).toEqual(saved);
+});
+
+test.skipIf(process.platform === 'win32')(
+  'a path too long to be copied is named, and all else is held',
+  async () => {
+    const { folder, take } = await setUp({ a: 'a' });
+    const longest = 4090 - folder.length;
+    const deep = `${'d'.repeat(200)}/`.repeat(longest / 201) + 'f'.repeat(longest % 201 || 1);
+    fillFolder(folder, { [deep]: 'deep' });
+    expect(await take()).toMatchObject({ files: 1, uncovered: { names: [deep], count: 1 } });
+  },
+);
+
 test('a renamed file goes back to its name, and one that only looks like it stays', async () => {
   const saved = { a: 'aaaa', log: 'first', kept: 'kept' };
   const { folder, at, makeOld, take, restore, trashed } = await setUp(saved);

@@ -2,14 +2,17 @@
 import { dirname, join } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
 import { mkdir } from '../foundation/exact-names.ts';
+import { sha256File } from '../foundation/file-digest.ts';
 import { isFolder } from '../foundation/file-errors.ts';
 import { leftovers, type Note } from '../foundation/leftovers.ts';
+import { writtenByOthers } from '../foundation/other-accounts.ts';
 import { processGroups } from '../foundation/process-tree.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
+import { fewAtOnce } from '../shared/few-at-once.ts';
 import { isDatabase } from './databases.ts';
 import { withFoldersOpen } from './folder-looks.ts';
-import { foldersAbove, survey } from './folder-survey.ts';
+import { foldersAbove, isSince, survey, type SurveyedFile } from './folder-survey.ts';
 import { laterCopy, savedCopy } from './point-store.ts';
 import {
   hasLeftRunning,
@@ -38,6 +41,8 @@ const VISIT_MS = 5000;
 /** Between two looks whether what a command has left running has ended. */
 const LEFT_RUNNING_MS = 5000;
 const MOST_KEPT_BYTES = 200 * 1024 * 1024;
+/** Of files that are compared at once; the other file threads are for the windows. */
+const MOST_COMPARED = 3;
 
 interface Step {
   owner_id: string;
@@ -58,6 +63,8 @@ interface Watched {
   folder: string;
   /** As they were at the last look. */
   files: Map<string, FileState>;
+  /** When that began, in milliseconds since 1970. */
+  seenAt: number;
   /** Folders that no look enters. */
   remade: string[];
   repositories: string[];
@@ -75,6 +82,7 @@ interface Watched {
 
 interface NotedLook extends Pick<Watched, 'folder' | 'remade'> {
   repositories?: string[];
+  seenAt?: number;
   files: [string, FileState][];
   running: Step[];
   kept: [string, { state: FileState; path: string }][];
@@ -153,11 +161,12 @@ async function begin(folder: string, step: Step, pointAt = Infinity) {
 function noteLook(it: Watched) {
   clearTimeout(it.noting);
   it.noting = undefined;
-  const { folder, remade, repositories } = it;
+  const { folder, remade, repositories, seenAt } = it;
   const look = {
     folder,
     remade,
     repositories,
+    seenAt,
     files: [...it.files],
     running: [...it.running],
     kept: [...it.kept],
@@ -183,6 +192,7 @@ async function compareAfterKill({ files, running, kept, ...look }: NotedLook) {
   if (!isFolder(look.folder)) return;
   const last = {
     repositories: [],
+    seenAt: Infinity,
     ...look,
     files: new Map(files),
     running: new Set(running),
@@ -211,10 +221,12 @@ async function end(folder: string, step: Step) {
 }
 
 async function firstLook(folder: string): Promise<Watched> {
+  const seenAt = Date.now();
   const { files, remade, repositories } = await survey(folder, { entersHistory: false });
   return {
     folder,
     files: await statesOf(folder, files),
+    seenAt,
     remade,
     repositories,
     running: new Set(),
@@ -232,6 +244,7 @@ function lookAgain(it: Watched): Promise<FileChange[]> {
 async function lookIntoAll(it: Watched): Promise<FileChange[]> {
   if (!isFolder(it.folder)) return [];
   const earlier = { files: it.files.keys(), remade: it.remade, repositories: it.repositories };
+  const seenAt = Date.now();
   const found = await survey(it.folder, { earlier, entersHistory: false });
   const files = await statesOf(it.folder, found.files);
   const changes: FileChange[] = [];
@@ -239,11 +252,12 @@ async function lookIntoAll(it: Watched): Promise<FileChange[]> {
     const was = it.files.get(rel) ?? null;
     if (!isSameState(was, now)) changes.push({ rel, was, now });
   }
+  changes.push(...(await rewrittenAmong(found.files, it)));
   // of a folder with too many files only a part was seen
   for (const [rel, was] of found.complete ? it.files : [])
     if (!files.has(rel)) changes.push({ rel, was, now: null });
   const made = found.repositories.filter((rel) => !it.repositories.includes(rel));
-  Object.assign(it, { files, remade: found.remade, repositories: found.repositories });
+  Object.assign(it, { files, seenAt, remade: found.remade, repositories: found.repositories });
   if (changes.length || made.length || !found.complete)
     for (const step of it.running)
       await noteFor(step, it, changes, {
@@ -256,6 +270,24 @@ async function lookIntoAll(it: Watched): Promise<FileChange[]> {
     dropLook(it);
   } else if (changes.length && it.note) noteLookSoon(it);
   return changes;
+}
+
+/** Programs that tidy up photos change them and keep their size and time. Only the bytes tell, where an earlier version is kept. */
+async function rewrittenAmong(files: SurveyedFile[], it: Watched): Promise<FileChange[]> {
+  const rewritten: FileChange[] = [];
+  const points = [...new Set([...it.running].map(({ point }) => point))];
+  await fewAtOnce(MOST_COMPARED, points.length ? files : [], async ({ rel, ctimeMs, ...facts }) => {
+    const was = it.files.get(rel);
+    if (!was || !isSince({ at_ms: it.seenAt }, ctimeMs) || !isSameState(was, facts)) return;
+    for (const point of points) {
+      const earlier = await keptVersion(it, point, { rel, was });
+      if (!earlier) continue;
+      const now = await sha256File(join(it.folder, rel)); // empty where nobody may read it
+      if (now && now !== (await sha256File(earlier))) rewritten.push({ rel, was, now: was });
+      return;
+    }
+  });
+  return rewritten;
 }
 
 async function noteFor(
@@ -277,17 +309,22 @@ async function noteFor(
     sawOthers ||
     [...it.running].some(isOthers) ||
     (Date.now() - beganAt > MOMENT_MS && (await othersAreIn(it.folder, places, { since: beganAt, before })));
-  await noteChanges({
-    folder: it.folder,
-    owner_id,
-    conversation_id,
-    ...(beside && { beside }),
-    ...more,
-    files,
-  });
+  const written = files.flatMap(({ rel, was, now }) =>
+    now ? { path: join(it.folder, rel), isNew: !was } : [],
+  );
+  const others = beside ? new Set<string>() : await writtenByOthers(written, before);
+  const isTheirs = ({ rel }: FileChange) => others.has(join(it.folder, rel));
+  const who = { folder: it.folder, owner_id, conversation_id };
+  if (others.size) await noteChanges({ ...who, beside: true, files: files.filter(isTheirs) });
+  const own = files.filter((file) => !isTheirs(file));
+  await noteChanges({ ...who, ...(beside && { beside }), ...more, files: own });
 }
 
-async function keptVersion({ kept }: Watched, point: string, { rel, was }: FileChange): Promise<string> {
+async function keptVersion(
+  { kept }: Watched,
+  point: string,
+  { rel, was }: Pick<FileChange, 'rel' | 'was'>,
+): Promise<string> {
   if (!was) return '';
   const younger = kept.get(rel);
   if (younger && isSameState(younger.state, was)) return younger.path;

@@ -1,0 +1,66 @@
+// Other accounts, such as a web server's, write into an owner's folders too. The system tells nobody which files their programs have
+// open, but whose a file is, who may write it, and which programs had something to do.
+import { dirname } from 'node:path';
+import { lstatSync } from './exact-names.ts';
+import { activeSince, factsOfProgram, type WrittenSoFar } from './programs-there.ts';
+
+const GROUP_WRITES = 0o020;
+const ANYBODY_WRITES = 0o002;
+
+interface Written {
+  path: string;
+  isNew: boolean;
+}
+
+/** Those of the files that another account's program may have written since `before`. None where the system doesn't tell. */
+export async function writtenByOthers(files: Written[], before: WrittenSoFar): Promise<Set<string>> {
+  const own = process.getuid?.();
+  if (process.platform !== 'linux') return new Set();
+  const theirs = new Set<string>();
+  const open: { path: string; gid: number; isAnybodys: boolean }[] = [];
+  for (const { path, isNew } of files) {
+    const found = lookAt(path);
+    if (!found) continue;
+    const { uid, gid, mode } = found;
+    if (uid !== own) theirs.add(path);
+    else if (!isNew && mode & (GROUP_WRITES | ANYBODY_WRITES))
+      open.push({ path, gid: mode & GROUP_WRITES ? gid : -1, isAnybodys: isAnybodys(path, mode) });
+  }
+  const groups = open.length ? await groupsAtWork(before, own) : new Set();
+  for (const { path, gid, isAnybodys } of open)
+    if (groups.has(gid) || (isAnybodys && groups.size)) theirs.add(path);
+  return theirs;
+}
+
+/** The groups of other accounts whose programs had something to do. The system's own account writes for no visitor. */
+async function groupsAtWork(before: WrittenSoFar, own: number | undefined): Promise<Set<number>> {
+  const groups = new Set<number>();
+  for (const pid of await activeSince(before)) {
+    const numbers = (name: string) =>
+      (new RegExp(`^${name}:(.*)`, 'm').exec(factsOfProgram(pid))?.[1] ?? '').match(/\d+/g)?.map(Number) ??
+      [];
+    const [, account = 0] = numbers('Uid');
+    if (account && account !== own)
+      for (const group of [...numbers('Gid'), ...numbers('Groups')]) groups.add(group);
+  }
+  return groups;
+}
+
+/** On a disk that knows no modes all files look so. */
+function isAnybodys(path: string, mode: number): boolean {
+  if (!(mode & ANYBODY_WRITES)) return false;
+  const disk = lookAt(path)?.dev;
+  for (let folder = dirname(path); lookAt(folder)?.dev === disk; folder = dirname(folder)) {
+    if (!((lookAt(folder)?.mode ?? 0) & ANYBODY_WRITES)) return true;
+    if (folder === dirname(folder)) break;
+  }
+  return false;
+}
+
+function lookAt(path: string) {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false });
+  } catch {
+    return undefined;
+  }
+}
