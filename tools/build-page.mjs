@@ -48,7 +48,9 @@ export async function buildPage({ entry, markup, outdir, below = '', lateGrounds
   // the bundler repeats the start's sheet for every late file
   for (const name of readdirSync(outdir)) if (/(?<!^start)\.css/.test(name)) rmSync(join(outdir, name));
   for (const [file, { entryPoint }] of Object.entries(metafile.outputs)) {
-    if (entryPoint?.endsWith('.json')) rmSync(join(common.absWorkingDir, `${file}.map`)); // words have no lines to find
+    if (!entryPoint?.endsWith('.json')) continue;
+    rmSync(join(common.absWorkingDir, `${file}.map`)); // words have no lines to find
+    if (noLanguage.test(entryPoint)) rmSync(join(common.absWorkingDir, file));
   }
   // once late files share it, "start.js" only leads to the file with the code: the page goes there at once
   const [script, { imports }] = Object.entries(metafile.outputs).find(
@@ -101,6 +103,9 @@ const asText = ({ logLevel }) => ({
     });
   },
 });
+
+/** What lies beside the words of other languages. Nobody reads it late: English travels inside the code. */
+const noLanguage = /\b(en|notes|languages)\.json$/;
 
 /**
  * English words travel inside the code that imports them. They are also one of the languages of

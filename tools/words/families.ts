@@ -20,7 +20,7 @@ export interface Family {
   only?: Record<string, string[]>;
 }
 
-export const languages = LANGUAGES.map(([code]) => code as string).filter((code) => code !== 'en');
+export const languages = LANGUAGES.map(({ code }) => code).filter((code) => code !== 'en');
 
 /** Screens that open inside the window; all other families are the window's own. */
 const businessScreens = /^(screens|web-screens|live-team)(\/|$)/;

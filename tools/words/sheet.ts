@@ -1,6 +1,7 @@
 /** Texts on their way to a translator and back: numbered lines, so that nobody writes a key. */
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isRightToLeft } from '../../app/src/shared/languages.ts';
 import {
   chosenFamilies,
   familiesOf,
@@ -123,7 +124,7 @@ function inItsForm(language: string, english: string, written: string, ofWindow:
   if (ofWindow && language === 'fr') {
     text = text.replace(/[ \u202f\u00a0]+([:;?!»])/g, '\u00a0$1').replace(/«[ \u202f\u00a0]*/g, '«\u00a0');
   }
-  if (['he', 'ar', 'fa', 'ur'].includes(language)) {
+  if (isRightToLeft(language)) {
     text = text.replace(/\u2066?(Ctrl [+−]( (Shift|Space|[A-Z]\b|[/,+−]))*)\u2069?/g, '\u2066$1\u2069');
   }
   return `${/^\s*/.exec(english)?.[0]}${text}${/\s*$/.exec(english)?.[0]}`;

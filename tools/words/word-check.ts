@@ -1,4 +1,5 @@
 /** What can be wrong with a word whatever it says. `npm test` holds every family and language against it. */
+import { languageOf, type Script } from '../../app/src/shared/languages.ts';
 import { familiesOf, languages, textsOf, wordsOf, type Words } from './families.ts';
 import sameAsEnglish from './same-as-english.json' with { type: 'json' };
 
@@ -10,18 +11,16 @@ const directionMark = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/;
 /** "Ctrl + /" would read "/ + Ctrl" among letters that run the other way. */
 const isolatedKeys = /\u2066(Ctrl[^\u2066-\u2069]*)\u2069/g;
 
-const scripts: Record<string, RegExp> = {
-  he: /\p{Script=Hebrew}/gu,
-  ar: /\p{Script=Arabic}/gu,
-  fa: /\p{Script=Arabic}/gu,
-  ur: /\p{Script=Arabic}/gu,
-  hi: /\p{Script=Devanagari}/gu,
-  ru: /\p{Script=Cyrillic}/gu,
-  ko: /\p{Script=Hangul}/gu,
-  zh: /\p{Script=Han}/gu,
-  ja: /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/gu,
+const scripts: Record<Script, RegExp> = {
+  latin: /\p{Script=Latin}/gu,
+  hebrew: /\p{Script=Hebrew}/gu,
+  arabic: /\p{Script=Arabic}/gu,
+  cyrillic: /\p{Script=Cyrillic}/gu,
+  devanagari: /\p{Script=Devanagari}/gu,
+  han: /\p{Script=Han}/gu,
+  japanese: /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/gu,
+  hangul: /\p{Script=Hangul}/gu,
 };
-const latin = /\p{Script=Latin}/gu;
 /** Between a Hebrew letter and a name, a figure or a placeholder. */
 const hyphen = /\p{Script=Hebrew}-[\w{]/u;
 /** Without the full stop of a sentence that ends in a name. */
@@ -53,7 +52,7 @@ export function faultOf(language: string, english: string, hebrew: string, text:
   const rest = plain.replace(latinWord, (word) => (isName(word) ? ' ' : word));
   const severalWords = /\p{L}[^\p{L}]* [^\p{L}]*\p{L}/u.test(plain);
   if (text === english && severalWords && /\p{L}/u.test(rest)) return 'it is still English';
-  const own = rest.match(scripts[language] ?? latin)?.length ?? 0;
+  const own = rest.match(scripts[languageOf(language)?.script ?? 'latin'])?.length ?? 0;
   if (own * 2 < (rest.match(/\p{L}/gu)?.length ?? 0)) return 'most of its letters are of another script';
   return '';
 }

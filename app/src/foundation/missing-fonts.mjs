@@ -3,7 +3,7 @@ import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 
 const interfaceFonts = 'fonts-noto-ui-core';
-const packages = new Map([
+export const packages = new Map([
   ['ar', interfaceFonts],
   ['fa', interfaceFonts],
   ['ur', interfaceFonts],

@@ -1,5 +1,5 @@
 import { currentLang, tm } from '../settings/main-words.ts';
-import { RTL_LANGS } from '../shared/languages.ts';
+import { writingDirection } from '../shared/languages.ts';
 
 /** Of the menu that a right click on text opens, in the owner's language of this moment. */
 export const textMenuWords = () => ({
@@ -8,5 +8,5 @@ export const textMenuWords = () => ({
   paste: tm('text_paste'),
   selectAll: tm('text_select_all'),
   copyLink: tm('share_copy'),
-  direction: RTL_LANGS.has(currentLang()) ? ('rtl' as const) : ('ltr' as const),
+  direction: writingDirection(currentLang()),
 });

@@ -1,5 +1,6 @@
 // A card's question as one ordinary sentence: who wants what done on this computer.
 import type { ShownKind } from '../../shared/action-kinds.ts';
+import { languageOf } from '../../shared/languages.ts';
 import type { ApprovalView } from '../../shared/records/approval.ts';
 import { isolated } from '../words/isolated.ts';
 import { isWordKey, lookupLanguage, t, tf, type WordKey } from '../words/lookup.ts';
@@ -8,7 +9,6 @@ import { programName } from '../words/program-names.ts';
 type Asking = Pick<ApprovalView, 'kind' | 'agent_name' | 'run' | 'session_mode' | 'minutes'>;
 
 const longestPurpose = 140;
-const fullStops: Record<string, string> = { zh: '。', ja: '。', hi: '।', ur: '۔' };
 
 /** The one line for any card. */
 export function sentence(view: Asking): string {
@@ -36,7 +36,7 @@ export function runSentence(view: Asking): string {
     }),
     run.more_folders > 0 ? tf('perm_run_more_folders', { n: run.more_folders }) : '',
     purpose && tf('perm_run_purpose', { purpose: isolated(purpose) }),
-    fullStops[lookupLanguage()] ?? '.',
+    languageOf(lookupLanguage())?.stop ?? '.',
   ].join('');
 }
 

@@ -2,7 +2,7 @@
 import '../look/base.css';
 import '../controls/controls.css';
 import './control-banner.css';
-import { RTL_LANGS } from '../../shared/languages.ts';
+import { writingDirection } from '../../shared/languages.ts';
 import { $, el } from '../shared/element.ts';
 import { startErrorReports } from '../shared/error-reports.ts';
 import { qv2 } from '../shared/qv2.ts';
@@ -12,7 +12,7 @@ startErrorReports();
 const { agent = '', goal, text, stop, lang } = Object.fromEntries(new URLSearchParams(location.search));
 const page = document.documentElement;
 page.lang = lang || 'en';
-page.dir = RTL_LANGS.has(page.lang.slice(0, 2).toLowerCase()) ? 'rtl' : 'ltr';
+page.dir = writingDirection(page.lang.slice(0, 2).toLowerCase());
 
 $('banner-text').append(text || `${agent} is controlling this computer now`);
 // an agent wrote the goal: it keeps its own direction, and can't turn the sentence before it around

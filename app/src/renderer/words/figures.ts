@@ -1,4 +1,4 @@
-import { RTL_LANGS } from '../../shared/languages.ts';
+import { isRightToLeft } from '../../shared/languages.ts';
 import { isolate, isolated } from './isolated.ts';
 import { lookupLanguage } from './lookup.ts';
 
@@ -23,7 +23,7 @@ export function fixed(value: number, digits: number, useGrouping = false): strin
 /** "2.5 MB", which a line that runs to the left would turn into "MB 2.5". */
 export function inUnit(amount: number | string, unit: string): string {
   const text = `${amount} ${unit}`;
-  return RTL_LANGS.has(lookupLanguage()) ? isolate(text) : text;
+  return isRightToLeft(lookupLanguage()) ? isolate(text) : text;
 }
 
 const centsOf = (amount: number) => (Number.isInteger(amount) ? 0 : 2);
@@ -64,7 +64,7 @@ export function joined(...facts: (string | false | undefined)[]): string {
   const wouldTurn = told.some(
     (fact, at) => at && endsInLatin.test(told[at - 1]!) && beginsInLatin.test(fact),
   );
-  return (wouldTurn && RTL_LANGS.has(lookupLanguage()) ? told.map(isolated) : told).join(' · ');
+  return (wouldTurn && isRightToLeft(lookupLanguage()) ? told.map(isolated) : told).join(' · ');
 }
 
 const endsInLatin = /\p{Script=Latin}[^\p{L}]*$/u;

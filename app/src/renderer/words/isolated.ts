@@ -1,3 +1,5 @@
+import { languageOf } from '../../shared/languages.ts';
+
 /** A Latin name in a Hebrew sentence keeps its own direction, and the other way round. */
 export function isolated(value: string): string {
   return `\u2068${value.trim()}\u2069`;
@@ -6,13 +8,12 @@ export function isolated(value: string): string {
 /** A version number or an id reads from left to right in any sentence. */
 export const isolate = (text: string) => `\u2066${text}\u2069`;
 
-const WITH_ARABIC_LETTERS = new Set(['ar', 'fa', 'ur']);
 /** "$470", "$۹٫۵۰", "20 GB", "+972 52 123" */
 const FIGURE = /^(?=.*[^\d.,])[-+~]?[$€£₪]?\s?\p{Nd}[\p{Nd}.,٫\s-]*([A-Za-z]{1,4}|[$€£₪¢])?$/u;
 
 /** After Arabic letters any figure would change its order: "470$". After Hebrew ones, those of several parts do: "GB 20". */
 const wouldTurn = (figure: string, language: string) =>
-  WITH_ARABIC_LETTERS.has(language) || (language === 'he' && /^[-+~]|\p{Nd}\s/u.test(figure));
+  languageOf(language)?.script === 'arabic' || (language === 'he' && /^[-+~]|\p{Nd}\s/u.test(figure));
 
 /** What fills a placeholder. `next` is the text behind it: "until 26. Dez." brings the stop of its sentence along. */
 export function asFilled(value: unknown, language: string, next = ''): string {

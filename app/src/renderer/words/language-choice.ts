@@ -1,4 +1,4 @@
-import { LANGUAGES, appLanguage } from '../../shared/languages.ts';
+import { LANGUAGES, appLanguage, languageOf } from '../../shared/languages.ts';
 import { $ } from '../shared/element.ts';
 import { qv2 } from '../shared/qv2.ts';
 import { storeChoice, storedChoice } from '../shared/stored-choices.ts';
@@ -22,7 +22,7 @@ export const chosenLang = () => storedChoice(storageKey) ?? '';
 
 export function systemLanguage(tag: string | undefined): string {
   const code = appLanguage(tag ?? '');
-  return LANGUAGES.some(([known]) => known === code) ? code : 'en';
+  return languageOf(code) ? code : 'en';
 }
 
 /** Rewrites only the interface's own texts: forms and streamed replies stay as they are. */
@@ -59,7 +59,7 @@ export function followLanguage(onChange?: () => void): Promise<void> {
 export function initLangPickers() {
   for (const id of pickers) {
     const picker = $<HTMLSelectElement>(id);
-    picker.replaceChildren(...LANGUAGES.map(([code, name]) => new Option(name, code)));
+    picker.replaceChildren(...LANGUAGES.map(({ code, name }) => new Option(name, code)));
     picker.onchange = async () => ((await mayChangeLanguage()) ? changeLang(picker.value) : showChosen());
   }
   showChosen();

@@ -1,5 +1,5 @@
 // Every text of the interface comes from here. English is always present, other languages are loaded when needed.
-import { RTL_LANGS, appLanguage } from '../../shared/languages.ts';
+import { appLanguage, languageOf, writingDirection } from '../../shared/languages.ts';
 import { withKeysHere } from '../shared/keys.ts';
 import { asFilled } from './isolated.ts';
 import english from './window/en.json';
@@ -37,38 +37,17 @@ export const lookupLanguage = () => current;
 export function setLang(lang: string) {
   current = appLanguage(lang);
   document.documentElement.lang = current;
-  document.documentElement.dir = RTL_LANGS.has(current) ? 'rtl' : 'ltr';
+  document.documentElement.dir = writingDirection(current);
 }
 
-/** Every other language is read when it is first spoken. */
-const files: Record<string, () => Promise<{ default: Words }>> = {
-  he: () => import('./window/he.json'),
-  ar: () => import('./window/ar.json'),
-  es: () => import('./window/es.json'),
-  fr: () => import('./window/fr.json'),
-  de: () => import('./window/de.json'),
-  'pt-br': () => import('./window/pt-br.json'),
-  ru: () => import('./window/ru.json'),
-  it: () => import('./window/it.json'),
-  nl: () => import('./window/nl.json'),
-  pl: () => import('./window/pl.json'),
-  tr: () => import('./window/tr.json'),
-  zh: () => import('./window/zh.json'),
-  ja: () => import('./window/ja.json'),
-  ko: () => import('./window/ko.json'),
-  hi: () => import('./window/hi.json'),
-  fa: () => import('./window/fa.json'),
-  ur: () => import('./window/ur.json'),
-};
 const loaded = new Set<string>();
 
 /** Reads a language's words once. What can't be read shows in English. */
 export async function loadWords(lang: string): Promise<void> {
   const code = appLanguage(lang);
-  const read = files[code];
-  if (!read || loaded.has(code)) return;
+  if (code === 'en' || !languageOf(code) || loaded.has(code)) return;
   try {
-    const { default: words } = await read();
+    const { default: words } = (await import(`./window/${code}.json`)) as { default: Words };
     const layer = code === 'he' ? MASTERS : GENERATED;
     layer[code] = { ...words, ...layer[code] };
     loaded.add(code);

@@ -50,9 +50,7 @@ export function readTasks(...answers: unknown[]): StandingTask[] {
 
 /** 2 January 2023 was a Monday. */
 export const dayName = (day: number) =>
-  new Intl.DateTimeFormat(LANG === 'pt-br' ? 'pt-BR' : LANG, { weekday: 'short', timeZone: 'UTC' }).format(
-    Date.UTC(2023, 0, 2 + day),
-  );
+  new Intl.DateTimeFormat(LANG, { weekday: 'short', timeZone: 'UTC' }).format(Date.UTC(2023, 0, 2 + day));
 
 export const todayDay = (now = new Date()) => (now.getDay() + 6) % 7;
 

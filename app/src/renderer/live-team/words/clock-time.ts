@@ -8,6 +8,5 @@ export function clockTime(time: PlatformTime, now = new Date()): string {
   const clock = { hour: '2-digit', minute: '2-digit' } as const;
   const day = { day: 'numeric', month: 'short' } as const;
   const isToday = at.toDateString() === now.toDateString();
-  const locale = `${LANG === 'pt-br' ? 'pt-BR' : LANG}-u-nu-latn`;
-  return new Intl.DateTimeFormat(locale, isToday ? clock : { ...day, ...clock }).format(at);
+  return new Intl.DateTimeFormat(`${LANG}-u-nu-latn`, isToday ? clock : { ...day, ...clock }).format(at);
 }

@@ -47,10 +47,7 @@ export function tellTimes(list: HTMLElement) {
 function said(unit: 'minute' | 'hour' | 'day' | 'month', amount: number): string {
   const n = Math.round(amount);
   const forms = own[LANG]?.[unit];
-  if (!forms) {
-    const locale = `${LANG === 'pt-br' ? 'pt-BR' : LANG}-u-nu-latn`;
-    return new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }).format(-n, unit);
-  }
+  if (!forms) return new Intl.RelativeTimeFormat(`${LANG}-u-nu-latn`, { numeric: 'auto' }).format(-n, unit);
   const form = n === 1 ? forms.one : n === 2 ? forms.two : undefined;
   return (form ?? forms.other).replace('#', String(n));
 }

@@ -1,4 +1,5 @@
 // The numbers that agents write from, under the business accounts they belong to.
+import { writingDirection } from '../../../shared/languages.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileSent } from '../../controls/held-form.ts';
@@ -91,10 +92,9 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
 
   function noticeOf({ needsOwner, notice, phone }: Number) {
     if (!needsOwner || !notice) return null;
-    const dir = ['he', 'ar', 'fa', 'ur'].includes(notice.language) ? 'rtl' : 'ltr';
     return h(
       '.conn-notice',
-      { role: 'note', dir },
+      { role: 'note', dir: writingDirection(notice.language) },
       h('p', h('strong', notice.title), ' · ', h('bdi', { dir: 'ltr' }, phone)),
       h('p.conn-lines', notice.message),
       !!notice.url && button('', t('whatsappConnections.openMeta'), () => openAddress(notice.url)),

@@ -10,7 +10,7 @@ export const freshConfig = (): Config => ({
   instructions: '',
   knowledge: '',
   greeting: '',
-  language: languages.some(([code]) => code === lookupLanguage()) ? lookupLanguage() : 'en',
+  language: languages.some((code) => code === lookupLanguage()) ? lookupLanguage() : 'en',
   source: 'existing',
   media_url: '',
   voice_name: '',

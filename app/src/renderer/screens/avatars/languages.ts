@@ -1,16 +1,10 @@
 // The languages that avatars speak, and what their visitors read around a call. These words follow the avatar's
 // language, never the owner's, so they are no word table.
-export const languages = [
-  ['he', 'עברית'],
-  ['en', 'English'],
-  ['ar', 'العربية'],
-  ['es', 'Español'],
-  ['fr', 'Français'],
-  ['de', 'Deutsch'],
-  ['ru', 'Русский'],
-] as const;
+import { writingDirection } from '../../../shared/languages.ts';
 
-export type AvatarLanguage = (typeof languages)[number][0];
+export const languages = ['he', 'en', 'ar', 'es', 'fr', 'de', 'ru'] as const;
+
+export type AvatarLanguage = (typeof languages)[number];
 
 export interface VisitorWords {
   intro: string;
@@ -131,6 +125,6 @@ const visitorWords: Record<AvatarLanguage, VisitorWords> = {
 /** English for what is none of them. */
 export function avatarLocale(code: string) {
   const [base = ''] = code.toLowerCase().split('-');
-  const lang = languages.find(([known]) => known === base)?.[0] ?? 'en';
-  return { lang, dir: lang === 'he' || lang === 'ar' ? 'rtl' : 'ltr', words: visitorWords[lang] } as const;
+  const lang = languages.find((known) => known === base) ?? 'en';
+  return { lang, dir: writingDirection(lang), words: visitorWords[lang] } as const;
 }

@@ -1,4 +1,5 @@
 // The vocabulary of contracts: what the platform's codes are called. A word is looked up when it is shown.
+import { LANGUAGES } from '../../../shared/languages.ts';
 import { t } from './words.ts';
 
 type Table = Readonly<Record<string, string>>;
@@ -150,27 +151,9 @@ export const COMPARE: Table = {
   option_list_source: 'Option list source',
 };
 
+const languages = LANGUAGES.map(({ code, name }) => [code, name.replace(/ \(.*/, '')]);
 /** Of invitations and signing, each in its own name. */
-export const LANGS: Table = {
-  en: 'English',
-  he: 'עברית',
-  ar: 'العربية',
-  de: 'Deutsch',
-  es: 'Español',
-  fa: 'فارسی',
-  fr: 'Français',
-  hi: 'हिन्दी',
-  it: 'Italiano',
-  ja: '日本語',
-  ko: '한국어',
-  nl: 'Nederlands',
-  pl: 'Polski',
-  'pt-br': 'Português',
-  ru: 'Русский',
-  tr: 'Türkçe',
-  ur: 'اردو',
-  zh: '中文',
-};
+export const LANGS: Table = Object.fromEntries([...languages.slice(0, 2), ...languages.slice(2).sort()]);
 
 /** The word of a code; undefined where the table has none. */
 export function wordIn(table: Table, code: string): string | undefined {

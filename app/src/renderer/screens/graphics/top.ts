@@ -48,7 +48,7 @@ export function topOf({ ctx, work, status, onPaint, say }: Studio) {
       t('w:creativeGen.creditStrip.landingAutofill', { cost: COST }),
       t('w:creativeGen.creditStrip.promptSet', { cost: COST }),
       t('w:creativeGen.creditStrip.eachImage', { cost: COST }),
-      languageOf(form.language).shown,
+      languageOf(form.language).label,
       t('w:creativeGen.creditStrip.imageCount', { count: clamp(form.count, 1, MAX_BLOCKS, DEFAULT_BLOCKS) }),
       status.credits !== undefined &&
         t('w:creativeGen.creditStrip.creditsRemaining', { count: formatNumber(status.credits) }),

@@ -1,12 +1,10 @@
 // `Intl` in the screen's language. Making a formatter costs far more than using it, and a table asks for one in every row.
 
-const intlLocale = (language: string) => (language === 'pt-br' ? 'pt-BR' : language || 'en');
-
 function keptBy<Options extends object, Format>(make: (locale: string, options: Options) => Format) {
   const made = new Map<string, Format>();
   return (language: string, options = {} as Options): Format => {
-    const key = `${intlLocale(language)}|${JSON.stringify(options)}`;
-    const formatter = made.get(key) ?? make(intlLocale(language), options);
+    const key = `${language}|${JSON.stringify(options)}`;
+    const formatter = made.get(key) ?? make(language, options);
     made.set(key, formatter);
     return formatter;
   };

@@ -1,5 +1,5 @@
 import { createContext, useContext, useMemo, useState, type ReactNode } from 'react';
-import { directionOf, LANGUAGES } from './languages.ts';
+import { SCREEN_LANGUAGES, writingDirection } from '../../../shared/languages.ts';
 import { loadSpeech, speechOf, type Speech } from './speech.ts';
 
 const Spoken = createContext<{ speech: Speech; setLang(tag: string): void }>({
@@ -25,6 +25,6 @@ export function I18nProvider({ windows, children }: { windows: Speech; children:
 /** How a screen speaks: `say`, `t` and `localizeError`, and what it needs for `Intl` and for the direction of its text. */
 export function useI18n() {
   const { speech, setLang } = useContext(Spoken);
-  const dir = directionOf(speech.lang);
-  return { ...speech, setLang, dir, isRTL: dir === 'rtl', LANGUAGES };
+  const dir = writingDirection(speech.lang);
+  return { ...speech, setLang, dir, isRTL: dir === 'rtl', LANGUAGES: SCREEN_LANGUAGES };
 }

@@ -1,4 +1,5 @@
 // What follows from a business's rule set where it says nothing itself.
+import { languageOf } from '../../../shared/languages.ts';
 import type { RuleSetInfo, Schedule, TimeClockSettings } from './records.ts';
 import { has, t } from './words.ts';
 
@@ -7,34 +8,13 @@ type Settings = TimeClockSettings | undefined;
 const isIsraeli = (ruleset = '') => ruleset.startsWith('il');
 const isAmerican = (ruleset = '') => ruleset.startsWith('us');
 
-const CURRENCY_BY_LANGUAGE: Record<string, string> = {
-  he: 'ILS',
-  en: 'USD',
-  de: 'EUR',
-  fr: 'EUR',
-  es: 'EUR',
-  it: 'EUR',
-  nl: 'EUR',
-  'pt-br': 'BRL',
-  pl: 'PLN',
-  ru: 'RUB',
-  tr: 'TRY',
-  ja: 'JPY',
-  ko: 'KRW',
-  zh: 'CNY',
-  hi: 'INR',
-  ur: 'PKR',
-  ar: 'USD',
-  fa: 'USD',
-};
-
 export const CURRENCY_CHOICES =
   'ILS USD EUR GBP CAD AUD CHF BRL MXN PLN RUB TRY JPY KRW CNY INR PKR AED SAR EGP ZAR'.split(' ');
 
 export function defaultCurrency(settings: Settings, language: string): string {
   if (isIsraeli(settings?.ruleset)) return 'ILS';
   if (isAmerican(settings?.ruleset)) return 'USD';
-  return CURRENCY_BY_LANGUAGE[language] ?? 'USD';
+  return languageOf(language)?.currency ?? 'USD';
 }
 
 /** Sunday in Israel and the United States, else Monday. */

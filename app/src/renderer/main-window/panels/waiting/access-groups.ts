@@ -1,4 +1,5 @@
 // Many agents ask for the same service, in several languages and spellings. Here their requests become one group each.
+import { languageOf, type Script } from '../../../../shared/languages.ts';
 import type { WaitingRequest } from '../../../../shared/records/waiting.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { serviceKey } from '../../../shared/service-names.ts';
@@ -6,28 +7,17 @@ import { serviceKey } from '../../../shared/service-names.ts';
 const REQUEST_STALE_DAYS = 14;
 const DAY_MS = 86_400_000;
 
+const cjk = /[\u3040-\u30ff\u4e00-\u9fff\uac00-\ud7af]/g;
 /** Of two with as many characters the earlier one wins. */
-const SCRIPTS = {
+const LETTERS: Record<Script, RegExp> = {
   hebrew: /[\u0590-\u05ff]/g,
   arabic: /[\u0600-\u06ff]/g,
   cyrillic: /[\u0400-\u04ff]/g,
-  cjk: /[\u3040-\u30ff\u4e00-\u9fff\uac00-\ud7af]/g,
+  han: cjk,
+  japanese: cjk,
+  hangul: cjk,
   devanagari: /[\u0900-\u097f]/g,
   latin: /[A-Za-z\u00c0-\u024f]/g,
-};
-type Script = keyof typeof SCRIPTS;
-
-/** Every other language is written in Latin letters. */
-const LANG_SCRIPT: Record<string, Script> = {
-  he: 'hebrew',
-  ar: 'arabic',
-  fa: 'arabic',
-  ur: 'arabic',
-  ru: 'cyrillic',
-  ja: 'cjk',
-  ko: 'cjk',
-  zh: 'cjk',
-  hi: 'devanagari',
 };
 
 const rawAgentId = /^agt_[0-9a-f]{6,}$/i;
@@ -62,16 +52,12 @@ export function givenAgentName({ agent_name: name, agent_id }: WaitingRequest): 
   return name && name !== agent_id && !rawAgentId.test(name) ? name : '';
 }
 
-function scriptOf(text: string): Script | undefined {
-  let leading: Script | undefined;
+export function reasonFits(reason = '', language: string): boolean {
+  let leading: RegExp | undefined;
   let most = 0;
-  for (const script of Object.keys(SCRIPTS) as Script[]) {
-    const count = text.match(SCRIPTS[script])?.length ?? 0;
-    if (count > most) [leading, most] = [script, count];
+  for (const letters of Object.values(LETTERS)) {
+    const count = reason.match(letters)?.length ?? 0;
+    if (count > most) [leading, most] = [letters, count];
   }
-  return leading;
-}
-
-export function reasonFits(reason: string | undefined, language: string): boolean {
-  return scriptOf(reason ?? '') === (LANG_SCRIPT[language] ?? 'latin');
+  return leading === LETTERS[languageOf(language)?.script ?? 'latin'];
 }

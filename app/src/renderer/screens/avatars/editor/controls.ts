@@ -1,4 +1,5 @@
 // The controls of a configuration. Each is named by its field's path, so that a refusal can lead to it.
+import { languageOf } from '../../../../shared/languages.ts';
 import { asText, h } from '../../host/index.ts';
 import { append, input, select, textarea, type Child } from '../../kits/making/index.ts';
 import type { Props } from '../../../shared/h.ts';
@@ -51,7 +52,7 @@ export function choice(
 export const languageChoice = (value: unknown, onChoice: (code: string) => unknown, disabled: boolean) =>
   choice(
     'language',
-    languages.map(([code, label]) => ({ value: code, label })),
+    languages.map((value) => ({ value, label: languageOf(value)!.name })),
     value,
     onChoice,
     { disabled },

@@ -1,4 +1,5 @@
 // "Write or paste a contract": a title and a formatted text, which the platform makes a document of.
+import { writingDirection } from '../../../../shared/languages.ts';
 import { whileHeld } from '../../../controls/held-form.ts';
 import { button, field, h, select } from '../../kits/making/index.ts';
 import { errorWords, problem } from '../errors.ts';
@@ -7,8 +8,6 @@ import { t } from '../words.ts';
 import type { AgreementArea } from './agreement-area.ts';
 import type { Editing } from './editing.ts';
 import { addDocument } from './state.ts';
-
-const RTL = ['he', 'ar', 'fa', 'ur'];
 
 export async function composeDialog({ shell, editor, changed }: Editing) {
   const { spec, wid } = editor;
@@ -106,7 +105,7 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
     area = openArea(paper, {
       label: t('Agreement content'),
       placeholder: t('Write or paste your agreement here'),
-      dir: RTL.includes(spec.language) ? 'rtl' : 'ltr',
+      dir: writingDirection(spec.language),
       onTable: () =>
         (tables.textContent = t('Pasted tables are arranged as paragraphs. Review the text and layout.')),
       content: editor.writing?.text,

@@ -102,7 +102,7 @@ export function resultsView(studio: Studio, isHistory: boolean): HTMLElement {
         facts.textContent = isHistory
           ? ''
           : [
-              languageOf(form.language).shown,
+              languageOf(form.language).label,
               shortName(targetOf(form.target)),
               t('w:creativeGen.creditStrip.imageCount', {
                 count: clamp(form.count, 1, MAX_BLOCKS, DEFAULT_BLOCKS),

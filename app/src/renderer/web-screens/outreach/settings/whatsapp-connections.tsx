@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import { writingDirection } from '../../../../shared/languages.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { ErrorLine, formatCount, HelpTip, Icon, Ltr, Placeholder, ToneBadge } from '../../kit/index.ts';
 import { WhatsAppAccountEditor } from '../../messages/whatsapp-account-editor.tsx';
@@ -43,7 +44,6 @@ export default function AccountWhatsAppConnections() {
     }
   }
 
-  const noticeDir = (language: string) => (['he', 'ar', 'fa', 'ur'].includes(language) ? 'rtl' : 'ltr');
   return (
     <>
       <div className="ns-row">
@@ -99,7 +99,7 @@ export default function AccountWhatsAppConnections() {
         ({ id, phone, needsOwner, health }) =>
           needsOwner &&
           health && (
-            <div key={id} className="aud-health" role="note" dir={noticeDir(health.language)}>
+            <div key={id} className="aud-health" role="note" dir={writingDirection(health.language)}>
               <p>
                 <strong>{health.title}</strong>
                 {' · '}

@@ -1,4 +1,5 @@
 import { useId, useImperativeHandle, useRef, useState, type FormEvent, type Ref } from 'react';
+import { languageOf } from '../../../../shared/languages.ts';
 import { readAmount } from '../../../words/figures.ts';
 import {
   formatCount,
@@ -121,15 +122,7 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
   );
 }
 
-/** Each by its own name, whatever the screen speaks. */
-const LANGUAGES = {
-  he: 'עברית',
-  en: 'English',
-  ar: 'العربية',
-  ru: 'Русский',
-  fr: 'Français',
-  es: 'Español',
-};
+const CALL_LANGUAGES = ['he', 'en', 'ar', 'ru', 'fr', 'es'];
 
 function BasicsSection({ config, set, options: { safety }, say }: SectionProps) {
   const radios = useId();
@@ -147,9 +140,9 @@ function BasicsSection({ config, set, options: { safety }, say }: SectionProps) 
         />
         <Setting path="language" label={say('Call language')}>
           <select value={config.language} onChange={({ target }) => set({ language: target.value })}>
-            {Object.entries(LANGUAGES).map(([code, name]) => (
+            {CALL_LANGUAGES.map((code) => (
               <option key={code} value={code} lang={code}>
-                {name}
+                {languageOf(code)?.name}
               </option>
             ))}
           </select>

@@ -37,7 +37,7 @@ export function slideshowRoutes(ctx: MakingContext) {
       enhanced: show.enhanced,
       text_align: show.textAlign || brief.textAlign,
       language: language.code,
-      language_label: show.languageName || language.shown,
+      language_label: show.languageName || language.label,
       cta_url: (brief.ctaUrl || show.ctaUrl).trim(),
       cta_platforms: brief.ctaPlatforms.length ? brief.ctaPlatforms : show.ctaPlatforms,
       cta_image_data_url: brief.ctaImage,
@@ -58,7 +58,7 @@ export function slideshowRoutes(ctx: MakingContext) {
           reference_text: text,
           name,
           language: language.code,
-          language_label: language.shown,
+          language_label: language.label,
         }),
       );
       return { spec: asText(voice_spec), name: asText(given) };

@@ -99,7 +99,7 @@ export function generationRequest(brief: Brief, { enhanced, scriptOnly }: Genera
     cta_platforms: brief.ctaPlatforms,
     cta_image_data_url: brief.ctaImage,
     language: language.code,
-    language_label: language.shown,
+    language_label: language.label,
   };
 }
 

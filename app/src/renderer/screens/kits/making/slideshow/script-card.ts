@@ -1,5 +1,5 @@
 // A slide of a script, before its picture is made: its text is changed by hand or by an instruction.
-import { RTL_LANGS } from '../../../../../shared/languages.ts';
+import { writingDirection } from '../../../../../shared/languages.ts';
 import type { LiveRow } from '../../../../shared/rows-by-id.ts';
 import { fill, h } from '../../../host/index.ts';
 import { button, input, textarea } from '../elements.ts';
@@ -75,7 +75,7 @@ export function scriptCard(maker: Maker, edits: Editing, first: Row): LiveRow<Ro
       slide = next;
       const { outputFormat, language, caption } = maker.state.show!;
       phone.style.aspectRatio = aspectOf(outputFormat);
-      phone.dir = RTL_LANGS.has(language) ? 'rtl' : 'ltr';
+      phone.dir = writingDirection(language);
       fill(
         phone,
         h('span.ss-number', { 'data-row-name': '' }, String(slide.index)),

@@ -1,9 +1,9 @@
 // What an automation makes: its fixed texts, and choices of which each run takes one. Built once; only what has no say
 // is hidden, so that nothing takes the owner's typing.
+import { SCREEN_LANGUAGES } from '../../../../../../shared/languages.ts';
 import { h } from '../../../../host/index.ts';
 import { formatNumber } from '../../../../../words/figures.ts';
 import { field, input, select, textarea } from '../../elements.ts';
-import { madeLanguages } from '../../languages.ts';
 import { chipGroup } from '../chip-group.ts';
 import {
   CONTENT_STYLES,
@@ -127,7 +127,7 @@ export function configurationForm(planner: Planner) {
     choice(
       'language',
       t('cr_gr_ss_lang_label'),
-      madeLanguages.map(({ code, shown }) => [code, shown] as const),
+      SCREEN_LANGUAGES.map(({ code, label }) => [code, label] as const),
     ),
     h('.ss-grid', line('cta_url', t('cr_gr_ss_cta_url_label'), 1000, { dir: 'ltr' }), places.node),
     h(
