@@ -67,6 +67,50 @@ my ($set, $file, %wanted) = ($ARGV[0], map { pack 'H*', $_ } @ARGV[1 .. $#ARGV])
 equip($set, $file, \\%wanted);
 `;
 
+export const ACCESS_LIST = 'system.posix_acl_access';
+/** What an entry of such a list is about, in the order in which they stand. */
+const OF = { owner: 1, account: 2, group: 4, otherGroup: 8, most: 16, others: 32 };
+const NOBODY = 0xffffffff;
+
+/**
+ * An access list with which these may do what the owner and the group of a file with that `mode` may. `present` is the one
+ * that it had.
+ */
+export function listWith(
+  { accounts, groups }: Record<'accounts' | 'groups', number[]>,
+  mode: number,
+  present = '',
+): string {
+  const bytes = Buffer.from(present, 'hex');
+  const entries = new Map<string, [about: number, id: number, rights: number]>();
+  const add = (about: number, id: number, rights: number) =>
+    entries.set(`${about} ${id}`, [about, id, rights]);
+  const [owners = 0, most = 0, others = 0] = [6, 3, 0].map((place) => (mode >> place) & 7);
+  add(OF.owner, NOBODY, owners);
+  add(OF.group, NOBODY, most);
+  add(OF.others, NOBODY, others);
+  for (let at = 4; at < bytes.length; at += 8) {
+    const [about, rights] = [bytes.readUInt16LE(at), bytes.readUInt16LE(at + 2)];
+    const isLimited = about === OF.account || about === OF.group || about === OF.otherGroup;
+    add(about, bytes.readUInt32LE(at + 4), isLimited ? rights & most : rights);
+  }
+  const groupsRights = entries.get(`${OF.group} ${NOBODY}`)![2];
+  for (const account of accounts) add(OF.account, account, owners);
+  for (const group of groups) add(OF.otherGroup, group, groupsRights);
+  add(OF.most, NOBODY, accounts.length ? most | owners : most);
+
+  const list = Buffer.alloc(4 + entries.size * 8);
+  list.writeUInt32LE(2);
+  let at = 4;
+  for (const [about, id, rights] of [...entries.values()].sort((a, b) => a[0] - b[0] || a[1] - b[1])) {
+    list.writeUInt16LE(about, at);
+    list.writeUInt16LE(rights, at + 2);
+    list.writeUInt32LE(id, at + 4);
+    at += 8;
+  }
+  return list.toString('hex');
+}
+
 /** Whether the saved ones are all there. Tags may have come since, but nobody may have been let in. */
 export const holdsAttributes = (present: Attributes = {}, saved: Attributes = {}) =>
   Object.entries(saved).every(([name, value]) => present[name] === value) &&

@@ -1,9 +1,11 @@
 /** Who may enter a folder, which group it belongs to, and its time: a restore brings these back too. */
+import type { Stats } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { chmod, lchown, lstat, mkdir, utimes } from '../foundation/exact-names.ts';
+import { chmod, lstat, mkdir, utimes } from '../foundation/exact-names.ts';
 import { attributesOf, giveAttributes, holdsAttributes } from '../foundation/file-attributes.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isSameTime, repositoryAmong, type SurveyedFolder } from './folder-survey.ts';
+import { giveTo, isMarkedSo, isOwnedSo } from './other-owners.ts';
 import { noted, type Checkpoint, type Difference, type Saved } from './point-store.ts';
 
 const MODE = 0o7777;
@@ -19,7 +21,7 @@ export async function foldersThatDiffer({ point, folder }: Saved): Promise<Diffe
     if (repositoryOf(saved.rel)) continue;
     const path = join(folder, saved.rel);
     const present = await lstat(path).catch(() => undefined);
-    if (present?.isDirectory() && !(isAlike(path, present, saved) && isMarked(saved.rel)))
+    if (present?.isDirectory() && !(isAlike(path, present, saved) && isMarked(saved, present)))
       differences.push({ rel: saved.rel || ITSELF, does: 'replace' });
   }
   return differences;
@@ -107,7 +109,7 @@ export async function settleFolders({ point, folder }: Saved, isKept: (rel: stri
     try {
       const present = await lstat(path).catch(() => undefined);
       if (!present?.isDirectory() || isKept(saved.rel || ITSELF)) continue;
-      if (!isAlike(path, present, saved) || !isMarked(saved.rel)) await setLooks(path, saved, point);
+      if (!isAlike(path, present, saved) || !isMarked(saved, present)) await setLooks(path, saved, point);
       const isOwn = !process.getuid?.() || present.uid === process.getuid(); // nobody else can set its time
       if (isOwn && !isSameTime(present, saved))
         await utimes(path, saved.mtimeMs / 1000, saved.mtimeMs / 1000);
@@ -118,23 +120,24 @@ export async function settleFolders({ point, folder }: Saved, isKept: (rel: stri
   return failed;
 }
 
-/** The group first: changing it takes marks off the mode. */
-async function setLooks(path: string, { rel, mode, gid }: SurveyedFolder, { folder_attributes }: Checkpoint) {
-  if ((await lstat(path)).gid !== gid) await lchown(path, -1, gid);
-  const known = opened.get(path);
-  if (known) known.mode = mode & MODE;
-  else await chmod(path, mode & MODE);
+async function setLooks(path: string, wanted: SurveyedFolder, { folder_attributes }: Checkpoint) {
   const present = folder_attributes && (await attributesOf([path])).get(path);
-  const saved = noted(folder_attributes, rel);
+  const saved = noted(folder_attributes, wanted.rel);
   if (!holdsAttributes(present, saved)) await giveAttributes(path, saved ?? {});
+  await giveTo(path, wanted, saved, async (mode) => {
+    const known = opened.get(path);
+    if (known) known.mode = mode;
+    else await chmod(path, mode);
+  });
 }
 
 /** Answers whether a folder has the access lists and tags that it had. */
-async function markedAsSaved({ point, folder }: Saved): Promise<(rel: string) => boolean> {
+async function markedAsSaved({ point, folder }: Saved) {
   const { folders = [], folder_attributes: saved } = point;
   const present = saved && (await attributesOf(folders.map(({ rel }) => join(folder, rel))));
-  return (rel) => !saved || holdsAttributes(present?.get(join(folder, rel)), noted(saved, rel));
+  return (owned: SurveyedFolder, now: Stats) =>
+    !saved || isMarkedSo(owned, now, noted(saved, owned.rel), present?.get(join(folder, owned.rel)));
 }
 
-const isAlike = (path: string, present: Pick<SurveyedFolder, 'mode' | 'gid'>, saved: SurveyedFolder) =>
-  modeOf(path, present) === (saved.mode & MODE) && present.gid === saved.gid;
+const isAlike = (path: string, present: Stats, saved: SurveyedFolder) =>
+  isOwnedSo(saved, { mode: modeOf(path, present), uid: present.uid, gid: present.gid });

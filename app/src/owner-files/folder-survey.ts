@@ -39,6 +39,7 @@ export interface FileFacts {
   ctimeMs: number;
   mode: number;
   gid: number;
+  uid: number;
 }
 
 export interface SurveyedLink extends SurveyedFile {
@@ -52,6 +53,8 @@ export interface SurveyedFolder {
   rel: string;
   mode: number;
   gid: number;
+  /** Missing in older points. */
+  uid?: number;
   mtimeMs: number;
 }
 
@@ -112,12 +115,13 @@ export function isSince({ at_ms }: { at_ms: number }, time: number): boolean {
   return time > at_ms - TIME_TOLERANCE_MS;
 }
 
-export const factsOf = ({ size, mtimeMs, ctimeMs, mode, gid }: Stats): FileFacts => ({
+export const factsOf = ({ size, mtimeMs, ctimeMs, mode, gid, uid }: Stats): FileFacts => ({
   size,
   mtimeMs,
   ctimeMs,
   mode,
   gid,
+  uid,
 });
 
 /** Answers the one of the `repositories` that a path is, or lies in; empty for an ordinary file. */
@@ -186,7 +190,13 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
   const { folder, found } = walk;
   const itself = fileAt(join(folder, rel));
   if (itself && itself !== 'closed')
-    found.folders.push({ rel, mode: itself.mode, gid: itself.gid, mtimeMs: itself.mtimeMs });
+    found.folders.push({
+      rel,
+      mode: itself.mode,
+      gid: itself.gid,
+      uid: itself.uid,
+      mtimeMs: itself.mtimeMs,
+    });
   const entries = await entriesOf(join(folder, rel)).catch((failure: unknown) => {
     if (CLOSED.includes(errorCode(failure)) && basename(rel) !== SYSTEMS_OWN) found.closed.push(rel);
   });

@@ -24,6 +24,7 @@ import {
   type SurveyedFolder,
   type SurveyedLink,
 } from './folder-survey.ts';
+import type { Owned } from './other-owners.ts';
 import { asWholes, wholeOf } from './wholes.ts';
 
 const MOST_POINTS = 40;
@@ -49,6 +50,8 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   folders?: SurveyedFolder[];
   /** Of the copied files that belong to another group than the user's own, by their paths. */
   groups?: Record<string, number>;
+  /** Of those that belong to another account, by their paths. */
+  owners?: Record<string, number>;
   /** Access lists and tags of the copied files that have any. */
   attributes?: Record<string, Attributes>;
   /** The same of folders. */
@@ -157,6 +160,7 @@ export function summaryOf(point: Checkpoint): CheckpointSummary {
     empty_folders,
     folders,
     groups,
+    owners,
     attributes,
     folder_attributes,
     remade,
@@ -236,8 +240,15 @@ async function storedIds(): Promise<string[]> {
 const ownGroup = () => process.getgid?.();
 
 /** The group that the file had; undefined where the point can't tell. */
-export const groupOf = ({ folders, groups }: Checkpoint, rel: string) =>
+const groupOf = ({ folders, groups }: Checkpoint, rel: string) =>
   folders && (noted(groups, rel) ?? ownGroup());
+
+/** Who could do what with a file. `saved` is its copy. */
+export const ownedAs = (point: Checkpoint, rel: string, { mode }: { mode: number }): Owned => ({
+  mode,
+  uid: noted(point.owners, rel),
+  gid: groupOf(point, rel),
+});
 
 /** A file may be called "constructor", which every object has. */
 export const noted = <Value>(byName: Record<string, Value> = {}, rel: string): Value | undefined =>
@@ -345,6 +356,9 @@ async function copyFolder({ id, folder }: Checkpoint) {
     empty_folders: found.emptyFolders,
     folders: found.folders,
     groups: Object.fromEntries(saved.flatMap(({ rel, gid }) => (gid === ownGroup() ? [] : [[rel, gid]]))),
+    owners: Object.fromEntries(
+      saved.flatMap(({ rel, uid }) => (uid === process.getuid?.() ? [] : [[rel, uid]])),
+    ),
     attributes,
     folder_attributes,
     remade: found.remade,

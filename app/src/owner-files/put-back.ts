@@ -1,7 +1,7 @@
 /** A restore's work on the owner's folder. A file that fails never stops the others. */
 import { dirname, join } from 'node:path';
 import { atomicCopy, flushFile } from '../foundation/atomic-write.ts';
-import { chmod, lchown, lstat, rmdir, stat } from '../foundation/exact-names.ts';
+import { chmod, lstat, rmdir, stat } from '../foundation/exact-names.ts';
 import { giveAttributes } from '../foundation/file-attributes.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isInside } from '../foundation/real-path.ts';
@@ -14,15 +14,16 @@ import { waysBack, writeInPlace } from './files-in-use.ts';
 import { inOpenFolder, makeFolder, settleFolders } from './folder-looks.ts';
 import { isSameTime, isSince } from './folder-survey.ts';
 import {
-  groupOf,
   laterCopy,
   noted,
+  ownedAs,
   savedCopy,
   takePoint,
   writePoint,
   type Checkpoint,
 } from './point-store.ts';
 import { makeRoom } from './make-room.ts';
+import { giveTo, isOwnedSo, modeBack } from './other-owners.ts';
 import { compareBytes, liesBehindLink, planRestore, versionMark, type Restorable } from './restore-plan.ts';
 import { noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
@@ -193,8 +194,8 @@ async function isAsSaved({ point, folder }: Restorable, rel: string): Promise<bo
     await unlessMissing(lstat(join(folder, rel))),
     await stat(savedCopy(point.id, rel)),
   ];
-  const isSame = present?.isFile() && present.mode === saved.mode && isSameTime(present, saved);
-  return isSame === true && !(await liesBehindLink(folder, rel));
+  if (!present?.isFile() || !isOwnedSo(ownedAs(point, rel, saved), present)) return false;
+  return isSameTime(present, saved) && !(await liesBehindLink(folder, rel));
 }
 
 /**
@@ -204,11 +205,11 @@ async function isAsSaved({ point, folder }: Restorable, rel: string): Promise<bo
 async function restoreFile({ point, folder }: Restorable, rel: string, undoCopy: string | undefined) {
   const [copy, path] = [savedCopy(point.id, rel), join(folder, rel)];
   const saved = await stat(copy);
-  const group = groupOf(point, rel);
   const present = await unlessMissing(lstat(path));
   const hasSameBytes =
     present?.isFile() && present.size === saved.size && (await compareBytes(path, copy)) === 'same';
-  const hasSameLooks = present?.mode === saved.mode && (group ?? present.gid) === present.gid;
+  const owned = ownedAs(point, rel, saved);
+  const hasSameLooks = present !== undefined && isOwnedSo(owned, present);
   if (hasSameBytes && hasSameLooks && isSameTime(present, saved)) return false;
   if (present?.isDirectory()) await rmdir(path); // fails unless it is empty
   await makeFolder(point, dirname(path));
@@ -216,8 +217,7 @@ async function restoreFile({ point, folder }: Restorable, rel: string, undoCopy:
   await atomicCopy(copy, path, whenReady, { flushes: false });
   const attributes = noted(point.attributes, rel);
   if (attributes) await giveAttributes(path, attributes);
-  if (group !== undefined && (await lstat(path)).gid !== group) await lchown(path, -1, group);
-  if ((await lstat(path)).mode !== saved.mode) await chmod(path, saved.mode & 0o7777); // a new group takes marks off it
+  await giveTo(path, owned, attributes);
   return !hasSameBytes || !hasSameLooks;
 }
 
@@ -231,7 +231,9 @@ async function restoreBelowProgram(
   if (!undoCopy || !(await isThere(undoCopy))) throw new Error('its present version could not be kept');
   if (isDatabase) await restoreInUse(copy, path, laterCopy(point.id));
   else await writeInPlace(copy, path);
-  await chmod(path, (await stat(copy)).mode & 0o7777);
+  const [present, saved] = [await lstat(path), await stat(copy)];
+  const owned = ownedAs(point, rel, saved);
+  if (!isOwnedSo(owned, present)) await chmod(path, modeBack(owned, present)); // only its owner may
 }
 
 /** A version that the undo point lacks (it is too large, or was saved a moment ago) is kept by the recycle bin. */

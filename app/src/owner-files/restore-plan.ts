@@ -19,7 +19,8 @@ import {
   type SurveyedFile,
 } from './folder-survey.ts';
 import { madeByAgents, ownersShare, repositoriesOfAgents } from './owners-share.ts';
-import { groupOf, laterCopy, readPoint, savedCopy, type Checkpoint, type Difference } from './point-store.ts';
+import { isOwnedSo } from './other-owners.ts';
+import { laterCopy, ownedAs, readPoint, savedCopy, type Checkpoint, type Difference } from './point-store.ts';
 import { asWholes, wholeOf } from './wholes.ts';
 
 /** "page 2" comes before "page 10". */
@@ -166,7 +167,7 @@ async function isClosed({ point, folder }: Restorable, rel: string): Promise<boo
 /** Other people may open it, or no longer. */
 async function hasOtherLooks({ point, folder }: Restorable, rel: string): Promise<boolean> {
   const [present, saved] = await Promise.all([lstat(join(folder, rel)), stat(savedCopy(point.id, rel))]);
-  return present.mode !== saved.mode || (groupOf(point, rel) ?? present.gid) !== present.gid;
+  return !isOwnedSo(ownedAs(point, rel, saved), present);
 }
 
 /** What appeared since. In doubt a file stays: one that was moved in with its old time is probably the owner's. */

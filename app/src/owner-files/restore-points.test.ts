@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import {
   appendFileSync,
   chmodSync,
+  chownSync,
   existsSync,
   lstatSync,
   lutimesSync,
@@ -16,7 +17,7 @@ import {
   writeFileSync,
   type StatsFs,
 } from 'node:fs';
-import { copyFile, statfs } from 'node:fs/promises';
+import { copyFile, lchown, statfs } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -254,6 +255,22 @@ test('what a wrong "chmod" has closed to its owner comes back, and what was clos
   expect(statSync(at('shut')).mode & 0o777).toBe(0o600);
   chmodSync(at('shut'), 0o700);
   expect(readFolder(folder)).toEqual({ ...saved, 'shut/d': 'mine' });
+});
+
+test.runIf(process.getuid?.() === 0)("a web server's files come back so that it can use them", async () => {
+  const { computer, folder, at, take, restore } = await setUp({ 'uploads/a.jpg': 'a', 'uploads/b.jpg': 'b' });
+  chmodSync(computer.at(''), 0o755);
+  for (const name of ['uploads', 'uploads/a.jpg']) chownSync(at(name), 33, 0);
+  const { id } = await take();
+  rmSync(at('uploads'), { recursive: true });
+  vi.mocked(lchown).mockRejectedValue(Object.assign(new Error(), { code: 'EPERM' })); // as for every other owner
+  onTestFinished(() => void vi.mocked(lchown).mockReset());
+  expect(await restore(id)).toMatchObject({ ok: true, came_back: 2 });
+  const command = 'echo sold >> uploads/a.jpg && echo new > uploads/c.jpg && ! echo x >> uploads/b.jpg';
+  execFileSync('sh', ['-c', command], { cwd: folder, uid: 33, gid: 33, stdio: 'ignore' });
+  expect(lstatSync(at('uploads/a.jpg')).uid).toBe(0);
+  rmSync(at('uploads/c.jpg'));
+  expect(await points.preview(id)).toMatchObject({ files: [{ rel: 'uploads/a.jpg' }] });
 });
 
 test('a file keeps its tags when it is edited, and gets them back when it was deleted', async (context) => {
