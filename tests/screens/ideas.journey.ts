@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { sharedApp, type Journey } from '../support/journey.ts';
-import { openScreen, press } from '../support/screens.ts';
+import { leaveScreen, openScreen, press } from '../support/screens.ts';
 
 const SHEET = '.sheet-cover dialog';
 
@@ -36,6 +36,18 @@ test('ideas scroll on past the first page, are filtered, and ten are generated',
   await expect.poll(() => direction.inputValue()).toBe('');
   await press(app, 'Food');
   await cards(app).toBe(70); // what was generated stays
+
+  // who looks elsewhere meanwhile gets them where they are by then, and not their words again
+  platform.answer('POST /api/ideas/generate-by-direction', { delay: 1500, times: 1 });
+  await direction.fill('bakers');
+  await direction.press('Enter');
+  await app.text('.ideas-direction button').toBe('Generating…');
+  await leaveScreen(app);
+  await openScreen(app, 'ideas');
+  await app.text('.ideas-direction button').toBe('Generating…');
+  await app.text('.idea-title').toBe('Client portal for bakers');
+  await expect.poll(() => direction.isEnabled()).toBe(true);
+  await expect.poll(() => direction.inputValue()).toBe('');
 });
 
 test('a start puts the prompt into the composer, asks before replacing a draft, and sends nothing', async () => {

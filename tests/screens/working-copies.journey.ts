@@ -28,6 +28,10 @@ test('a panel’s form for a new entry', LONG, async () => {
   await page.locator('#btn-workspace-back:visible').click(); // before its answer
   await expect.poll(async () => (await own()).inputValue()).toBe('');
   await expect.poll(() => kept(app)).toEqual([]);
+  // also in the form that was opened meanwhile
+  await expect
+    .poll(() => page.locator('#workspace-body').getByLabel('New goal').last().inputValue())
+    .toBe('');
   await reloadPage(app);
   await expect.poll(async () => (await own()).inputValue()).toBe('');
 });

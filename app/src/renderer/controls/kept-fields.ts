@@ -21,12 +21,11 @@ export type KeptFields = ReturnType<typeof keepFields>;
 
 const forms = new WeakMap<Element, Pick<WorkingCopy<Values>, 'isBegun' | 'end'>>();
 
-/** Of the forms in a dialog, or of itself: what is begun there. */
-export const begunIn = (box: Element) =>
-  [box, ...box.querySelectorAll('[data-kept]')].flatMap((form) => {
-    const copy = forms.get(form);
-    return copy?.isBegun() ? copy : [];
-  });
+/** Of the forms in a dialog, or of itself. */
+export const copiesKeptIn = (box: Element) =>
+  [box, ...box.querySelectorAll('[data-kept]')].flatMap((form) => forms.get(form) ?? []);
+
+export const hasBegunIn = (box: Element) => copiesKeptIn(box).some((copy) => copy.isBegun());
 
 const isEntry = (field: Entry | Choice): field is Entry => field instanceof HTMLElement;
 const isTick = (entry: Entry): entry is HTMLInputElement => /^(checkbox|radio)$/.test(entry.type);

@@ -8,7 +8,7 @@ import { confirmDialog, makeDialog, showDialog } from './dialogs.ts';
 import { whileHeld } from './held-form.ts';
 import { iconButton } from './icon-button.ts';
 import { keptLine } from './kept-line.ts';
-import { begunIn, keepFields, type Kept, type KeptFields } from './kept-fields.ts';
+import { copiesKeptIn, hasBegunIn, keepFields, type Kept, type KeptFields } from './kept-fields.ts';
 import { tellUnfinished } from './unfinished.ts';
 
 export interface DialogContent {
@@ -112,7 +112,8 @@ export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['ma
     const answered = sentFrom(node);
     if (!answered) {
       if (!(await (mayClose ? mayClose() : mayDropTyped(node)))) return;
-      for (const copy of begunIn(node)) copy.end();
+      // also where the record has become by itself what the owner wanted: the next change to it would bring that back
+      for (const copy of copiesKeptIn(node)) copy.end();
       node.close();
     } else if (await mayLeaveSent(AbortSignal.any([answered, closing.signal]))) {
       const before = saidIn(node);
@@ -181,7 +182,7 @@ export async function mayDropTyped(
   { within, holdsMore = false }: { within?: HTMLElement; holdsMore?: boolean } = {},
 ): Promise<boolean> {
   return (
-    !(holdsMore || begunIn(dialog).length || holdsSecret(dialog)) ||
+    !(holdsMore || hasBegunIn(dialog) || holdsSecret(dialog)) ||
     confirmDialog({
       title: () => t('typed_title'),
       cancel: () => t('unsaved_stay'),

@@ -35,8 +35,19 @@ test('what is being sent isn’t offered again: the next one begins, and a refus
   const next = openCopy(at, record, ({ name }) => returned.push(name));
   expect(next.isBegun()).toBe(false);
   refusal.open();
-  expect([await sent, returned, next.isBegun()]).toEqual(['refused', ['Noa'], true]);
+  expect(await sent).toBe('refused');
+  await expect.poll(() => [returned, next.isBegun()]).toEqual([['Noa'], true]);
   next.end();
+
+  // it ends only once its answer is here, while another form stands open
+  const taken = gate();
+  first.change({ ...record, name: 'Dan' });
+  const saved = first.send(() => taken.opened).then(first.end);
+  openCopy(at, record, ({ name }) => returned.push(name));
+  taken.open();
+  await saved;
+  await new Promise((later) => setTimeout(later, 5));
+  expect(returned).toEqual(['Noa']);
 
   const [busy, late] = [openCopy(at, record), gate()];
   busy.change({ ...record, name: 'Noa' });

@@ -204,7 +204,8 @@ export function openCopy<Value extends object>(
       } finally {
         Object.assign(own, { isSending: false, sent });
         turned.tell();
-        if (changedIn(own).length && draftsAt(id).includes(own)) returned.tell(id);
+        // whoever has sent it hears of its answer first, and may end it
+        setTimeout(() => changedIn(own).length && draftsAt(id).includes(own) && returned.tell(id));
       }
     },
     /**

@@ -9,7 +9,7 @@ const ideas = (count: number, id = '') => Array.from({ length: count }, () => re
 function stage() {
   const asked: { what: string; answer(page: AppIdea[]): void; fail(): void }[] = [];
   const ask = (what: string) => new Promise<AppIdea[]>((answer, fail) => asked.push({ what, answer, fail }));
-  const source = { page: (offset: number, category = 'all') => ask(`${category} ${offset}`), generate: ask };
+  const source = { page: (offset: number, category = 'all') => ask(`${category} ${offset}`) };
   const held = heldIdeas(source, lifeOf(new AbortController().signal).newest(), () => {});
   /** Ends the newest request; without a page it fails. */
   async function settle(work: Promise<unknown>, page?: AppIdea[]) {
@@ -24,10 +24,10 @@ function stage() {
 test('pages go on behind what the library gave, not behind generated ideas, until one is short', async () => {
   const { held, asked, settle, state } = stage();
   await settle(held.start(undefined), ideas(PAGE));
-  await settle(held.generate('dogs'), ideas(10, 'made'));
+  held.take(ideas(10, 'made'));
   expect(await settle(Promise.all([held.more(), held.more()]), [])).toBe('all 60');
   await held.more();
-  expect(asked).toHaveLength(3);
+  expect(asked).toHaveLength(2);
   expect(state).toMatchObject({ hasMore: false, ideas: { 0: { id: 'made' }, length: 70 } });
 });
 
@@ -43,9 +43,9 @@ test('a failed refresh keeps the ideas and their place; a failed change of filte
 });
 
 test('a page of the filter before is dropped, and a first page keeps what was generated while it loaded', async () => {
-  const { held, asked, settle, state } = stage();
+  const { held, asked, state } = stage();
   const loads = [held.start('food'), held.start('legal')];
-  await settle(held.generate('dogs'), ideas(1, 'made'));
+  held.take(ideas(1, 'made'));
   asked[1]!.answer(ideas(1, 'legal'));
   asked[0]!.answer(ideas(1, 'food'));
   await Promise.all(loads);
@@ -55,7 +55,7 @@ test('a page of the filter before is dropped, and a first page keeps what was ge
 test('generated ideas stay through a look at another category', async () => {
   const { held, settle, state } = stage();
   await settle(held.start(undefined), ideas(1));
-  await settle(held.generate('dogs'), ideas(2, 'made'));
+  held.take(ideas(2, 'made'));
   await settle(held.start('food'), ideas(1, 'food'));
   expect(state.ideas.map(({ id }) => id)).toEqual(['food']);
   await settle(held.start(undefined), ideas(1));

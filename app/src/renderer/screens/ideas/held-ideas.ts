@@ -5,7 +5,6 @@ export const PAGE = 60;
 
 export interface IdeaSource {
   page(offset: number, category?: Category): Promise<AppIdea[]>;
-  generate(direction: string): Promise<AppIdea[]>;
 }
 
 export interface IdeasState {
@@ -13,7 +12,6 @@ export interface IdeasState {
   filter?: Category;
   loading?: 'first' | 'further';
   hasMore: boolean;
-  isGenerating: boolean;
   trouble?: { key: 'load_failed' | 'generate_failed'; failure: unknown };
 }
 
@@ -29,7 +27,7 @@ export function heldIdeas(
   onChange: () => void,
   generated: Generated[] = [],
 ) {
-  const state: IdeasState = { ideas: [], hasMore: true, isGenerating: false };
+  const state: IdeasState = { ideas: [], hasMore: true };
   /** How many of the ideas came from the library. */
   let offset = 0;
   /** A filter shows those of its category, and those that were generated under it. */
@@ -71,20 +69,16 @@ export function heldIdeas(
     if (!state.loading && state.hasMore) await load('further');
   }
 
-  /** False when nothing came of it. */
-  async function generate(direction: string) {
-    if (!direction || state.isGenerating) return false;
-    change({ isGenerating: true, trouble: undefined });
-    try {
-      const made = await source.generate(direction);
-      generated.unshift(...made.map((idea): Generated => [idea, state.filter]));
-      change({ isGenerating: false, ideas: [...made, ...state.ideas] });
-      return true;
-    } catch (failure) {
-      change({ isGenerating: false, trouble: { key: 'generate_failed', failure } });
-      return false;
-    }
+  /** They belong to the filter that is open when they come. */
+  function take(made: AppIdea[]) {
+    generated.unshift(...made.map((idea): Generated => [idea, state.filter]));
+    change({ ideas: [...made, ...state.ideas] });
   }
 
-  return { state: state as Readonly<IdeasState>, start, more, generate };
+  return {
+    state: state as Readonly<IdeasState>,
+    ...{ start, more, take },
+    fail: (failure: unknown) => change({ trouble: { key: 'generate_failed', failure } }),
+    forgetTrouble: () => change({ trouble: undefined }),
+  };
 }

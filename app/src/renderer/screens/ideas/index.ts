@@ -4,7 +4,7 @@ import { keepFields } from '../../controls/kept-fields.ts';
 import { troubleNote } from '../../controls/old-note.ts';
 import { iconEl } from '../../look/icons.ts';
 import { button } from '../../shared/element.ts';
-import { h, type MountedScreen, type ScreenContext } from '../host/index.ts';
+import { h, openOrder, type MountedScreen, type ScreenContext } from '../host/index.ts';
 import { heldIdeas, type Generated, type HeldIdeas } from './held-ideas.ts';
 import { ideaList } from './idea-list.ts';
 import { openIdeaSheet } from './idea-sheet.ts';
@@ -19,10 +19,11 @@ const NEAR_END = 400;
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const paint = () => parts.forEach((part) => part.paint());
-  const held = heldIdeas(ideaRoutes(ctx), ctx.newest(), paint, ctx.begun<Generated[]>('generated', []));
+  const routes = ideaRoutes(ctx);
+  const held = heldIdeas(routes, ctx.newest(), paint, ctx.begun<Generated[]>('generated', []));
   const refresh = () => held.start(held.state.filter);
   const parts = [
-    directionForm(ctx, held),
+    directionForm(ctx, held, routes.generate),
     categoryChips(held),
     troubleBox(ctx, held, refresh),
     ideaList(held, openIdea),
@@ -54,16 +55,30 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   return { refresh, placeOf };
 }
 
-function directionForm(ctx: ScreenContext, held: HeldIdeas) {
+/** Who comes back while ideas are made sees so, and gets them. */
+function directionForm(
+  ctx: ScreenContext,
+  { take, fail, forgetTrouble }: HeldIdeas,
+  make: (direction: string) => Promise<AppIdea[]>,
+) {
   const hint = t('direction_placeholder');
   const box = h('input', { dir: 'auto', placeholder: hint, ariaLabel: hint, oninput: paint });
   const label = new Text();
   const generate = h('button.primary', iconEl('sparkle', 14), label);
+  const order = openOrder<AppIdea[]>(ctx, 'ideas', { changed: paint, done: take, failed: fail });
 
   async function onsubmit(event: Event) {
     event.preventDefault();
+    const direction = box.value.trim();
+    if (!direction || order.isUnderWay()) return;
+    forgetTrouble();
     await kept.save(async () => {
-      const isDone = await held.generate(box.value.trim());
+      let isDone = false;
+      await order.place(async () => {
+        const made = await make(direction);
+        isDone = true;
+        return made;
+      });
       if (isDone) box.value = '';
       return isDone;
     });
@@ -73,7 +88,7 @@ function directionForm(ctx: ScreenContext, held: HeldIdeas) {
   }
 
   function paint() {
-    const { isGenerating } = held.state;
+    const isGenerating = order.isUnderWay();
     box.disabled = isGenerating;
     generate.disabled = isGenerating || !box.value.trim();
     label.data = t(isGenerating ? 'generating' : 'generate_ideas');

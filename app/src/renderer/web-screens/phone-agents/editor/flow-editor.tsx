@@ -177,7 +177,11 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
     follow?: (answer: VoiceAgentProfile) => void,
   ) =>
     task(async () => {
-      const answer = await agent.copy.send(send);
+      const answer = await agent.copy.send(async () => {
+        const saved = await send();
+        if (saved) agent.copy.end(); // a refresh may have put another editor in the place of this one
+        return saved;
+      });
       if (!answer) return void (await goTo('flow'));
       agent.takeAnswer(answer);
       onSaved(answer);
