@@ -49,8 +49,8 @@ test('campaigns and drafts are found and filed, and outlive their folder; a paus
   expect(platform.requests('POST /api/audience/campaigns/{campaign}/run')).toHaveLength(0);
   (await platform.area('audience')).dropNextAnswer();
   await press(app, 'Resume', 'dialog[open]');
-  await rowOf(app, 'Friday pickup reminder').waitFor({ state: 'detached' }); // the list shows that it was done
-  await alert(app).toContain('No answer came.');
+  await rowOf(app, 'Friday pickup reminder').waitFor({ state: 'detached' });
+  await expect.poll(() => box.locator('.failure:visible').count()).toBe(0); // the campaign shows that it was done
   await press(app, 'New folder');
   await page.locator('dialog[open]').getByLabel('Folder name').fill('Spring');
   await page.keyboard.press('Enter');
@@ -153,7 +153,9 @@ test('a planned send reads as the clock of its zone; it is paused, resumed and c
   await alert(app).toBe('This send was changed elsewhere. Check it and try again.');
   await act('Pause');
   await send.getByText('Paused').waitFor();
+  platform.answer('PATCH /api/audience/campaigns/{id}/schedule', { lost: true, times: 1 });
   await act('Resume');
+  await box.getByText('Changes saved.').waitFor();
   await send.getByText('Scheduled').waitFor();
   await act('Cancel send');
   await press(app, 'Back');

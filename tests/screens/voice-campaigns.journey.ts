@@ -279,7 +279,9 @@ test(
     await start.waitFor(LONG);
     await expect.poll(() => start.isDisabled()).toBe(true);
     await dialog.getByLabel('I confirm this statement').check();
+    app.platform.answer(`POST ${ROUTE}/{campaign}/status`, { lost: true, times: 1 });
     await start.click();
+    await start.waitFor({ state: 'detached', ...LONG }); // the campaign itself shows that it has started
     await status(app).getByText('Completed · Every contact was handled').waitFor(LONG);
     await pressIn(app, 'Resume');
     await isShown(app, 'Consent was confirmed on');
@@ -312,8 +314,10 @@ test(
     const until = new Promise<void>((done) => void (answerNow = done));
     platform.answer(`POST ${ROUTE}/{campaign}/rehearsal`, { until, times: 1 });
     await pressIn(app, 'Rehearsal call to me');
+    platform.answer(`POST ${ROUTE}/{campaign}/status`, { lost: true, times: 1 });
     await pressIn(app, 'Pause'); // whatever else is on its way
     await status(app).getByText('Paused').waitFor(LONG);
+    await expect.poll(() => dialog.getByText('No answer came').count()).toBe(0);
     answerNow();
     await dialog.locator('.vc-outcomes li').first().waitFor(LONG);
     (await platform.area('phone')).setBalance('owner-dana', 0);

@@ -40,6 +40,18 @@ export async function orFound<Answer>(
   }
 }
 
+/**
+ * The same for what leaves the same behind however often it comes, such as a pause: one look is enough, and the owner can
+ * press it again at once.
+ */
+export async function orIsSo(change: () => Promise<unknown>, isSo: () => Promise<boolean>): Promise<void> {
+  try {
+    await change();
+  } catch (failure) {
+    if (!isUnanswered(failure) || !(await isSo().catch(() => false))) throw failure;
+  }
+}
+
 /** Whether a record of the platform is the one that was sent: what it has of the same names is equal. */
 export function isAsSent(record: unknown, sent: object): boolean {
   const held = Object(record) as Record<string, unknown>;

@@ -18,6 +18,7 @@ export interface RequestOptions {
   body?: object | string;
   headers?: Record<string, string>;
   signal?: AbortSignal;
+  timeoutMs?: number;
 }
 
 /**
@@ -41,7 +42,7 @@ async function postClientEvent(event: AudienceClientEvent): Promise<boolean> {
 /** An answer that isn't JSON counts as none. `owner` keeps the report of it until it can be sent. */
 async function trackedRequest(
   path: Route,
-  { method = 'GET', body, headers, signal }: RequestOptions,
+  { method = 'GET', body, headers, signal, timeoutMs }: RequestOptions,
   business: string,
   owner: string,
 ) {
@@ -53,6 +54,7 @@ async function trackedRequest(
       business,
       method,
       signal,
+      timeoutMs,
       headers: {
         'X-QV-Client-Request-ID': client_request_id,
         ...(!isForm && { 'Content-Type': 'application/json' }),

@@ -1,6 +1,7 @@
 // What campaigns, drafts and planned sends ask of the platform.
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord } from '../../../screens/host/index.ts';
+import { orFound, orIsSo } from '../../../shared/unanswered.ts';
 import type { TableSort } from '../../kit/index.ts';
 import type { Requester } from '../requests.ts';
 import { readCampaign, readDetails, readDraft, readExperiment, readFolder } from './campaign-records.ts';
@@ -26,7 +27,12 @@ export interface ScheduledQuery {
 
 export const PAGE = 50;
 
+/** Its time may come meanwhile: who got no answer to "Pause" can press it once more. */
+const PRESSED_AGAIN_MS = 20_000;
+
 export function sendsApi(request: Requester) {
+  const statusOf = async (id: string) =>
+    readDetails(await request(route`/api/audience/campaigns/${id}`)).campaign.status;
   return {
     folders: async () =>
       asList(asRecord(await request(route`/api/audience/campaign-folders`)).folders).map(readFolder),
@@ -53,7 +59,14 @@ export function sendsApi(request: Requester) {
         method: 'PATCH',
         body: { folder_id: folder || null },
       }),
-    resume: (id: string) => request(route`/api/audience/campaigns/${id}/run`, { method: 'POST' }),
+    resume(id: string) {
+      const path = route`/api/audience/campaigns/${id}/run`;
+      return orFound<unknown>(
+        path,
+        () => request(path, { method: 'POST' }),
+        async () => (await statusOf(id)) !== 'paused' || undefined,
+      );
+    },
     campaign: async (id: string) => readDetails(await request(route`/api/audience/campaigns/${id}`)),
     experiment: async (id: string) =>
       readExperiment(await request(route`/api/audience/campaigns/${id}/email-experiment`)),
@@ -83,9 +96,14 @@ export function sendsApi(request: Requester) {
     },
     /** Refused if the send has changed since it was read. */
     setStatus: (id: string, status: 'paused' | 'queued' | 'cancelled', expected_updated_at: string) =>
-      request(route`/api/audience/campaigns/${id}/schedule`, {
-        method: 'PATCH',
-        body: { status, expected_updated_at },
-      }),
+      orIsSo(
+        () =>
+          request(route`/api/audience/campaigns/${id}/schedule`, {
+            method: 'PATCH',
+            body: { status, expected_updated_at },
+            timeoutMs: PRESSED_AGAIN_MS,
+          }),
+        async () => (await statusOf(id)) === status,
+      ),
   };
 }

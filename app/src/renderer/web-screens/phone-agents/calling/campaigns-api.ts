@@ -1,5 +1,6 @@
 // All that the campaigns ask of the platform. They belong to the account, whichever business is open.
 import { route, type Route } from '../../../../shared/platform-path.ts';
+import { orIsSo } from '../../../shared/unanswered.ts';
 import { platformFetch } from '../../runtime/index.ts';
 import { voiceCampaignsRequest as request } from '../request.ts';
 import type { ChosenList } from './contact-file.ts';
@@ -31,6 +32,9 @@ interface ContactFilter {
   limit: number;
 }
 
+/** People are called meanwhile: who got no answer to "Pause" can press it once more. */
+const PRESSED_AGAIN_MS = 20_000;
+
 export const campaignsApi = {
   list: async () => readCampaigns(await request(route``)),
   options: async () => readOptions(await request(route`/options`)),
@@ -51,7 +55,10 @@ export const campaignsApi = {
   attestation: async (id: string) => readAttestation(await request(route`/${id}/attestation`)),
   attest: (id: string, body: object) => request(route`/${id}/attestation`, { method: 'POST', body }),
   setStatus: (id: string, status: 'running' | 'paused' | 'stopped') =>
-    request(route`/${id}/status`, { method: 'SET', body: { status } }),
+    orIsSo(
+      () => request(route`/${id}/status`, { method: 'SET', body: { status }, timeoutMs: PRESSED_AGAIN_MS }),
+      async () => (await campaignsApi.campaign(id)).status === status,
+    ),
 
   stats: async (path: string, options?: { signal: AbortSignal }) => {
     const askedAt = Date.now();

@@ -97,6 +97,8 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
     shownStatus.current = status;
     void contacts.reload();
     if (campaign.status !== status) void onChanged();
+    // somebody else has started or stopped it, or a start whose answer was lost
+    setOpen((now) => (now === 'consent' ? '' : now));
   });
   useEffect(() => followStatus(), [status]);
 
@@ -105,10 +107,11 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   async function changeStatus(next: 'running' | 'paused' | 'stopped') {
     if (next === 'running' && wanted.current !== next) return;
     await campaignsApi.setStatus(id, next);
-    setChanged({
-      state: { status: next, status_reason: 'owner', status_message: undefined },
-      at: Date.now(),
-    });
+    if (wanted.current === next)
+      setChanged({
+        state: { status: next, status_reason: 'owner', status_message: undefined },
+        at: Date.now(),
+      });
     await onChanged();
   }
   /** Nobody is called at other hours, from other numbers or for more than the owner has in sight, and no more people. */
