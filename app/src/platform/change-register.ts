@@ -272,15 +272,12 @@ function isSameChange(earlier: Underway, next: NewChange): boolean {
   if (earlier.id === next.id) return true;
   if (earlier.effect !== 'new' || (earlier.isNamed && next.isNamed)) return false;
   if (placeOf(earlier) !== placeOf(next)) return false;
-  return isDecision(next.sent.path) || next.about !== '' || earlier.print === next.printFor(earlier.id);
-}
-
-/** Of two changes about one thing: whether the answer of the first is the answer to the next. Not yes to no, nor to other words. */
-export function saysTheSame(earlier: Underway, next: NewChange): boolean {
-  if (earlier.id === next.id) return true;
-  if (earlier.sent.path !== next.sent.path) return false;
   return isDecision(next.sent.path) || earlier.print === next.printFor(earlier.id);
 }
+
+/** Of two tries: whether the answer of the first is the answer to the next. A yes is none to a no. */
+export const saysTheSame = (earlier: Underway, next: NewChange): boolean =>
+  earlier.id === next.id || earlier.sent.path === next.sent.path;
 
 /** A yes and a no are sent to one place, and may be given from a list over all businesses. */
 function placeOf({ sent: { path }, business, about }: Change): string {

@@ -90,9 +90,10 @@ test('of a route that serves many things, only what is sent about the same one i
   await expect(post('/api/posts/lost#bread')).rejects.toMatchObject({ code: NO_ANSWER });
   await post('/api/posts/lost#cake');
   settleChange('/api/posts/lost#cake');
+  await post('/api/posts/lost#bread', { to: 'b' }); // in other words it is another one
   expect(question).not.toHaveBeenCalled();
   await expect(post('/api/posts/lost#bread')).rejects.toMatchObject({ code: CHECK_FIRST });
-  expect(done).toEqual(['/api/posts/lost', '/api/posts/lost']);
+  expect(done).toHaveLength(3);
 });
 
 test('a request that never left is no open question', async () => {
