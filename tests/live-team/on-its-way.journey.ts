@@ -129,3 +129,20 @@ test('a message whose file is still being read goes out with it, and the one beh
   expect(second).toMatchObject({ message: 'And then these', businessId: school.id });
   expect(second.conversation_id).toBeTruthy();
 }, 60_000);
+
+test('a task that didn’t arrive is told in the window while its page is out of sight, and waits there as a draft', async () => {
+  const app = await sharedApp();
+  await openSchool(app);
+  const canvas = await openLiveTeam(app);
+  app.platform.answer(START, { cut: true, delay: 1000, times: 2 });
+  await card(canvas, leadOfLine).click({ modifiers: ['Control'] });
+  await card(canvas, 'agent-school-5').click({ modifiers: ['Control'] });
+  await canvas.locator('.group-bar textarea').fill('Plan the term');
+  await canvas.keyboard.press('Enter');
+  await switchTo(app, 'Levi Garden Design');
+  const notices = app.page.locator('.ns-toast');
+  await expect.poll(() => notices.allInnerTexts(), { timeout: 15_000 }).toHaveLength(1);
+  expect(await notices.innerText()).toMatch(new RegExp(`Live team · ${school.name}.*didn’t reach`));
+  await switchTo(app, school.name);
+  await expect.poll(() => drafts(canvas)).toContain('Plan the term');
+}, 60_000);

@@ -2,6 +2,7 @@
 import { tellWindow } from '../foundation/event-hub.ts';
 import { asFields, textOrJson } from '../foundation/outside-values.ts';
 import {
+  canvasInSight,
   currentPlace,
   hidePlacedPage,
   movePlacedPage,
@@ -14,7 +15,8 @@ import {
 import { businessOfPage, isCanvas } from '../pages/live-team.ts';
 import { endFilesOf, readingOf } from '../pages/team-files.ts';
 import { openTeam } from '../pages/team-window.ts';
-import { listenToTeam, sendFromTeam, takeBack } from '../runs/team-line.ts';
+import { listenToTeam, sendFromTeam, takeBack, whenNotSent } from '../runs/team-line.ts';
+import { NOT_ARRIVED } from '../shared/no-answer.ts';
 import { canvasChannels, type TeamMessage } from '../shared/records/team.ts';
 import { shell, type Sender } from '../shell/index.ts';
 import { inWindowPixels } from './pages.ts';
@@ -43,6 +45,11 @@ export function registerTeamChannels() {
     const message = given as TeamMessage;
     const read = message.files?.map((file) => (typeof file === 'string' ? readingOf(file) : file));
     sendFromTeam(businessOfPage(address), message, read && Promise.all(read));
+  });
+  whenNotSent((business, { status = 0, lost = NOT_ARRIVED }) => {
+    const seen = canvasInSight();
+    if (seen && businessOfPage(seen.address) === business) return; // its page says so
+    tellWindow('team:not-sent', business, { status, code: status ? '' : lost });
   });
   hearCanvas(canvasChannels.takeBack, (_sender, id) => takeBack(textOrJson(id)));
   hearCanvas(canvasChannels.feed, (_sender, feed) => tellWindow('team:feed', asFields(feed)));

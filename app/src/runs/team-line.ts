@@ -42,6 +42,9 @@ interface Sending {
 const sendings = new Map<string, Sending>();
 let turns = makeTurns();
 let page: ShellPage | undefined;
+/** Also told where no page of that business is there to say so. */
+let notSent = (_business: string, _why: Ended) => {};
+export const whenNotSent = (listener: typeof notSent) => void (notSent = listener);
 
 /** The account ends here. What hasn't left stays. */
 export function forgetTeamLine() {
@@ -108,6 +111,7 @@ function end(one: Sending, ended: Ended) {
   const accepted = [...sendings.values()].filter(isAccepted);
   for (const { message } of accepted.slice(0, -MOST_ACCEPTED)) sendings.delete(message.id);
   tell(one);
+  if (!isAccepted(one)) notSent(one.message.business ?? '', ended);
 }
 
 /** None is found when that can't be read: the message then begins one. */

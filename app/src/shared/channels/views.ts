@@ -71,6 +71,8 @@ export const events = {
 
   /** A file that the team canvas wanted to save; the words say why not. */
   onTeamFileNotSaved: tells<[why: string]>().on('team:not-saved'),
+  /** What the owner has sent to an agent there, and can't read about now. */
+  onTeamNotSent: tells<[business: string, why: { status: number; code: string }]>().on('team:not-sent'),
   onTeamFeed: tells<[feed: Partial<TeamFeed>]>().on('team:feed'),
   onTeamOpenAgent: tells<[agentId: string, conversationId: string]>().on('team:open-agent'),
 };

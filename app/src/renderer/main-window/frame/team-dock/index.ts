@@ -1,9 +1,12 @@
 // What the chat column gains beside a screen: its divider and, beside the live team, what is happening now.
 import './team-dock.css';
 import { toast } from '../../../controls/toast.ts';
+import { tellUnfinished } from '../../../controls/unfinished.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { joined } from '../../../words/figures.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { tf } from '../../../words/lookup.ts';
+import { t, tf } from '../../../words/lookup.ts';
+import { businessDisplayName, businesses } from '../../ground/businesses/index.ts';
 import { startColumnWidth } from './column-width.ts';
 import { startTeamFeed } from './team-feed.ts';
 
@@ -13,4 +16,21 @@ export function startTeamDock() {
   qv2.onTeamFileNotSaved((why) =>
     toast(tf('download_failed', { status: friendlyError({ message: why }) }), 'error'),
   );
+  qv2.onTeamNotSent((business, why) => tellOnce(placeIn(business), friendlyError(why)));
+}
+
+function placeIn(business: string) {
+  const other = business !== businesses.selected && businesses.items.find(({ id }) => id === business);
+  return joined(t('team_live_title'), other && businessDisplayName(other));
+}
+
+const told = new Set<string>();
+
+/** A task for many agents fails as often. */
+function tellOnce(place: string, why: string) {
+  const words = place + why;
+  if (told.has(words)) return;
+  told.add(words);
+  setTimeout(() => told.delete(words), 10_000);
+  tellUnfinished(place, why);
 }

@@ -27,6 +27,8 @@ export interface PlacedPage {
 /** Those that are in sight now. */
 const inSight = new Set<PageMover>();
 export const isPageInSight = () => inSight.size > 0;
+/** The style keeps what has to be seen out from under them. */
+const markWindow = () => void document.documentElement.toggleAttribute('data-page-in-sight', isPageInSight());
 
 const SMALLEST = 40;
 /** An element that moves and keeps its size tells nobody. */
@@ -50,6 +52,7 @@ export function placedPage(mover: PageMover): PlacedPage {
     if (rect && !shown) {
       shown = { key, timer: window.setInterval(sync, LOOK_EVERY_MS) };
       inSight.add(mover);
+      markWindow();
       mover.show(rect).catch(() => {});
     } else if (rect && shown && shown.key !== key) {
       shown.key = key;
@@ -58,6 +61,7 @@ export function placedPage(mover: PageMover): PlacedPage {
       clearInterval(shown.timer);
       shown = undefined;
       inSight.delete(mover);
+      markWindow();
       mover.hide().catch(() => {});
     }
   }
