@@ -141,8 +141,9 @@ test('a task that didn’t arrive is told in the window while its page is out of
   await canvas.keyboard.press('Enter');
   await switchTo(app, 'Levi Garden Design');
   const notices = app.page.locator('.ns-toast');
-  await expect.poll(() => notices.allInnerTexts(), { timeout: 15_000 }).toHaveLength(1);
-  expect(await notices.innerText()).toMatch(new RegExp(`Live team · ${school.name}.*didn’t reach`));
+  await expect
+    .poll(() => notices.allInnerTexts(), { timeout: 15_000 })
+    .toEqual([expect.stringMatching(new RegExp(`Live team · ${school.name}.*didn’t reach`))]);
   await switchTo(app, school.name);
   await expect.poll(() => drafts(canvas)).toContain('Plan the term');
 }, 60_000);

@@ -42,7 +42,7 @@ interface Sending {
 const sendings = new Map<string, Sending>();
 let turns = makeTurns();
 let page: ShellPage | undefined;
-/** Also told where no page of that business is there to say so. */
+/** Hears of each that wasn't accepted: its page may be out of sight, or of another business by then. */
 let notSent = (_business: string, _why: Ended) => {};
 export const whenNotSent = (listener: typeof notSent) => void (notSent = listener);
 
