@@ -18,6 +18,7 @@ import { startMessageQueue } from './queue/message-queue.ts';
 import { startOnItsWay } from './on-its-way.ts';
 import { startSending } from './send-message.ts';
 import { startSendingText } from './send-text.ts';
+import { startSentPictures } from './sent-pictures.ts';
 import { startChatSuggestions } from './suggestions/chat-suggestions.ts';
 import { startModelAndDepth } from './working/model-and-depth.ts';
 import { startSettingsMenu } from './working/settings-menu.ts';
@@ -47,6 +48,7 @@ export function startComposer({ openConversation, selectAgent }: Neighbours) {
   startDrafts();
   startSending();
   startSendingText(selectAgent);
+  startSentPictures();
   startOnItsWay();
   startControls();
   startMessageQueue();

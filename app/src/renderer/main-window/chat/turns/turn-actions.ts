@@ -6,13 +6,14 @@ import { route } from '../../../../shared/platform-path.ts';
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { textOf } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
+import { once } from '../../../shared/under-way.ts';
 import { businesses, qv2Here } from '../../ground/businesses/index.ts';
 import { orFound } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { hideNotice, showNotice, type Notice } from '../../ground/layout/index.ts';
-import { place, stillHere } from '../../ground/place/index.ts';
+import { isOpen, place, stillHere } from '../../ground/place/index.ts';
 import { goToConversation } from '../conversations/index.ts';
 import { idOf, type MessageRow, type Transcript, type TranscriptPlace } from '../transcript/index.ts';
 import { requestBefore } from './turn-close.ts';
@@ -53,12 +54,16 @@ interface TakenBack {
 /** One at a time: the offer of a second would take the place of the first one's. */
 const takingBack = new WeakSet<ChatView>();
 
-export async function branchFrom({ place: { agentId, conversationId }, message }: MessageRow) {
+/** Pressed again after a look elsewhere, it is still the same one. */
+export const branchFrom = (row: MessageRow) => once(`branch ${idOf(row.message)}`, () => makeBranch(row));
+
+async function makeBranch({ place: { agentId, conversationId }, message }: MessageRow) {
   const own = qv2Here();
-  const isWaiting = stillHere('conversation');
+  const hasStayed = stillHere('conversation');
   const answer = await ask(own.branchConversation(agentId, conversationId, idOf(message)));
   const branchId = answer?.conversation?.id;
-  if (!branchId || !isWaiting()) return; // who has gone on to something else finds it in the list
+  // who has gone on to something else finds it in the list
+  if (!branchId || !(hasStayed() || isOpen(agentId, conversationId))) return;
   await goToConversation(agentId, branchId);
   tell({
     title: () => t('branch_done'),
