@@ -2,6 +2,7 @@
 import { fmtDate, h, repaint } from '../../host/index.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
 import { formatNumber } from '../../../words/figures.ts';
+import { t as tOfWindow } from '../../../words/lookup.ts';
 import { button, field, input, select, type Child } from '../../kits/making/index.ts';
 import { hint } from '../editor/controls.ts';
 import { t } from '../words.ts';
@@ -118,6 +119,7 @@ function reviewForm(one: Case, around: Around): Child {
       }),
       outcome === 'saved' && h('span.ck-ok', { role: 'status' }, t('a:operationsCopy.saved')),
       outcome === 'saveError' && h('span.ck-error', { role: 'alert' }, t('a:operationsCopy.saveError')),
+      outcome === 'unsure' && h('span.ck-error', { role: 'alert' }, tOfWindow('err_no_answer')),
     ),
   );
 }

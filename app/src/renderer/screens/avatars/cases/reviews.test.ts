@@ -10,7 +10,11 @@ function open(send: (id: string, review: Review) => Promise<Review>) {
   const placeOf = (id: string) => ({ id: `case|${id}`, isRecord: true, name: () => 'Avatars' });
   const drafts = copiesIn<Review>(placeOf, () => {});
   drafts.delete('a');
-  const events = { drafted: vi.fn(), saved: vi.fn(), overtaken: vi.fn(async (): Promise<Review | undefined> => undefined) };
+  const events = {
+    drafted: vi.fn(),
+    saved: vi.fn(),
+    overtaken: vi.fn(async (): Promise<Review | undefined> => undefined),
+  };
   return { drafts, events, reviews: openReviews(send, drafts, events) };
 }
 
@@ -45,6 +49,19 @@ test.each([
   expect(drafts.get('a')).toMatchObject({ note: 'mine', revision: 5 });
   reviews.discardDraft(other!);
   expect([drafts.ids().length, reviews.isHeld('a'), reviews.nowOf(other!).note]).toEqual([0, false, 'old']);
+});
+
+test('a save whose answer was lost is looked up, and called unsure when it isn’t there', async () => {
+  const [one] = report().cases;
+  const { events, reviews } = open(() =>
+    Promise.reject(Object.assign(new Error('cut'), { code: 'NO_ANSWER' })),
+  );
+  reviews.change(one!, { note: 'mine' });
+  await reviews.save(one!);
+  expect(reviews.outcomeOf('a')).toBe('unsure');
+  events.overtaken.mockResolvedValue({ ...one!.review, note: 'mine', revision: 2 });
+  await reviews.save(one!);
+  expect(reviews.outcomeOf('a')).toBe('saved');
 });
 
 test('an earlier save whose answer was lost is nobody else’s note', async () => {

@@ -1,10 +1,12 @@
 // The owner's reviews on their way: what is typed and not saved yet, and what became of each save.
 import { isSame, type ItemCopies } from '../../../controls/working-copy.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
+import { isUnanswered, isUnsure } from '../../../shared/unanswered.ts';
 import { codeOf } from '../words.ts';
 import { passesFilter, type Case, type Report, type Review } from './cases.ts';
 
-type Outcome = 'saved' | 'saveError' | 'stale';
+/** Nobody knows whether an unsure one was saved. */
+type Outcome = 'saved' | 'saveError' | 'stale' | 'unsure';
 
 interface Events {
   /** A draft has changed, come or gone. */
@@ -50,7 +52,7 @@ export function openReviews(
       outcomes.set(id, 'saved');
     } catch (failure) {
       const isStale = codeOf(failure) === 'stale_revision';
-      outcomes.set(id, isStale ? 'stale' : 'saveError');
+      outcomes.set(id, isStale ? 'stale' : isUnsure(failure) ? 'unsure' : 'saveError');
       if (!isStale) tries.set(id, sent);
     }
     saving.delete(id);
@@ -61,10 +63,11 @@ export function openReviews(
     try {
       return await send(id, sent);
     } catch (failure) {
-      const now = codeOf(failure) === 'stale_revision' && (await overtaken(id));
+      const isLost = isUnanswered(failure);
+      const now = (isLost || codeOf(failure) === 'stale_revision') && (await overtaken(id));
       const tried = tries.get(id);
       if (now && isSameReview(now, sent)) return now;
-      if (!now || !tried || !isSameReview(now, tried)) throw failure;
+      if (isLost || !now || !tried || !isSameReview(now, tried)) throw failure;
       return send(id, { ...sent, revision: now.revision });
     }
   }

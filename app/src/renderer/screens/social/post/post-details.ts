@@ -46,6 +46,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
       if (!isWanted()) return;
       details = answer;
       trouble = '';
+      if (answer.slot.status === 'failed' && note === t('post.retried')) note = ''; // it has failed once more
     } catch (failure) {
       if (!isWanted()) return;
       const isGone = readFailure(failure).status === 404;
