@@ -29,6 +29,9 @@ export function madeLonger(reply: Reply, times: number, query: URLSearchParams):
   return { ...reply, body: { ...body, ...Object.fromEntries([...lists, ...totals]) } };
 }
 
+/** A record that was only added is answered for like the one that it repeats. */
+export const repeatedPath = (path: string) => path.replace(/~\d+(?=\/|$)/g, '');
+
 type Listed = Record<string, unknown>;
 
 /** What tells a record from the next: its own id, or that of what it is about. */

@@ -8,7 +8,7 @@ import { buffer } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
 import { withinRange } from './byte-range.ts';
 import { makeCertificate } from './certificate.ts';
-import { madeLonger } from './made-longer.ts';
+import { madeLonger, repeatedPath } from './made-longer.ts';
 import { businessOf, matchRoute, Refusal, sessionOf, type Call, type Reply, type Routes } from './routes.ts';
 import { toldOtherwise } from './told-otherwise.ts';
 
@@ -148,7 +148,8 @@ export async function startServer(port: number) {
       if (answer?.never || isDropped()) return;
       if (answer?.cut) return void response.destroy();
       if (answer && (answer.status ?? answer.body) !== undefined) return send(response, answer);
-      const call = { method, path, query, headers, bytes, body: Object(record.body), gone };
+      const asked = answer?.longer ? repeatedPath(path) : path;
+      const call = { method, path: asked, query, headers, bytes, body: Object(record.body), gone };
       const ordinary = await ordinaryReply(call);
       if (answer?.lost) return void response.destroy();
       let told = answer?.otherwise ? toldOtherwise(ordinary, answer.otherwise) : ordinary;

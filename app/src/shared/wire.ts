@@ -12,7 +12,7 @@ export interface Packed {
 /** Above this size a request to the app's own origin is faster than a message. */
 const longBytes = 256 * 1024;
 /** A value of many short texts goes beside its message as a whole. */
-const longMessage = 2 * 1024 * 1024;
+const longMessage = 256 * 1024;
 /** But first its texts of this length go by themselves: reading megabytes of JSON would freeze the page. */
 const longInLongMessage = 64 * 1024;
 
@@ -78,7 +78,10 @@ function toBase64(bytes: Uint8Array): string {
 }
 
 function fromBase64(text: string): Uint8Array {
-  return Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
+  const letters = atob(text);
+  const bytes = new Uint8Array(letters.length);
+  for (let at = 0; at < letters.length; at++) bytes[at] = letters.charCodeAt(at);
+  return bytes;
 }
 
 // What the bridge script and the main process say to each other.

@@ -42,7 +42,7 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
     initiativeAgents,
   );
   let roster: Agent[] = [];
-  const drawn = firstRows(5); // each has a button for every agent
+  const drawn = firstRows(4); // each has a button for every agent
 
   const socialRows = panelRows(socialRow);
 

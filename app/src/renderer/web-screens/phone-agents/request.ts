@@ -45,12 +45,21 @@ async function phoneApiRequest(path: Route, options: RequestOptions = {}): Promi
   }).catch((failure: unknown) => {
     throw signal?.aborted ? failure : new PhoneError(unansweredText(failure)?.code ?? 'network');
   });
-  if (answer.ok && isWebPage(await answer.clone().text())) throw new PhoneError('network');
-  const data: unknown = await answer.json().catch(() => ({}));
+  const text = await answer.text();
+  if (answer.ok && isWebPage(text)) throw new PhoneError('network');
+  const data = jsonOf(text);
   if (answer.ok) return data;
   const { detail } = asRecord(data);
   const code = asText(detail) || asText(asRecord(detail).code) || `http_${answer.status}`;
   throw new PhoneError(code, answer.status, detail);
+}
+
+function jsonOf(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return {};
+  }
 }
 
 const under = (family: string) => (path: Route | '', options?: RequestOptions) =>

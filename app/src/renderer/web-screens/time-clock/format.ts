@@ -137,5 +137,5 @@ export function formatPhone(phone: string): string {
 /** 4550 is "45.5", for a field. Nothing is an empty text. */
 export const centsToAmount = (cents: number) => (cents ? String(cents / 100) : '');
 
-export const byName = (one: { name: string }, other: { name: string }) =>
-  one.name.localeCompare(other.name, undefined, { sensitivity: 'base' });
+const names = new Intl.Collator(undefined, { sensitivity: 'base' });
+export const byName = (one: { name: string }, other: { name: string }) => names.compare(one.name, other.name);

@@ -34,6 +34,8 @@ import {
 const VIEW_KEY = 'qve2_content_gantt_view';
 const FIRST_HOUR = 7;
 const REST_MS = 100;
+/** Among more posts than these, what may come next would cost more to make ahead than it saves. */
+const MOST_PREPARED = 1000;
 const MINUTE = 60_000;
 
 export function calendarView(ctx: ScreenContext, hub: Hub): HubView {
@@ -238,13 +240,14 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
       view: other.view,
       days: daysOf(other, zone, weekStart),
     });
-    prepare(() => [
+    const next = () => [
       // another day or month is drawn fast enough
       ...(window.view === 'week' || window.view === 'twoweeks'
         ? ([1, -1] as const).map((by) => inWindow(stepped(window, by, zone)))
         : []),
       ...VIEWS.filter((view) => view !== window.view).map((view) => inWindow({ ...window, view })),
-    ]);
+    ];
+    prepare(slots.length > MOST_PREPARED ? () => [] : next);
     whenOtherState(state, () => cards.show(hub.activeItems()));
     keys.settle();
     keepFocus(activeElement as HTMLElement | null, hadFocus);

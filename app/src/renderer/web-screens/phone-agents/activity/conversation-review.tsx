@@ -1,4 +1,4 @@
-import { formatPlatformTime, Icon, Own, ToneBadge } from '../../kit/index.ts';
+import { formatPlatformTime, Icon, Own, ToneBadge, useGrownRows } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { FlowRun, TurnAnswer } from './records.ts';
 
@@ -12,6 +12,7 @@ interface Props {
 export function ConversationReview({ run, backLabel, onClose }: Props) {
   const { say, lang } = useI18n();
   const { document, history, events } = run;
+  const turns = useGrownRows(events);
   const titleOf = (id: string) => document.nodes?.find((step) => step.id === id)?.title || id;
   const labelOf = (key: string) => document.fields?.find((field) => field.key === key)?.label || key;
   return (
@@ -31,14 +32,14 @@ export function ConversationReview({ run, backLabel, onClose }: Props) {
           {run.mode === 'simulation' ? say('Simulation') : say('Phone')}
         </p>
       </header>
-      <ol className="voice-turns">
+      <ol className="voice-turns" ref={turns.list}>
         <li>
           <h3>{say('Opening')}</h3>
           <p className="voice-said">
             <Own text={history[0]?.content ?? ''} />
           </p>
         </li>
-        {events.map(({ version, result }) => (
+        {turns.rows.map(({ version, result }) => (
           <li key={version}>
             <h3>
               {say('Turn {0}', [version])} · <Own text={titleOf(result.state.node)} />
