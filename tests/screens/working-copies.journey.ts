@@ -139,6 +139,16 @@ test(
     await name.fill('Noa');
     await press(app, 'Cancel', 'dialog[open]');
     await expect.poll(() => kept(app)).toEqual([]);
+
+    // of a record: the next Enter mustn't discard what is pointed out
+    await press(app, 'Edit');
+    await name.fill('Noa');
+    await reloadPage(app);
+    const box = await openScreen(app, 'contracts');
+    await box.locator('[data-places]').selectOption('contacts');
+    await press(app, 'Edit');
+    await app.text('dialog[open] .kept-line').toContain(LINE);
+    await expect.poll(() => page.locator('dialog[open] :focus').inputValue()).toBe('Noa');
   },
 );
 

@@ -88,10 +88,14 @@ export function showDialog(
   });
 }
 
-/** The browser gives the focus to the first thing that can have it, and a body that scrolls can. */
+/**
+ * The browser gives the focus to the first thing that can have it: a body that scrolls, or the "Discard" above what the owner
+ * had begun, which the next Enter would press.
+ */
 export function focusControl(dialog: HTMLDialogElement) {
-  if (document.activeElement?.matches('.ns-dialog-body'))
-    dialog.querySelector<HTMLElement>(':is(input, select, textarea, button):enabled, a[href]')?.focus();
+  if (!document.activeElement?.matches('.ns-dialog-body, .kept-line *')) return;
+  const controls = ':is(input, select, textarea, button):enabled:not(.kept-line *), a[href]';
+  dialog.querySelector<HTMLElement>(controls)?.focus();
 }
 
 /** A dialog named by its heading, for `showDialog`. */
