@@ -6,7 +6,7 @@ export type Ink = readonly [red: number, green: number, blue: number];
 
 /** In which planted secrets are written, so that a picture tells whether they were drawn over. Nothing else is. */
 export const secretInk: Ink = [255, 0, 255];
-/** A picture with both is a colour wheel, in which the ink stands between them. */
+/** A picture with one of them shows a colour wheel or a part of it, in which the ink stands between them. */
 const besideInk: Ink[] = [
   [255, 0, 128],
   [128, 0, 255],
@@ -61,8 +61,8 @@ export function makeWatch() {
         if (isFile && /^image\/(?!svg)/.test(value.type)) {
           const picture = Buffer.from(await value.arrayBuffer());
           const shows = (ink: Ink) => showsInk(picture, ink).catch(() => false); // an icon of an unknown kind
-          const [isShown, ...others] = await Promise.all([secretInk, ...besideInk].map(shows));
-          if (isShown && !others.every(Boolean)) told.add(`a secret drawn in ${part} of ${place}`);
+          const [isShown, ...beside] = await Promise.all([secretInk, ...besideInk].map(shows));
+          if (isShown && !beside.some(Boolean)) told.add(`a secret drawn in ${part} of ${place}`);
           continue;
         }
         const text = plain(isFile ? await value.text() : JSON.stringify(value));
