@@ -1,5 +1,5 @@
 // The window's destinations from outside.
-import { destinationIds, type DestinationId } from '../../app/src/renderer/shared/destination-ids.ts';
+import { destinationIds, type DestinationId } from '../../app/src/renderer/commands.ts';
 import type { PracticeApp } from '../support/practice-app.ts';
 
 type App = Pick<PracticeApp, 'page'>;
@@ -14,7 +14,7 @@ interface WithDestinations {
 export function unoffered({ page }: App): Promise<DestinationId[]> {
   return page.evaluate(
     (ids) => ids.filter((id) => !(window as unknown as WithDestinations).destinations.has(id)),
-    [...destinationIds],
+    destinationIds,
   );
 }
 

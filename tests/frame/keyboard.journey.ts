@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { DESTINATIONS } from '../../app/src/renderer/main-window/frame/navigation/destination-rows.ts';
+import { commandOf, menuGroups } from '../../app/src/renderer/commands.ts';
 import { SCREENS } from '../../app/src/renderer/screens/registry.ts';
 import english from '../../app/src/renderer/words/window/en.json';
 import { unofferedScreens } from '../support/test-screens.ts';
@@ -98,17 +98,15 @@ test('the palette finds every panel and screen once, by its name', async () => {
   await page.keyboard.press('Control+k');
   await app.text('.palette-rows').not.toContain('API keys');
   const keys = [
-    ...DESTINATIONS.flatMap(({ rows }) => rows.map(({ label }) => label)),
-    ...Object.values(SCREENS).map(({ title }) => title),
+    ...menuGroups.flatMap(({ rows }) => rows.map(({ label }) => label)),
+    ...Object.values(SCREENS).map(({ button }) => commandOf(button).label),
   ];
   const counts: Record<string, number> = {};
   for (const name of keys.map((key) => english[key])) {
     await page.locator('.command-palette input').fill(name);
     counts[name] = await page.locator('.palette-rows').getByRole('button', { name, exact: true }).count();
   }
-  expect(Object.entries(counts).filter(([, count]) => count !== 1)).toEqual([
-    [english[SCREENS.keys.title], 0],
-  ]);
+  expect(Object.entries(counts).filter(([, count]) => count !== 1)).toEqual([[english.perm_keys_title, 0]]);
 });
 
 test('the shortcuts do what the sheet says, on a Hebrew keyboard too, and rest while a dialog is open', async () => {

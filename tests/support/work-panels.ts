@@ -1,6 +1,6 @@
 // What an owner does in the panels of spending and standing work, for journeys and pictures.
 import type { Locator } from 'playwright-core';
-import type { DestinationId } from '../../app/src/renderer/shared/destination-ids.ts';
+import type { DestinationId } from '../../app/src/renderer/commands.ts';
 import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
 import type { PracticeApp } from './practice-app.ts';
 

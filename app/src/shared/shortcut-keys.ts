@@ -2,8 +2,8 @@
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey'>;
 
 /**
- * What the main window has a use for wherever the owner is. The shell keeps these from every other page and hands them
- * on, so a shortcut that isn't named here can't be given one of the window's choices.
+ * What the main window has a use for wherever the owner is, in the order of its sheet. The shell keeps these from every
+ * other page and hands them on. Which command has them stands in `renderer/commands.ts`.
  */
 export const windowKeys = [
   'MOD+N',

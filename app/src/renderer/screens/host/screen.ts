@@ -1,5 +1,5 @@
 // What a screen is to the window, and what the window is to a screen.
-import type { DestinationId } from '../../shared/destination-ids.ts';
+import type { DestinationId } from '../../commands.ts';
 import type { AccountPlanSummary } from '../../../shared/records/basics.ts';
 import type { OAuthAttempt } from '../../../shared/records/connection.ts';
 import type { WordKey } from '../../words/lookup.ts';

@@ -15,13 +15,7 @@ import { destinations, isDialogOpen } from '../../ground/layout/index.ts';
 import { place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { listDialog } from './list-dialog.ts';
-import {
-  COMMANDS,
-  NEW_CONVERSATION,
-  findEntries,
-  placeEntries,
-  type PaletteEntry,
-} from './palette-entries.ts';
+import { COMMANDS, findEntries, placeEntries, type PaletteEntry } from './palette-entries.ts';
 import { quitEntries } from './quit.ts';
 import { runChoice } from './run-choice.ts';
 import { joinFieldAndRows, searchField } from './searched-rows.ts';
@@ -101,11 +95,11 @@ function entryRow({ label, detail, picture }: PaletteEntry, choose: () => unknow
 
 function gatherEntries(): PaletteEntry[] {
   const entries = [
-    NEW_CONVERSATION,
+    ...COMMANDS.slice(0, 1),
     ...conversationEntries(),
     ...agentEntries(),
     ...businessEntries(),
-    ...COMMANDS,
+    ...COMMANDS.slice(1),
     ...placeEntries(),
     ...quitEntries(),
   ];

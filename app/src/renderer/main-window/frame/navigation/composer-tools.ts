@@ -1,7 +1,8 @@
 // The plus button at the start of the composer, and the requests it begins for the owner.
+import { commandOf } from '../../../commands.ts';
 import { openMenu, type MenuItem } from '../../../controls/floating-menu.ts';
 import { $ } from '../../../shared/element.ts';
-import { t, type WordKey } from '../../../words/lookup.ts';
+import { t } from '../../../words/lookup.ts';
 import { firstAgentId } from '../../chat/agents/index.ts';
 import { boxDraft, editBox } from '../../chat/composer/index.ts';
 import { selectAgent } from '../../chat/conversations/index.ts';
@@ -19,15 +20,16 @@ export function startComposerTools() {
 }
 
 const tools = (): MenuItem[] => [
-  tool('btn-build-system', 'layers', 'build_system'),
-  tool('btn-create-image', 'image', 'create_image'),
-  tool('btn-connections', 'plug', 'plugins_title'),
+  tool('btn-build-system'),
+  tool('btn-create-image'),
+  tool('btn-connections'),
   'divider',
-  tool('btn-attach', 'file', 'attach'),
-  tool('btn-region', 'camera', 'region_title'),
+  tool('btn-attach'),
+  tool('btn-region'),
 ];
 
-function tool(id: DestinationId, icon: string, label: WordKey): MenuItem {
+function tool(id: DestinationId): MenuItem {
+  const { icon, label } = commandOf(id);
   return destinations.has(id) && { icon, label: t(label), run: () => runChoice(id) };
 }
 

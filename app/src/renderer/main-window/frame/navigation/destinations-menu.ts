@@ -1,14 +1,15 @@
 // The "···" menu: every place that works and that the sidebar doesn't show already.
+import { menuGroups, type DestinationRow } from '../../../commands.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
+import { searchable } from '../../../words/searchable.ts';
 import { destinations, onPanel, type DestinationId } from '../../ground/layout/index.ts';
 import { onPlace, stillHere } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
-import { findRows, type DestinationRow } from './destination-rows.ts';
 import { stepInGrid } from './grid-steps.ts';
 import { runChoice } from './run-choice.ts';
 import { joinFieldAndRows, searchField } from './searched-rows.ts';
@@ -80,7 +81,7 @@ function paintRows() {
   const list = $('nav-rows');
   const query = $<HTMLInputElement>('nav-search').value.trim();
   const focused = list.querySelector<HTMLElement>(':focus')?.dataset.row;
-  const { groups, advanced } = findRows(query, isUsable);
+  const { groups, advanced } = findRows(query);
 
   const parts = groups.flatMap(({ heading, rows }) => [
     el('h3', 'rows-heading', () => t(heading)),
@@ -93,6 +94,20 @@ function paintRows() {
   if (focused) (list.querySelector<HTMLElement>(`[data-row="${focused}"]`) ?? $('nav-search')).focus();
 }
 
+/** The usable rows that hold the search text in their name or description. A group without any is left out. */
+function findRows(searchText: string) {
+  const query = searchable(searchText).trim();
+  const isFound = ({ id, label, about }: DestinationRow) =>
+    isUsable(id) && [label, about].some((key) => searchable(t(key)).includes(query));
+  const found = menuGroups.map(({ heading, rows }) => ({ heading, rows: rows.filter(isFound) }));
+  return {
+    groups: found
+      .map(({ heading, rows }) => ({ heading, rows: rows.filter(({ advanced }) => !advanced) }))
+      .filter(({ rows }) => rows.length),
+    advanced: found.flatMap(({ rows }) => rows.filter(({ advanced }) => advanced)),
+  };
+}
+
 function isUsable(id: DestinationId) {
   return destinations.has(id) && !isOnSidebar(id) && (id !== 'btn-time-clock' || timeClockEnabled);
 }
@@ -103,7 +118,7 @@ function grid(rows: DestinationRow[]): HTMLElement {
   return made;
 }
 
-function navRow({ id, icon, label, description }: DestinationRow) {
+function navRow({ id, icon, label, about }: DestinationRow) {
   const row = button('list-row nav-row', undefined, () => {
     closeNavMenu();
     return runChoice(id);
@@ -115,7 +130,7 @@ function navRow({ id, icon, label, description }: DestinationRow) {
   );
   if (id === 'btn-inbox') row.append(menuCount());
   // the page's own tooltip would cover the next row at every step of the arrows
-  return localize(row, () => t(description), 'title');
+  return localize(row, () => t(about), 'title');
 }
 
 function advancedHeading(unfolded: boolean) {

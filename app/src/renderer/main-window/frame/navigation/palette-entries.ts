@@ -1,11 +1,10 @@
 // What the palette lists, and what a search keeps of it.
 import type { Agent } from '../../../../shared/records/basics.ts';
+import { commandOf, destinationIds, menuGroups, type DestinationId } from '../../../commands.ts';
 import { SCREENS } from '../../../screens/registry.ts';
 import { joined } from '../../../words/figures.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { searchable } from '../../../words/searchable.ts';
-import type { DestinationId } from '../../ground/layout/index.ts';
-import { DESTINATIONS } from './destination-rows.ts';
 
 export interface PaletteEntry {
   label: () => string;
@@ -21,36 +20,28 @@ export interface PaletteEntry {
   choice: DestinationId | (() => unknown);
 }
 
-const command = (choice: DestinationId, label: WordKey, picture: string, aliases: string) => ({
-  choice,
-  label: () => t(label),
+const entryOf = (id: DestinationId, picture = commandOf(id).icon): PaletteEntry => ({
+  choice: id,
+  label: () => t(commandOf(id).label),
   picture,
-  aliases,
+  aliases: commandOf(id).palette?.[1] ?? '',
 });
 
-export const NEW_CONVERSATION = command('btn-new-chat', 'new_chat', 'plus', 'new conversation chat');
-
-export const COMMANDS = [
-  command('btn-shortcuts', 'kb_help', 'list', 'shortcuts keyboard'),
-  command('btn-search-agents', 'agents', 'team', 'agents teams'),
-  command('btn-switching', 'sw_title', 'layers', 'switching scan'),
-  command('btn-apps-home', 'apps_title', 'grid', 'apps studio'),
-  command('btn-build-system', 'build_system', 'layers', 'build studio'),
-  command('btn-create-image', 'create_image', 'image', 'image'),
-  command('btn-connections', 'plugins_title', 'plug', 'plugins mcp connections'),
-  command('btn-inbox', 'waiting_title', 'bell', 'approvals'),
-  command('btn-diagnostics', 'diagnostics', 'gauge', 'diagnostics'),
-  command('btn-conversation-archive', 'arch_title', 'clock', 'archive archived restore conversations'),
-  command('btn-settings', 'settings', 'gear', 'settings preferences account notifications language'),
-];
+/** What is listed before anything is typed: "New conversation" first of all, the others below people and places. */
+export const COMMANDS = destinationIds
+  .flatMap((id) => {
+    const [place] = commandOf(id).palette ?? [];
+    return place === undefined ? [] : [{ ...entryOf(id), place }];
+  })
+  .sort((one, other) => one.place - other.place);
 
 /** The menu's rows and the screens that have none, but for what a command has the name of. */
 export function placeEntries(): PaletteEntry[] {
-  const inMenu = DESTINATIONS.flatMap(({ heading, rows }) =>
-    rows.map(({ id, label, icon }) => ({ ...command(id, label, icon, ''), group: heading })),
+  const inMenu = menuGroups.flatMap(({ heading, rows }) =>
+    rows.map(({ id }) => ({ ...entryOf(id), group: heading })),
   );
-  const screens = Object.values(SCREENS).flatMap(({ button, title, unlisted }) =>
-    button && !unlisted ? [command(button, title, 'display', '')] : [],
+  const screens = Object.values(SCREENS).flatMap(({ button, unlisted }) =>
+    unlisted ? [] : [entryOf(button, 'display')],
   );
   const named = new Set(COMMANDS.map(({ label }) => label()));
   return [...inMenu, ...screens]

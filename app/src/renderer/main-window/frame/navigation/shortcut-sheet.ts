@@ -18,14 +18,14 @@ export function openShortcuts() {
   void showDialog(dialog);
 }
 
-function shortcutRow({ keys, words }: Shortcut) {
+function shortcutRow({ keys, label }: Shortcut) {
   const modifier = navigator.platform.toLowerCase().includes('mac') ? '⌘' : 'Ctrl';
   const caps = el('dd');
   caps.dir = 'ltr';
   caps.append(...keys.split('+').map((key) => el('kbd', '', key === 'MOD' ? modifier : key)));
   const row = el('div');
   row.append(
-    el('dt', '', () => t(words)),
+    el('dt', '', () => t(label)),
     caps,
   );
   return row;

@@ -1,6 +1,13 @@
 // The window's shortcuts: one table for the keys and for the sheet that lists them.
 import type { PlacedPageName } from '../../../../shared/page-rect.ts';
-import { isOwnKey, keysOf, type KeyPress, type WindowKey } from '../../../../shared/shortcut-keys.ts';
+import {
+  isOwnKey,
+  keysOf,
+  windowKeys,
+  type KeyPress,
+  type WindowKey,
+} from '../../../../shared/shortcut-keys.ts';
+import { commandOf, destinationIds, type DestinationId } from '../../../commands.ts';
 import { closeMenu } from '../../../controls/floating-menu.ts';
 import { $ } from '../../../shared/element.ts';
 import { holdFirst, holdKeys } from '../../../shared/held-keys.ts';
@@ -8,56 +15,47 @@ import { isComposing } from '../../../shared/keys.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import type { WordKey } from '../../../words/lookup.ts';
 import { selectAgent } from '../../chat/conversations/index.ts';
-import {
-  destinations,
-  isDialogOpen,
-  isOverlayOpen,
-  onOverlays,
-  type DestinationId,
-} from '../../ground/layout/index.ts';
+import { destinations, isDialogOpen, isOverlayOpen, onOverlays } from '../../ground/layout/index.ts';
 import { updateState } from '../../ground/notices/index.ts';
 import { place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { closeNavMenu } from './destinations-menu.ts';
 import { choicesRun, runChoice } from './run-choice.ts';
 
-interface Choice {
-  keys: WindowKey;
-  /** Other keys that do the same. */
-  also?: WindowKey[];
-  choice: DestinationId | (() => unknown);
-  /** Also on the sign-in view and over a dialog. */
-  everywhere?: boolean;
-}
-/** The composer, the conversation or the shell takes these keys. */
-interface TakenElsewhere {
+export interface Shortcut {
   keys: string;
-  also?: undefined;
-  choice?: undefined;
-  everywhere?: undefined;
+  also?: string;
+  label: WordKey;
+  /** Without one the composer, the conversation or the shell takes the keys. */
+  choice?: DestinationId | (() => unknown);
+  everywhere?: true;
 }
-export type Shortcut = (Choice | TakenElsewhere) & { words: WordKey };
 
+const OF_WINDOW: (Shortcut & { keys: WindowKey })[] = [
+  ...destinationIds.flatMap((choice) => {
+    const { keys, ...command } = commandOf(choice);
+    return keys ? [{ ...command, keys, choice }] : [];
+  }),
+  { keys: 'MOD+L', label: 'kb_focus', choice: () => $('input').focus() },
+  { keys: 'Alt+↓', label: 'nav_kb_next_agent', choice: () => stepAgent(1) },
+  { keys: 'Alt+↑', label: 'nav_kb_prev_agent', choice: () => stepAgent(-1) },
+];
+const WHILE_WRITING: Shortcut[] = [
+  { keys: 'Enter', label: 'kb_send' },
+  { keys: 'Shift+Enter', label: 'kb_newline' },
+  { keys: 'MOD+=', label: 'kb_zoom_in' },
+  { keys: 'MOD+-', label: 'kb_zoom_out' },
+  { keys: 'MOD+0', label: 'kb_zoom_reset' },
+];
+
+/** In the order of `windowKeys`. */
 const SHORTCUTS: Shortcut[] = [
-  { keys: 'MOD+N', words: 'new_chat', choice: 'btn-new-chat' },
-  { keys: 'MOD+K', also: ['MOD+Shift+K'], words: 'kb_palette', choice: 'btn-commands' },
-  { keys: 'MOD+L', words: 'kb_focus', choice: () => $('input').focus() },
-  { keys: 'MOD+Shift+T', words: 'team_live_title', choice: 'btn-team-live' },
-  { keys: 'MOD+1', words: 'agents', choice: 'btn-agents-home' },
-  { keys: 'MOD+2', words: 'apps_title', choice: 'btn-apps-home' },
-  { keys: 'MOD+,', words: 'settings', choice: 'btn-settings' },
-  { keys: 'Enter', words: 'kb_send' },
-  { keys: 'Shift+Enter', words: 'kb_newline' },
-  { keys: 'MOD+=', words: 'kb_zoom_in' },
-  { keys: 'MOD+-', words: 'kb_zoom_out' },
-  { keys: 'MOD+0', words: 'kb_zoom_reset' },
-  { keys: 'MOD+/', also: ['F1'], words: 'kb_help', choice: 'btn-shortcuts', everywhere: true },
-  { keys: 'MOD+Shift+F', words: 'nav_kb_search_all', choice: 'btn-search-conversations' },
-  { keys: 'Alt+↓', words: 'nav_kb_next_agent', choice: () => stepAgent(1) },
-  { keys: 'Alt+↑', words: 'nav_kb_prev_agent', choice: () => stepAgent(-1) },
-  { keys: 'MOD+\\', words: 'split_kb', choice: 'btn-split' },
-  { keys: 'F6', words: 'kb_next_part' },
-  { keys: '↑+↓', words: 'kb_messages' },
+  ...windowKeys.flatMap((next) => [
+    ...(next === 'MOD+/' ? WHILE_WRITING : []),
+    ...OF_WINDOW.filter(({ keys }) => keys === next),
+  ]),
+  { keys: 'F6', label: 'kb_next_part' },
+  { keys: '↑+↓', label: 'kb_messages' },
 ];
 
 export function workingShortcuts(): Shortcut[] {
@@ -94,7 +92,7 @@ function onKey(event: KeyboardEvent) {
 function act(press: KeyPress): Promise<void> | undefined {
   if (updateState()?.required) return undefined; // nothing leads past the gate
   const pressed = keysOf(press);
-  const isPressed = ({ keys, also = [] }: Shortcut) => [keys, ...also].includes(pressed);
+  const isPressed = ({ keys, also }: Shortcut) => [keys, also].includes(pressed);
   const { choice, everywhere } = workingShortcuts().find(isPressed) ?? {};
   if (!choice || (!everywhere && (isDialogOpen() || !$('view-main').checkVisibility()))) return undefined;
   closeMenu();

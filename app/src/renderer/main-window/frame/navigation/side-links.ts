@@ -1,4 +1,5 @@
 // The everyday places above the agents. The owner's arrangement orders and hides them by their ids.
+import { commandOf } from '../../../commands.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
@@ -9,22 +10,21 @@ import { shortCount } from './waiting-count.ts';
 
 interface SideLink {
   to: DestinationId;
-  icon: string;
-  label: WordKey;
-  /** Where it isn't that of its destination. */
+  /** Where they aren't those of its destination. */
   id?: string;
+  label?: WordKey;
   when?: () => boolean;
 }
 
 const SIDE_LINKS: SideLink[] = [
-  { to: 'btn-all-businesses', icon: 'layers', label: 'biz_title', when: () => businesses.items.length > 1 },
-  { to: 'btn-core', icon: 'target', label: 'core_title' },
-  { to: 'btn-team-live', icon: 'team', label: 'team_live_title' },
-  { to: 'btn-mailbox', icon: 'mail', label: 'mail_short', id: 'btn-mail-entry' },
-  { to: 'btn-outreach', icon: 'send', label: 'outreach_title' },
-  { to: 'btn-phone', icon: 'phone', label: 'phone_agents_title' },
-  { to: 'btn-social', icon: 'globe', label: 'social_title' },
-  { to: 'btn-brain', icon: 'sparkle', label: 'brain_title' },
+  { to: 'btn-all-businesses', when: () => businesses.items.length > 1 },
+  { to: 'btn-core' },
+  { to: 'btn-team-live' },
+  { to: 'btn-mailbox', id: 'btn-mail-entry', label: 'mail_short' },
+  { to: 'btn-outreach' },
+  { to: 'btn-phone' },
+  { to: 'btn-social' },
+  { to: 'btn-brain' },
 ];
 
 export function startSideLinks() {
@@ -51,12 +51,12 @@ export function showLinkCount(destination: DestinationId, count: number) {
   if (count > 0) elementOf(link).append(el('span', 'waiting-count', shortCount(count)));
 }
 
-function makeLink({ to, icon, label, id = to }: SideLink) {
+function makeLink({ to, id = to, label = commandOf(to).label }: SideLink) {
   const link = button('list-row side-link', undefined, () => runChoice(to));
   const words = el('span', 'side-link-label', () => t(label));
   words.dataset.i18n = label;
   link.id = id;
-  link.append(iconEl(icon, 16), words);
+  link.append(iconEl(commandOf(to).icon, 16), words);
   return link;
 }
 

@@ -4,6 +4,7 @@ import { wayOf } from '../../../screens/host/paths.ts';
 import {
   SCREENS,
   screenNames,
+  screenTitle,
   type LoadScreen,
   type MountedScreen,
   type Screen,
@@ -65,8 +66,7 @@ let cameFrom: Element | null = null;
 export const screens = {
   /** From now on the screen can be opened, and the ways to it show. */
   offer(name: ScreenName, load: LoadScreen) {
-    const way = SCREENS[name].button;
-    if (way && !loaders.has(name)) destinations.offer(way, () => goTo(name));
+    if (!loaders.has(name)) destinations.offer(SCREENS[name].button, () => goTo(name));
     loaders.set(name, late(load));
   },
   has: (name: ScreenName) => loaders.has(name),
@@ -98,7 +98,7 @@ export function startScreenPane() {
   // a hand that hasn't rested since the start may be on its way to one of them
   for (const { button: way, paths } of Object.values(SCREENS)) {
     const load = () => void Promise.allSettled([webScreens.use(() => {})]);
-    if (way && paths) document.getElementById(way)?.addEventListener('pointerenter', load, { once: true });
+    if (paths) document.getElementById(way)?.addEventListener('pointerenter', load, { once: true });
   }
   onAccountEnd(() => {
     if (open) unmount(open); // or an answer on its way would be stored again
@@ -160,7 +160,7 @@ function show(name: ScreenName, argument?: unknown) {
   const screen = SCREENS[name];
   if (open) unmount(open);
   const opening: Opening = (open = { name, argument });
-  localize(frame().title, () => t(screen.title));
+  localize(frame().title, () => t(screenTitle(name)));
   giveMainArea(areaOf(name));
   markWays();
   if (screen.chatWith) void openAgentBeside(screen, () => opening === open);
@@ -181,7 +181,7 @@ function fetchFiles(name: ScreenName) {
 async function mount(opening: Opening) {
   const { name } = opening;
   unmount(opening);
-  const host = (opening.host = frame().newHost(loadingNote(SCREENS[name].title)));
+  const host = (opening.host = frame().newHost(loadingNote(screenTitle(name))));
   fetchFiles(name);
   try {
     const [screen, { mountScreen }, { platform_origin }] = await Promise.all([
@@ -195,7 +195,7 @@ async function mount(opening: Opening) {
     host.dataset.screen = name;
     const mounted = mountScreen(screen, host, {
       name,
-      title: SCREENS[name].title,
+      title: screenTitle(name),
       owner: state.user?.id ?? state.user?.email ?? '',
       business: businesses.selected,
       argument: opening.argument,
@@ -254,7 +254,7 @@ async function reload() {
 
 function markWays() {
   for (const [name, screen] of Object.entries(SCREENS)) {
-    const way = screen.button && document.getElementById(screen.button);
+    const way = document.getElementById(screen.button);
     if (!way) continue;
     way.classList.toggle('active', name === open?.name);
     way.ariaCurrent = name === open?.name ? 'page' : null;
@@ -263,7 +263,7 @@ function markWays() {
 
 const frame = () =>
   (built ??= buildScreenFrame({
-    task: () => open && handEmbedTask(t(SCREENS[open.name].title), open.mounted),
+    task: () => open && handEmbedTask(t(screenTitle(open.name)), open.mounted),
     reload,
     close: closeEmbed,
   }));

@@ -1,7 +1,7 @@
 // The places and commands that one feature offers and any other may lead to. Nothing is shown that leads nowhere: a row,
 // a link or a shortcut exists once its destination is offered.
+import type { DestinationId } from '../../../commands.ts';
 import { listeners } from '../../../shared/listeners.ts';
-import type { DestinationId } from '../../../shared/destination-ids.ts';
 
 const offers = new Map<DestinationId, () => unknown>();
 const offered = listeners<DestinationId>();

@@ -7,7 +7,7 @@ import { startOverlays } from './overlays.ts';
 import { startSidebarFold } from './sidebar-fold.ts';
 import { startWorkspace } from './workspace-pane.ts';
 
-export type { DestinationId } from '../../../shared/destination-ids.ts';
+export type { DestinationId } from '../../../commands.ts';
 export { destinations } from './destinations.ts';
 export { makeGrip, setSize } from './grip.ts';
 export { openInBrowser, previewLinksWith } from './links.ts';

@@ -1,7 +1,7 @@
 // The frame of every panel: a place to stay in beside the agent list, instead of the chat.
 import { onOutdated } from '../../../shared/outdated.ts';
 import { tellUnfinished } from '../../../controls/unfinished.ts';
-import type { DestinationId } from '../../../shared/destination-ids.ts';
+import type { DestinationId } from '../../../commands.ts';
 import { $, el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { localize } from '../../../shared/localized-nodes.ts';

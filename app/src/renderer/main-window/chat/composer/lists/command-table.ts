@@ -1,7 +1,8 @@
 // What "/" offers without asking anybody: the business skills, and the commands of the window.
+import { commandOf } from '../../../../commands.ts';
 import { t, type WordKey } from '../../../../words/lookup.ts';
 import { searchable } from '../../../../words/searchable.ts';
-import { destinations } from '../../../ground/layout/index.ts';
+import { destinations, type DestinationId } from '../../../ground/layout/index.ts';
 import { stopRun } from '../../run/index.ts';
 import { toggleVoiceNote } from '../attachments/voice-note.ts';
 import { editBox } from '../box.ts';
@@ -60,8 +61,13 @@ const skills = (): Command[] =>
     run: () => editBox({ text: t(`skill_${name}_prompt`) }),
   }));
 
+function placeRow(name: string, id: DestinationId): Command {
+  const { icon, label } = commandOf(id);
+  return { name, icon, label, run: destinations.wayTo(id) };
+}
+
 const commands = (): Command[] => [
-  { name: 'new', icon: 'plus', label: 'composer_cmd_new', run: destinations.wayTo('btn-new-chat') },
+  placeRow('new', 'btn-new-chat'),
   { name: 'plan', icon: 'list', label: 'composer_cmd_plan', run: () => chooseMode('plan'), on: planOn() },
   { name: 'ask', icon: 'shield', label: 'composer_cmd_ask', run: () => chooseMode('ask') },
   { name: 'edits', icon: 'file', label: 'composer_cmd_edits', run: () => chooseMode('accept_edits') },
@@ -72,9 +78,9 @@ const commands = (): Command[] => [
   { name: 'changes', icon: 'edit', label: 'work_changes', run: handedIn.changes },
   { name: 'compact', icon: 'list', label: 'composer_meter_continue', run: continueInNew },
   { name: 'stop', icon: 'stop', label: 'stop_run', run: stopRun },
-  { name: 'attach', icon: 'file', label: 'attach', run: destinations.wayTo('btn-attach') },
+  placeRow('attach', 'btn-attach'),
   { name: 'voice', icon: 'mic', label: 'voice_note', run: toggleVoiceNote },
   { name: 'clear', icon: 'close', label: 'composer_cmd_clear', run: () => editBox({ text: '' }) },
   { name: 'shortcuts', icon: 'grid', label: 'kb_title', run: destinations.wayTo('btn-shortcuts') },
-  { name: 'settings', icon: 'gear', label: 'settings', run: destinations.wayTo('btn-settings') },
+  placeRow('settings', 'btn-settings'),
 ];
