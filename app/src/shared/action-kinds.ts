@@ -6,28 +6,17 @@
 
 /** What a kind means to the owner's rules. */
 type Group =
-  /** It reads what is in a file. */
-  | 'content'
-  /** It sees only names of files. */
-  | 'names'
-  /** Its path is the folder itself. */
-  | 'folder'
-  /** It writes files. */
-  | 'write'
-  /** It opens a file or folder. */
-  | 'open'
-  /** It names an address. */
-  | 'url'
-  /** It names another program and what that may do. */
-  | 'target'
-  /** It starts a program in a working folder. */
-  | 'program'
-  /** It continues or stops what such a program does. */
-  | 'work'
-  /** It changes something on the computer, beside files. */
-  | 'change'
-  /** No path or address, so "always" covers the whole kind. */
-  | 'whole';
+  | 'content' // reads what is in a file
+  | 'names' // sees only names of files
+  | 'folder' // its path is the folder itself
+  | 'write' // writes files
+  | 'open' // opens a file or folder
+  | 'url' // names an address
+  | 'target' // names another program, and what that may do
+  | 'program' // starts a program in a working folder
+  | 'work' // follows or stops such a program
+  | 'change' // changes something on the computer beside files
+  | 'whole'; // no path or address, so "always" covers the whole kind
 
 interface KindFacts {
   icon: string;

@@ -12,7 +12,7 @@ test('every member has its own channel, but for the two ways to start a sign-in'
   const asked = channelsOf(requests);
   const told = channelsOf(events);
   expect(asked).toHaveLength(290);
-  expect(told).toHaveLength(53);
+  expect(told).toHaveLength(54);
   expect(asked.filter((channel, index) => asked.indexOf(channel) !== index)).toEqual(['oauth:start']);
   expect(new Set(told).size).toBe(told.length);
 });
