@@ -193,8 +193,8 @@ test('a signed contract becomes a template without its customer; a stranger gets
   await screen.getByLabel('Contract title').fill('Flour, every week');
   await press(app, 'Save new template revision');
   const renamed = screen.locator('article', { hasText: 'Flour, every week' });
-  await renamed.locator('summary', { hasText: 'Edit template and revisions' }).click(SLOW);
-  await renamed.getByRole('button', { name: 'Compare with current revision' }).click();
+  // The card's section comes back from the editor as it was left: open.
+  await renamed.getByRole('button', { name: 'Compare with current revision' }).click(SLOW);
   await app.text('.ct-compare').toContain('Contract title · Changed');
 
   await renamed.locator('summary', { hasText: 'Public signing link' }).click();

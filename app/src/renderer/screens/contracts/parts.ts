@@ -2,6 +2,7 @@
 import { rowsById, type LiveRow } from '../../shared/rows-by-id.ts';
 import { button, h, input, note, type Child } from '../kits/making/index.ts';
 import { errorWords } from './errors.ts';
+import type { ShellState } from './shell-state.ts';
 import { statusLabel } from './tables.ts';
 import { t } from './words.ts';
 
@@ -152,3 +153,11 @@ export const liveRows = <Item extends { id: string }>(
     },
     lastResort,
   );
+
+/** A section of one contract or template: as the owner left it, also when its view is built again. */
+export const keptSection = (
+  { folds }: ShellState,
+  key: string,
+  title: Child,
+  load: (body: HTMLElement) => unknown,
+) => section(title, load, { open: folds.get(key), onToggle: (isOpen) => void folds.set(key, isOpen) });

@@ -56,6 +56,10 @@ export function startState() {
     /** By contract and recipient: all contracts of one template have the same recipients. Never stored. */
     shareLinks: new Map<string, string>(),
     sendConfirm: false,
+    /** The sections that the owner has opened or closed, by what they are of. */
+    folds: new Map<string, boolean>(),
+    /** The file that is shown of a contract, and how many of its pages. */
+    viewed: new Map<string, { chosen: string; pages: number }>(),
     editor: undefined as Editor | undefined,
     /** The line under the head; it stays until it is closed or another takes its place. */
     notice: '',

@@ -94,6 +94,9 @@ export function openShell(ctx: MakingContext, draw: () => void) {
   const place = editorPlace(ctx, state, draw);
 
   function leaveDetail() {
+    const id = state.detail?.id;
+    for (const key of state.folds.keys()) if (key.startsWith(`${id} `)) state.folds.delete(key);
+    if (id) state.viewed.delete(id);
     contract.close();
     Object.assign(state, { screen: 'list' });
     draw();

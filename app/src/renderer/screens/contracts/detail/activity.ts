@@ -1,13 +1,14 @@
 // The contract's own record of what happened, which the platform guards against changes.
 import { h, livePart } from '../../kits/making/index.ts';
 import { dayTime } from '../dates.ts';
-import { section } from '../parts.ts';
+import { keptSection } from '../parts.ts';
 import { signerName } from '../readings.ts';
 import type { Contract, ContractEvent } from '../records.ts';
+import type { Shell } from '../shell.ts';
 import { DELIVERY_KINDS, DELIVERY_STATES, EVENTS, wordIn } from '../tables.ts';
 import { t } from '../words.ts';
 
-export function activitySection(shown: () => Contract) {
+export function activitySection({ state }: Shell, shown: () => Contract) {
   const part = livePart(
     'ns-stack',
     () => [shown().events, shown().chain_valid],
@@ -33,7 +34,12 @@ export function activitySection(shown: () => Contract) {
       ),
     ],
   );
-  return { node: section(t('Activity & evidence'), (body) => body.append(part.node)), update: part.update };
+  return {
+    node: keptSection(state, `${shown().id} activity`, t('Activity & evidence'), (body) =>
+      body.append(part.node),
+    ),
+    update: part.update,
+  };
 }
 
 export function eventLabel(

@@ -1,7 +1,7 @@
 // Questions to the document, answered with the page and the words that the answer rests on.
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, field, h, note, textarea, type Child } from '../../kits/making/index.ts';
-import { errNote, muted, section } from '../parts.ts';
+import { errNote, keptSection, muted } from '../parts.ts';
 import type { Contract } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { t } from '../words.ts';
@@ -9,7 +9,7 @@ import { t } from '../words.ts';
 type Analysis = Awaited<ReturnType<Shell['api']['analyze']>>;
 
 export function analysisSection(shell: Shell, shown: () => Contract): HTMLElement {
-  return section(t('Contract AI assistant'), (body) => {
+  return keptSection(shell.state, `${shown().id} analysis`, t('Contract AI assistant'), (body) => {
     const question = textarea({ rows: 3, maxLength: 2000 });
     const result = h('.ns-stack', { 'aria-live': 'polite' });
     const begin = shell.ctx.newest();

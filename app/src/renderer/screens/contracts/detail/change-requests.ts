@@ -1,7 +1,7 @@
 // A signer may ask for a correction without declining; the business answers here.
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, field, fill, h, livePart, textarea } from '../../kits/making/index.ts';
-import { liveRows, muted, section } from '../parts.ts';
+import { keptSection, liveRows, muted } from '../parts.ts';
 import type { Contract } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { t } from '../words.ts';
@@ -10,7 +10,7 @@ type Request = Awaited<ReturnType<Shell['api']['requests']>>[number];
 
 export function changeRequests(shell: Shell, shown: () => Contract) {
   const { api } = shell;
-  const node = section(t('Signer requests'), async (body) => {
+  const node = keptSection(shell.state, `${shown().id} requests`, t('Signer requests'), async (body) => {
     let requests: Request[] = [];
     const list = h('.ns-stack');
     const rows = liveRows<Request>(list, ({ id }) => {

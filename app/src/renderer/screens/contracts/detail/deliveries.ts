@@ -3,7 +3,7 @@ import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { button, h, livePart } from '../../kits/making/index.ts';
 import { dayTime } from '../dates.ts';
 import { errorWords } from '../errors.ts';
-import { muted, pill, section } from '../parts.ts';
+import { keptSection, muted, pill } from '../parts.ts';
 import type { Contract, Delivery } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { DELIVERY_KINDS, DELIVERY_STATES, wordIn } from '../tables.ts';
@@ -65,8 +65,8 @@ export function deliverySection(shell: Shell, shown: () => Contract) {
   }
 
   /** Once the owner has opened or closed it, it stays as they left it. */
-  let isOwners = false;
-  const node = section(t('Sending and delivery'), (body) =>
+  let isOwners = shell.state.folds.has(`${shown().id} deliveries`);
+  const node = keptSection(shell.state, `${shown().id} deliveries`, t('Sending and delivery'), (body) =>
     body.append(
       muted(
         t(

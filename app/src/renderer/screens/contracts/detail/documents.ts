@@ -13,8 +13,9 @@ import { t } from '../words.ts';
 const FIRST = 4;
 
 export function documentsView(shell: Shell, shown: () => Contract) {
-  let chosen = '';
-  let pages = FIRST;
+  const { viewed } = shell.state;
+  const view = viewed.get(shown().id) ?? { chosen: '', pages: FIRST };
+  viewed.set(shown().id, view);
   let drawn: PageView[] = [];
   const loader = pageLoader(shell.pictures);
 
@@ -22,11 +23,10 @@ export function documentsView(shell: Shell, shown: () => Contract) {
     const { signed, originals } = contractFiles(shown());
     return [...signed, ...originals].filter((file) => file.pages > 0);
   };
-  const current = () => viewable().find(({ id }) => id === chosen) ?? viewable()[0];
+  const current = () => viewable().find(({ id }) => id === view.chosen) ?? viewable()[0];
 
   function show(file: ContractFile) {
-    chosen = file.id;
-    pages = FIRST;
+    Object.assign(view, { chosen: file.id, pages: FIRST });
     update();
   }
 
@@ -58,7 +58,7 @@ export function documentsView(shell: Shell, shown: () => Contract) {
     'ct-pages',
     () => {
       const { spec } = shown();
-      return [current(), pages, spec.fields, spec.annotations, spec.prefill];
+      return [current(), view.pages, spec.fields, spec.annotations, spec.prefill];
     },
     () => {
       for (const page of drawn) page.forget();
@@ -66,7 +66,7 @@ export function documentsView(shell: Shell, shown: () => Contract) {
       const file = current();
       if (!file) return muted(t('This contract has no pages to show. You can download its files.'));
       const isSigned = file.kind === 'signed';
-      drawn = Array.from({ length: Math.min(file.pages, pages) }, (_, at) => {
+      drawn = Array.from({ length: Math.min(file.pages, view.pages) }, (_, at) => {
         const page = loader.pageView(file.id, at, `${file.name} · ${t('Page')} ${at + 1}`);
         page.node.tabIndex = -1;
         if (!isSigned)
@@ -83,7 +83,7 @@ export function documentsView(shell: Shell, shown: () => Contract) {
           button(
             `${t('Show the remaining pages')} (${hidden})`,
             () => {
-              pages = file.pages;
+              view.pages = file.pages;
               update();
             },
             { kind: 'plain' },
@@ -115,7 +115,7 @@ export function documentsView(shell: Shell, shown: () => Contract) {
       const { spec, status, signatures, documents, artifacts } = shown();
       return [spec, status, signatures, documents, artifacts, current()?.id];
     },
-    () => [answerCards(shown()), shown().status === 'draft' && recipientsCard(shown()), filesCard()],
+    () => [answerCards(shell, shown()), shown().status === 'draft' && recipientsCard(shown()), filesCard()],
   );
 
   function filesCard(): Child {
@@ -162,7 +162,7 @@ export function documentsView(shell: Shell, shown: () => Contract) {
   };
 }
 
-function answerCards(contract: Contract): Child {
+function answerCards({ ctx }: Shell, contract: Contract): Child {
   const people = signers(contract);
   return people.map((recipient) => {
     const { signed, rows } = answers(contract, recipient);
@@ -175,17 +175,18 @@ function answerCards(contract: Contract): Child {
         'dl.ct-answers',
         rows.map((row) => [
           h('dt', { dir: 'auto' }, row.label),
-          h('dd', { dir: row.ltr ? 'ltr' : 'auto' }, answerOf(row)),
+          h('dd', { dir: row.ltr ? 'ltr' : 'auto' }, answerOf(row, ctx)),
         ]),
       ),
     );
   });
 }
 
-function answerOf({ kind, text, image, label }: AnswerRow): Child {
+function answerOf({ kind, text, image, label }: AnswerRow, ctx: Shell['ctx']): Child {
   if (kind === 'check') return '✓';
-  if (kind === 'signature' && /^data:image\//.test(image))
-    return h('img', { src: image, alt: label, dataset: { theme: 'light' } });
+  // what a signer has drawn lies in the answer itself or on the platform, and nowhere else
+  if (kind === 'signature' && (/^data:image\//.test(image) || ctx.ownPath(image)))
+    return h('img', { src: ctx.shown(image), alt: label, dataset: { theme: 'light' } });
   return kind === 'date' ? plainDate(text) : text;
 }
 

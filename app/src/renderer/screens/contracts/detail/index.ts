@@ -68,7 +68,7 @@ export function detailView(screen: Shell): View {
   const requests = changeRequests(shell, shown);
   const manage = manageSection(shell, shown);
   const deliveries = deliverySection(shell, shown);
-  const activity = activitySection(shown);
+  const activity = activitySection(shell, shown);
 
   return {
     node: h(

@@ -3,7 +3,7 @@ import { whileBusy } from '../../../controls/busy-button.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, field, h, input, livePart, textarea, toast } from '../../kits/making/index.ts';
 import { openEditor } from '../editor/opening.ts';
-import { muted, pill, section } from '../parts.ts';
+import { keptSection, muted, pill } from '../parts.ts';
 import { withoutPeople, type Contract } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { isActive } from '../tables.ts';
@@ -85,7 +85,7 @@ export function manageSection(shell: Shell, shown: () => Contract) {
   const management = managementSection(shell, shown);
   const tracking = trackingSection(shell, shown);
   const analysis = analysisSection(shell, shown);
-  const node = section(t('Manage contract'), (body) =>
+  const node = keptSection(shell.state, `${shown().id} manage`, t('Manage contract'), (body) =>
     body.append(
       acts.node,
       password.node,
@@ -185,17 +185,22 @@ function passwordSection(shell: Shell, shown: () => Contract) {
       part.update();
     });
 
-  const node = section(t('Additional document password'), async (body) => {
-    state = await api.password(shown().id);
-    part.update();
-    body.replaceChildren(
-      muted(
-        t(
-          'A password protects opening the link. Share it with the recipient through a separate channel. It cannot be changed after sending.',
+  const node = keptSection(
+    shell.state,
+    `${shown().id} password`,
+    t('Additional document password'),
+    async (body) => {
+      state = await api.password(shown().id);
+      part.update();
+      body.replaceChildren(
+        muted(
+          t(
+            'A password protects opening the link. Share it with the recipient through a separate channel. It cannot be changed after sending.',
+          ),
         ),
-      ),
-      part.node,
-    );
-  });
+        part.node,
+      );
+    },
+  );
   return { node, update: part.update };
 }

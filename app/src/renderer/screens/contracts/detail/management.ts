@@ -3,7 +3,7 @@ import { keepFields } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
 import { isSame } from '../../../controls/working-copy.ts';
 import { button, field, h, input, livePart, select, textarea, toast } from '../../kits/making/index.ts';
-import { dateInput, muted, numberInput, section } from '../parts.ts';
+import { dateInput, keptSection, muted, numberInput } from '../parts.ts';
 import type { Contract } from '../records.ts';
 import type { Assignee } from '../routes.ts';
 import { orChosen } from '../whose-version.ts';
@@ -150,19 +150,24 @@ export function managementSection(shell: Shell, shown: () => Contract) {
     ...shell.ctx.host.copyOf('contract', `${shown().id}/reminders`),
     fields: { days },
   });
-  const node = section(t('Organization and internal follow-up'), async (body) => {
-    const people = shell.canEdit() ? await api.assignees(shown().workspace_id).catch(() => []) : [];
-    form = buildForm(people);
-    body.replaceChildren(
-      muted(
-        t(
-          'These details are for your workspace team and are not sent to signers. The follow-up date appears in the follow-up filter; it does not send an automatic notification.',
+  const node = keptSection(
+    shell.state,
+    `${shown().id} management`,
+    t('Organization and internal follow-up'),
+    async (body) => {
+      const people = shell.canEdit() ? await api.assignees(shown().workspace_id).catch(() => []) : [];
+      form = buildForm(people);
+      body.replaceChildren(
+        muted(
+          t(
+            'These details are for your workspace team and are not sent to signers. The follow-up date appears in the follow-up filter; it does not send an automatic notification.',
+          ),
         ),
-      ),
-      form.node,
-      reminders.node,
-    );
-  });
+        form.node,
+        reminders.node,
+      );
+    },
+  );
   return {
     node,
     update() {

@@ -4,7 +4,7 @@ import { openCopy } from '../../../controls/working-copy.ts';
 import { button, field, h, input, livePart, select, textarea, toast } from '../../kits/making/index.ts';
 import { plainDate } from '../dates.ts';
 import { newId } from '../editor/state.ts';
-import { check, dateInput, liveRows, muted, numberInput, section, textInput } from '../parts.ts';
+import { check, dateInput, keptSection, liveRows, muted, numberInput, textInput } from '../parts.ts';
 import type { Contract } from '../records.ts';
 import type { Assignee, Obligation, Tracking, TrackingSettings } from '../routes.ts';
 import type { Shell } from '../shell.ts';
@@ -42,24 +42,29 @@ const optionsOf = (words: Record<string, string>) =>
 
 /** Its form is built once; nothing but its own saving changes it, unless the owner takes a newer version. */
 export function trackingSection(shell: Shell, shown: () => Contract): HTMLElement {
-  return section(t('Contract term and obligations'), async (body) => {
-    const { api } = shell;
-    const { id, workspace_id } = shown();
-    const [record, people] = await Promise.all([
-      api.tracking(id),
-      shell.canEdit() ? api.assignees(workspace_id).catch(() => []) : [],
-    ]);
-    const show = (now: Tracking) =>
-      body.replaceChildren(
-        muted(
-          t(
-            'Internal tracking of document terms. This does not amend or extend the contract, or send cancellation to the other party. The signing deadline is set separately when sending.',
+  return keptSection(
+    shell.state,
+    `${shown().id} lifecycle`,
+    t('Contract term and obligations'),
+    async (body) => {
+      const { api } = shell;
+      const { id, workspace_id } = shown();
+      const [record, people] = await Promise.all([
+        api.tracking(id),
+        shell.canEdit() ? api.assignees(workspace_id).catch(() => []) : [],
+      ]);
+      const show = (now: Tracking) =>
+        body.replaceChildren(
+          muted(
+            t(
+              'Internal tracking of document terms. This does not amend or extend the contract, or send cancellation to the other party. The signing deadline is set separately when sending.',
+            ),
           ),
-        ),
-        trackingForm(shell, id, now, people, show),
-      );
-    show(record);
-  });
+          trackingForm(shell, id, now, people, show),
+        );
+      show(record);
+    },
+  );
 }
 
 function trackingForm(

@@ -4,7 +4,7 @@ import { joined } from '../../../words/figures.ts';
 import { button, h, input, livePart } from '../../kits/making/index.ts';
 import { openEditor } from '../editor/opening.ts';
 import { copyLine } from '../copy-line.ts';
-import { check, errNote, liveRows, loading, muted, section, type View } from '../parts.ts';
+import { check, errNote, keptSection, liveRows, loading, muted, type View } from '../parts.ts';
 import type { Template } from '../records.ts';
 import { shellOfPart, type Shell } from '../shell.ts';
 import { t } from '../words.ts';
@@ -128,17 +128,21 @@ function templateCard(screen: Shell, id: string) {
     },
   );
 
-  const inventory = section(t("What's in this template?"), (body) => showInventory(shell, template(), body));
+  const inventory = keptSection(shell.state, `${id} inventory`, t("What's in this template?"), (body) =>
+    showInventory(shell, template(), body),
+  );
   const versions = versionsView(shell, template);
   const intake = livePart(
     '',
     () => shell.canAdmin() && !latest.archived,
     () =>
       shell.canAdmin() && !latest.archived
-        ? section(t('Public signing link'), (body) => intakeForm(shell, template, body))
+        ? keptSection(shell.state, `${id} intake`, t('Public signing link'), (body) =>
+            intakeForm(shell, template, body),
+          )
         : null,
   );
-  const bulk = section(t('Contracts from a customer spreadsheet'), (body) =>
+  const bulk = keptSection(shell.state, `${id} bulk`, t('Contracts from a customer spreadsheet'), (body) =>
     body.append(bulkWizard(shell, template)),
   );
   return {

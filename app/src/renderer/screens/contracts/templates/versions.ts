@@ -2,7 +2,7 @@
 import { arrow } from '../../../words/figures.ts';
 import { button, h, livePart, type Child } from '../../kits/making/index.ts';
 import { openEditor } from '../editor/opening.ts';
-import { muted, section } from '../parts.ts';
+import { keptSection, muted } from '../parts.ts';
 import type { Template } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { COMPARE, typeLabel, wordIn } from '../tables.ts';
@@ -73,23 +73,28 @@ export function versionsView(shell: Shell, template: () => Template) {
 
   let known = template().revision;
   let isLoaded = false;
-  const node = section(t('Edit template and revisions'), async (body) => {
-    await load();
-    isLoaded = true;
-    body.append(
-      muted(t('Template changes apply to new contracts only. Restoring creates a new revision.')),
-      h(
-        '.ns-row',
-        edit.node,
-        button(t('Revision history'), () => shell.attempt(load), {
-          kind: 'plain',
-          icon: 'refresh',
-          small: true,
-        }),
-      ),
-      list.node,
-    );
-  });
+  const node = keptSection(
+    shell.state,
+    `${template().id} versions`,
+    t('Edit template and revisions'),
+    async (body) => {
+      await load();
+      isLoaded = true;
+      body.append(
+        muted(t('Template changes apply to new contracts only. Restoring creates a new revision.')),
+        h(
+          '.ns-row',
+          edit.node,
+          button(t('Revision history'), () => shell.attempt(load), {
+            kind: 'plain',
+            icon: 'refresh',
+            small: true,
+          }),
+        ),
+        list.node,
+      );
+    },
+  );
   return {
     node,
     update() {
