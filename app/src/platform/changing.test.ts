@@ -1,7 +1,9 @@
+import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer, type AddressInfo, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { CHECK_FIRST, NO_ANSWER } from '../shared/no-answer.ts';
 import { saveConfig } from '../settings/settings-record.ts';
 import { apiBase } from './address.ts';
@@ -98,10 +100,22 @@ test('of a route that serves many things, only what is sent about the same one i
 
 test('a request that never left is no open question', async () => {
   await losing();
-  saveConfig({ api_base: 'http://127.0.0.1:47' }); // nobody listens there
-  const failure = await post('/api/lost').catch((thrown: unknown) => thrown);
-  expect(failure).not.toHaveProperty('code', NO_ANSWER);
-  expect(failure).toMatchObject({ message: 'fetch failed' });
+  const firewall = createServer((line) => line.resetAndDestroy()).listen(0, '127.0.0.1');
+  const hangsUp = createServer((line) => line.end()).listen(0, '127.0.0.1');
+  onTestFinished(() => void [firewall, hangsUp].forEach((server) => server.close()));
+  await Promise.all([firewall, hangsUp].map((server) => once(server, 'listening')));
+  const portOf = (server: Server) => (server.address() as AddressInfo).port;
+  const nobody = 'http://127.0.0.1:47';
+  for (const away of [
+    nobody,
+    `http://127.0.0.1:${portOf(firewall)}`,
+    `https://127.0.0.1:${portOf(hangsUp)}`,
+  ]) {
+    saveConfig({ api_base: away });
+    const failure = await post('/api/lost').catch((thrown: unknown) => thrown);
+    expect(failure).not.toHaveProperty('code', NO_ANSWER);
+    expect(failure).toMatchObject({ message: 'fetch failed' });
+  }
 });
 
 /** Answers after `ms`, as `status` says. */

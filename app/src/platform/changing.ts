@@ -272,8 +272,12 @@ async function lostAnswer(one: Underway, end: unknown): Promise<Response> {
 /** Nothing gets through to the platform. */
 const isAway = (thrown: unknown) => thrown instanceof TypeError;
 
-const hasNeverLeft = (thrown: unknown) =>
-  NEVER_LEFT.test((Object(thrown) as { cause?: { code?: string } }).cause?.code ?? '');
+/** Also where a firewall or a busy server cuts the connection while it is being made: its code is that of any other. */
+function hasNeverLeft(thrown: unknown): boolean {
+  const { cause } = Object(thrown) as { cause?: { code?: string; syscall?: string; message?: string } };
+  const { code = '', syscall, message = '' } = cause ?? {};
+  return syscall === 'connect' || NEVER_LEFT.test(code) || message.includes('before secure TLS connection');
+}
 
 const nameOf = (thrown: unknown) => (Object(thrown) as { name?: string }).name;
 
