@@ -7,6 +7,7 @@ import { makePracticeComputer } from '../support/practice-computer.ts';
 import { leaveScreen, openScreen, press } from '../support/screens.ts';
 
 const WORKS = { timeout: 60_000 };
+const TEST = 'POST /api/audience/test-send';
 const host = '#embed-host';
 
 async function openCampaigns(app: Journey, path = '/audiences/campaigns') {
@@ -37,6 +38,12 @@ test('a WhatsApp campaign goes from two numbers to two lists with a tag: counted
   const box = await beginOnWhatsApp(app, 'Fresh on Friday');
   await press(app, 'Send a test');
   await box.getByLabel('Test phone including country code').fill('+15550177');
+  app.platform.answer(TEST, { lost: true, times: 1 });
+  await press(app, 'Send to test number');
+  await box.getByText('No answer came').waitFor(WORKS);
+  await goTo(app, 'Audience');
+  await goTo(app, 'Message');
+  await press(app, 'Send a test');
   await press(app, 'Send to test number');
   await box.getByText('Test delivered on WhatsApp').waitFor(WORKS);
   // the second half of a double click, after a quick answer
@@ -68,7 +75,8 @@ test('a WhatsApp campaign goes from two numbers to two lists with a tag: counted
   const { composedCampaigns } = await app.platform.area('audience');
   const made = () => composedCampaigns().filter(({ name }) => name === 'Fresh on Friday');
   await expect.poll(made, WORKS).toMatchObject([{ recipients, delivered: recipients }]);
-  expect(app.platform.requests('POST /api/audience/test-send')).toHaveLength(1);
+  const tests = app.platform.requests(TEST).map(({ body }) => Object(body).request_id);
+  expect([tests.length, new Set(tests).size]).toEqual([2, 1]);
 }, 180_000);
 
 const composed = async (app: Journey, name: string) => {

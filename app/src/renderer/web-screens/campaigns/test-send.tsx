@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { Field, Ltr, Own, TextInput, useCopyOf, useOneAction, useWorkingCopy } from '../kit/index.ts';
 import { lackOf } from '../messages/lacking.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
@@ -23,12 +23,14 @@ interface Props {
 export function CampaignTestSend({ api, value, senders, templates, disabled }: Props) {
   const { say } = useI18n();
   const [isOpen, setOpen] = useState(false);
-  const copy = useWorkingCopy(useCopyOf()('test'), () => ({ phone: '', name: '', picked: '' }));
+  const copy = useWorkingCopy(useCopyOf()('test'), () => ({
+    ...{ phone: '', name: '', picked: '' },
+    /** Whoever repeats the same request doesn't send twice, also after a restart. */
+    last: { id: '', text: '' },
+  }));
   const { phone, name, picked } = copy.value;
   const [result, setResult] = useState<TestSend>();
   const { busy: isSending, error, setError, run } = useOneAction();
-  /** Whoever repeats the same request doesn't send twice. */
-  const last = useRef({ id: '', text: '' });
 
   const chosen = selectedSenderIds(value);
   const sender = chosen.includes(picked) ? picked : (chosen[0] ?? '');
@@ -41,9 +43,11 @@ export function CampaignTestSend({ api, value, senders, templates, disabled }: P
         ...{ template_name, template_language, template_params, header_media_url },
       };
       const text = JSON.stringify(body);
-      if (result || last.current.text !== text) last.current = { id: crypto.randomUUID(), text };
-      setResult(await copy.send(() => api.sendTest({ ...body, request_id: last.current.id })));
-      copy.saved(copy.value); // it stays for another try
+      const isSame = !result && copy.value.last.text === text;
+      const last = isSame ? copy.value.last : { id: crypto.randomUUID(), text };
+      copy.set({ last });
+      setResult(await copy.send(() => api.sendTest({ ...body, request_id: last.id })));
+      copy.saved({ ...copy.value, last }); // it stays for another try
     });
 
   async function refresh(isWanted = () => true) {
