@@ -163,11 +163,11 @@ export async function readAutoApprove(): Promise<AutoApproveRule[]> {
 }
 
 /** The platform refuses the tools that may never run without asking. */
-export const addAutoApprove = (rule: AutoApproveKey) => sendRule('POST', rule);
+export const addAutoApprove = (rule: AutoApproveKey) => sendRule('SET', rule);
 
 export const removeAutoApprove = (rule: AutoApproveKey) => sendRule('DELETE', rule);
 
-async function sendRule(method: 'POST' | 'DELETE', { tool, scope, agentId }: Partial<AutoApproveKey> = {}) {
+async function sendRule(method: 'SET' | 'DELETE', { tool, scope, agentId }: Partial<AutoApproveKey> = {}) {
   await api(method, RULES, {
     tool: textOrJson(tool),
     scope: scope === 'all' ? 'all' : 'agent',

@@ -145,7 +145,7 @@ export function updateForm({ ctx, say, send }: Around) {
   async function update() {
     const value = token.value.trim();
     if (!value) return say(t('facebookCard.needToken'));
-    if (!(await send('errUpdateToken', () => ctx.api('POST', `${FACEBOOK}/refresh-token`, { token: value }))))
+    if (!(await send('errUpdateToken', () => ctx.api('SET', `${FACEBOOK}/refresh-token`, { token: value }))))
       return;
     show(false);
     ctx.toast(t('facebookCard.tokenUpdated'), 'ok');

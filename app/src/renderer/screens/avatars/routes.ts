@@ -9,7 +9,7 @@ import { readAvatar, readList, type Avatar, type Config } from './records.ts';
 
 export const avatarRoutes = (ctx: MakingContext) => ({
   list: async () => readList(await ctx.get(route`/api/avatars`)),
-  connect: (key: string) => ctx.post(route`/api/avatars/connection`, { api_key: key }),
+  connect: (key: string) => ctx.call('SET', route`/api/avatars/connection`, { api_key: key }),
 
   create: async (config: Config) => readAvatar(await ctx.post(route`/api/avatars`, config)),
   save: async (id: string, config: Config, revision: number) =>

@@ -106,7 +106,7 @@ export function domainSetup(request: Request, app: string) {
     check: (domain: string) => set(route`/ses/domains/${domain}/refresh`),
     /** Campaigns may use it from now on. */
     useForMarketing: () =>
-      request(route`/api/audience/email/domain/use`, { method: 'POST', body: { app_id: app } }),
+      request(route`/api/audience/email/domain/use`, { method: 'SET', body: { app_id: app } }),
   };
 }
 

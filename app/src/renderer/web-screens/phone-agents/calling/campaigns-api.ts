@@ -53,7 +53,7 @@ export const campaignsApi = {
   contacts: async (id: string, { status, q, limit }: ContactFilter) =>
     readContacts(await request(route`/${id}/contacts?status=${status}&q=${q}&limit=${limit}`)),
   attestation: async (id: string) => readAttestation(await request(route`/${id}/attestation`)),
-  attest: (id: string, body: object) => request(route`/${id}/attestation`, { method: 'POST', body }),
+  attest: (id: string, body: object) => request(route`/${id}/attestation`, { method: 'SET', body }),
   setStatus: (id: string, status: 'running' | 'paused' | 'stopped') =>
     orIsSo(
       () => request(route`/${id}/status`, { method: 'SET', body: { status }, timeoutMs: PRESSED_AGAIN_MS }),

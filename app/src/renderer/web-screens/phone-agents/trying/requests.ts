@@ -54,7 +54,7 @@ export const tryingApi = {
       return { phone_number: asText(phone_number), status: asText(status) };
     }),
   connectLine: ({ id }: VoiceAgentProfile, number: string) =>
-    voiceFlowsRequest(route`/profiles/${id}/lines`, { method: 'POST', body: { number } }),
+    voiceFlowsRequest(route`/profiles/${id}/lines`, { method: 'SET', body: { number } }),
   /** Repeated with the same request id, a turn counts once. */
   turn: async (runId: string, version: number, request_id: string, message: string) =>
     readTurn(
