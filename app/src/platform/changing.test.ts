@@ -27,6 +27,9 @@ import { askAboutRepetition, sendChange } from './changing.ts';
 
 afterEach(forgetChanges);
 
+/** Where nobody listens. */
+const NOBODY = 'http://127.0.0.1:47';
+
 /** Carries everything out. The first answer to each path is lost as the path's last word says. */
 async function losing() {
   const done: string[] = [];
@@ -100,17 +103,15 @@ test('of a route that serves many things, only what is sent about the same one i
 
 test('a request that never left is no open question', async () => {
   await losing();
-  const firewall = createServer((line) => line.resetAndDestroy()).listen(0, '127.0.0.1');
+  const firewall = createServer((line) => line.once('data', () => line.resetAndDestroy())).listen(
+    0,
+    '127.0.0.1',
+  );
   const hangsUp = createServer((line) => line.end()).listen(0, '127.0.0.1');
   onTestFinished(() => void [firewall, hangsUp].forEach((server) => server.close()));
   await Promise.all([firewall, hangsUp].map((server) => once(server, 'listening')));
-  const portOf = (server: Server) => (server.address() as AddressInfo).port;
-  const nobody = 'http://127.0.0.1:47';
-  for (const away of [
-    nobody,
-    `http://127.0.0.1:${portOf(firewall)}`,
-    `https://127.0.0.1:${portOf(hangsUp)}`,
-  ]) {
+  const behind = (server: Server) => `https://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  for (const away of [NOBODY, behind(firewall), behind(hangsUp)]) {
     saveConfig({ api_base: away });
     const failure = await post('/api/lost').catch((thrown: unknown) => thrown);
     expect(failure).not.toHaveProperty('code', NO_ANSWER);
@@ -209,7 +210,7 @@ test('who waited for a change of an earlier page that never left sends it withou
   const left = withAsker(page.signal, () =>
     sendChange(change, undefined, async () => {
       await new Promise((resolve) => setTimeout(resolve, 200));
-      throw new TypeError('fetch failed', { cause: { code: 'UND_ERR_CONNECT_TIMEOUT' } });
+      return fetch(NOBODY);
     }),
   );
   left.catch(() => {});
@@ -239,8 +240,7 @@ test('a change is known by the name that it got at the press, not by its words',
   expect(await outcomesOf(['first', 'second', 'third'])).toEqual({ first: 'left', second: 'done' });
 
   const again = changeOf('POST', new URL('/api/orders/lost', apiBase()), new Headers(), {}, 'second')!;
-  const away = new TypeError('fetch failed', { cause: { code: 'ECONNREFUSED' } });
-  await expect(sendChange(again, undefined, () => Promise.reject(away))).rejects.toBe(away);
+  await expect(sendChange(again, undefined, () => fetch(NOBODY))).rejects.toThrow('fetch failed');
   expect(await outcomesOf(['second'])).toEqual({});
 });
 

@@ -2,6 +2,7 @@
  * How a change leaves and how it ends: it is answered, it never left, or nobody knows (`NO_ANSWER`). In the last case the
  * platform is asked what has become of it, or the same change once more waits for the owner.
  */
+import { subscribe } from 'node:diagnostics_channel';
 import { setTimeout as pause } from 'node:timers/promises';
 import { tellWindow } from '../foundation/event-hub.ts';
 import { CHECK_FIRST, DECIDED_BEFORE, NO_ANSWER, NOT_ARRIVED } from '../shared/no-answer.ts';
@@ -24,9 +25,9 @@ import { isRun } from './traceable-writes.ts';
 /** True when it is to be done again. */
 type Question = (write: UnansweredWrite) => Promise<boolean>;
 
-/** What no connection was made for. */
-const NEVER_LEFT =
-  /^(ECONNREFUSED|ENOTFOUND|EAI_\w+|ENETUNREACH|ENETDOWN|EHOSTUNREACH|EHOSTDOWN|EADDRNOTAVAIL|UND_ERR_CONNECT_TIMEOUT|ERR_TLS_\w+|ERR_SSL_\w+|CERT_\w+|\w+_CERT(_\w+)?|UNABLE_TO_\w+)$/;
+/** Why connections never came about. Nothing has left on them, whatever their code. */
+const unconnected = new WeakSet<object>();
+subscribe('undici:client:connectError', (told) => void unconnected.add((told as { error: Error }).error));
 
 /** No platform is at it for longer. */
 const LONGEST_MS = 60 * 60_000;
@@ -272,12 +273,7 @@ async function lostAnswer(one: Underway, end: unknown): Promise<Response> {
 /** Nothing gets through to the platform. */
 const isAway = (thrown: unknown) => thrown instanceof TypeError;
 
-/** Also where a firewall or a busy server cuts the connection while it is being made: its code is that of any other. */
-function hasNeverLeft(thrown: unknown): boolean {
-  const { cause } = Object(thrown) as { cause?: { code?: string; syscall?: string; message?: string } };
-  const { code = '', syscall, message = '' } = cause ?? {};
-  return syscall === 'connect' || NEVER_LEFT.test(code) || message.includes('before secure TLS connection');
-}
+const hasNeverLeft = (thrown: unknown) => unconnected.has(Object((Object(thrown) as Error).cause));
 
 const nameOf = (thrown: unknown) => (Object(thrown) as { name?: string }).name;
 
