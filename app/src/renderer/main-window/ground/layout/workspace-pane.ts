@@ -1,7 +1,7 @@
 // The frame of every panel: a place to stay in beside the agent list, instead of the chat.
 import { onOutdated } from '../../../shared/outdated.ts';
 import { tellUnfinished } from '../../../controls/unfinished.ts';
-import type { DestinationId } from '../../../commands.ts';
+import { commandOf, type DestinationId } from '../../../commands.ts';
 import { $, el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
@@ -82,8 +82,8 @@ export function refreshWith(read: () => unknown) {
   untilPanelLeaves(() => (refreshInPlace = undefined));
 }
 
-/** Menu, palette, links and the refresh button lead to the panel from now on. */
-export function offerPanel(id: DestinationId, key: WordKey, open: () => unknown) {
+/** Menu, palette, links and the refresh button lead to the panel from now on. `key` is the name of its view. */
+export function offerPanel(id: DestinationId, open: () => unknown, key = commandOf(id).label) {
   VIEW_REFRESH[key] = open;
   destinations.offer(id, open);
 }

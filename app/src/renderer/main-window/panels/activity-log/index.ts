@@ -5,5 +5,5 @@ import { offerPanel } from '../../ground/layout/index.ts';
 const panel = lateWithWords(() => import('./runs-log.ts'));
 
 export function startRunsLog() {
-  offerPanel('btn-truth', 'truth_title', () => panel.open((it) => it.openActivityLog()));
+  offerPanel('btn-truth', () => panel.open((it) => it.openActivityLog()));
 }

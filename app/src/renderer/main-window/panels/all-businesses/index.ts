@@ -8,7 +8,7 @@ export { goTo, inBusinessOf } from './go-to.ts';
 const panel = lateWithWords(() => import('./all-businesses.ts'));
 
 export function startAllBusinesses({ showCount }: { showCount(count: number): void }) {
-  offerPanel('btn-all-businesses', 'biz_title', () => panel.open((it) => it.openAllBusinesses()));
+  offerPanel('btn-all-businesses', () => panel.open((it) => it.openAllBusinesses()));
   startWaitingAnywhere();
   onWaitingAnywhere(() => showCount(freshCount()));
   window.addEventListener(

@@ -10,6 +10,6 @@ const screens = lateWithWords(() => import('./agent-screens.ts'));
 export const openTasks = (tab?: TasksTab) => tasks.open((it) => it.openTasks(tab));
 
 export function startTasks() {
-  offerPanel('btn-tasks', 'background_tasks', () => openTasks());
-  offerPanel('btn-screens', 'screens_title', () => screens.open((it) => it.openAgentScreens()));
+  offerPanel('btn-tasks', () => openTasks());
+  offerPanel('btn-screens', () => screens.open((it) => it.openAgentScreens()));
 }

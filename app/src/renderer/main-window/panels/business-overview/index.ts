@@ -5,5 +5,5 @@ import { offerPanel } from '../../ground/layout/index.ts';
 const panel = lateWithWords(() => import('./open-overview.ts'));
 
 export function startOverview() {
-  offerPanel('btn-business-overview', 'overview_title', () => panel.open((it) => it.openBusinessOverview()));
+  offerPanel('btn-business-overview', () => panel.open((it) => it.openBusinessOverview()));
 }

@@ -7,5 +7,5 @@ const panel = lateWithWords(() => import('./plugins-page.ts'));
 const openConnections = () => panel.open((it) => it.openPlugins());
 
 export function startConnections() {
-  offerPanel('btn-connections', 'connections_title', openConnections);
+  offerPanel('btn-connections', openConnections, 'connections_title');
 }

@@ -6,6 +6,6 @@ const credits = lateWithWords(() => import('./credits-panel.ts'));
 const budgets = lateWithWords(() => import('./budgets-panel.ts'));
 
 export function startSpending({ accountPlanName }: { accountPlanName: (plan: string) => string }) {
-  offerPanel('btn-credits', 'credits_title', () => credits.open((it) => it.openCredits(accountPlanName)));
-  offerPanel('btn-budgets', 'budgets_title', () => budgets.open((it) => it.openBudgets()));
+  offerPanel('btn-credits', () => credits.open((it) => it.openCredits(accountPlanName)));
+  offerPanel('btn-budgets', () => budgets.open((it) => it.openBudgets()));
 }

@@ -5,5 +5,5 @@ import { offerPanel } from '../../ground/layout/index.ts';
 const panel = lateWithWords(() => import('./flows-panel.ts'));
 
 export function startFlows() {
-  offerPanel('btn-flows', 'flows_title', () => panel.open((it) => it.openFlows()));
+  offerPanel('btn-flows', () => panel.open((it) => it.openFlows()));
 }

@@ -5,5 +5,5 @@ import { offerPanel } from '../../ground/layout/index.ts';
 const panel = lateWithWords(() => import('./goals-panel.ts'));
 
 export function startGoals() {
-  offerPanel('btn-goals', 'goals_title', () => panel.open((it) => it.openGoals()));
+  offerPanel('btn-goals', () => panel.open((it) => it.openGoals()));
 }

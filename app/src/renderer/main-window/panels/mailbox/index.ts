@@ -6,6 +6,6 @@ import { startMailBadge } from './mail-badge.ts';
 const panel = lateWithWords(() => import('./mailbox.ts'));
 
 export function startMailbox({ showCount }: { showCount(count: number): void }) {
-  offerPanel('btn-mailbox', 'mailbox_title', () => panel.open((it) => it.openMailbox()));
+  offerPanel('btn-mailbox', () => panel.open((it) => it.openMailbox()));
   startMailBadge(showCount);
 }

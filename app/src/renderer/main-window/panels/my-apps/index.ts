@@ -8,5 +8,5 @@ export { appIsPublished } from './published.ts';
 const panel = lateWithWords(() => import('./apps-panel.ts'));
 
 export function startMyApps() {
-  offerPanel('btn-apps', 'apps_title', () => panel.open((it) => it.openApps()));
+  offerPanel('btn-apps', () => panel.open((it) => it.openApps()));
 }

@@ -8,6 +8,6 @@ const panel = lateWithWords(() => import('./switching-panel.ts'));
 const open = () => panel.open((it) => it.openSwitching());
 
 export function startSwitching() {
-  offerPanel('btn-switching', 'sw_title', open);
+  offerPanel('btn-switching', open);
   qv2.switching.onShow(() => $('view-main').checkVisibility() && void open());
 }

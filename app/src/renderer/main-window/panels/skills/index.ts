@@ -5,5 +5,5 @@ import { offerPanel } from '../../ground/layout/index.ts';
 const panel = lateWithWords(() => import('./skills-panel.ts'));
 
 export function startSkills() {
-  offerPanel('btn-skills', 'skills_title', () => panel.open((it) => it.openSkills()));
+  offerPanel('btn-skills', () => panel.open((it) => it.openSkills()));
 }

@@ -7,5 +7,5 @@ const panel = lateWithWords(() => import('./org-tree.ts'));
 export const openHierarchy = () => panel.open((it) => it.openHierarchy());
 
 export function startOrgTree() {
-  offerPanel('btn-hierarchy', 'hierarchy_title', openHierarchy);
+  offerPanel('btn-hierarchy', openHierarchy);
 }

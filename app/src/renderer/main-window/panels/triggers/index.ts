@@ -5,5 +5,5 @@ import { offerPanel } from '../../ground/layout/index.ts';
 const panel = lateWithWords(() => import('./triggers-panel.ts'));
 
 export function startTriggers() {
-  offerPanel('btn-triggers', 'triggers_title', () => panel.open((it) => it.openTriggers()));
+  offerPanel('btn-triggers', () => panel.open((it) => it.openTriggers()));
 }

@@ -10,7 +10,7 @@ const views = lateWithWords(() => import('./update-views.ts'));
 export const openUpdates = () => views.open((it) => it.openUpdates());
 
 export function startUpdates() {
-  offerPanel('btn-open-updates', 'updates_title', openUpdates);
+  offerPanel('btn-open-updates', openUpdates);
   onUpdateState(() => {
     const { required, update } = updateState() ?? {};
     void views[required || update ? 'use' : 'tell']((it) => it.paintUpdate());

@@ -5,5 +5,5 @@ import { offerPanel } from '../../ground/layout/index.ts';
 const panel = lateWithWords(() => import('./vault-panel.ts'));
 
 export function startSiteLogins() {
-  offerPanel('btn-vault', 'vault_title', () => panel.open((it) => it.openVault()));
+  offerPanel('btn-vault', () => panel.open((it) => it.openVault()));
 }
