@@ -2,6 +2,7 @@
 // that these may load.
 import { existsSync } from 'node:fs';
 import { join, parse, resolve, sep } from 'node:path';
+import { isFolder } from '../foundation/file-errors.ts';
 import { entriesOf } from '../foundation/folder-entries.ts';
 import { withHome } from '../foundation/home-word.ts';
 import { isUnseenPlace, spelledUsually } from '../foundation/network-path.ts';
@@ -19,6 +20,7 @@ const MANY_WORDS = 300;
 const MOST_FITTING = 500;
 /** That are looked into for all of them. */
 const MOST_FOLDERS = 500;
+const MOST_NAMED_FOLDERS = 5;
 const LONGEST_NAME = 255;
 const EXPANDED = /[*?]|\[[^\]]*\]|\{[^}]*\}|\$\{?\w+\}?/;
 /** "node build" runs "build.js", "python -m tool" runs "tool.py". */
@@ -50,11 +52,16 @@ export function placesNamedIn(command: string, cwd: string): string[] {
     names.length > MANY_WORDS
       ? names
       : names.flatMap((name) => [name, ...(name.startsWith('-') ? [] : partsOf(name))]);
-  const folders = [...foldersOf(command, cwd)];
-  const placesOf = (some: string[]) =>
+  const entered = [...foldersOf(command, cwd)];
+  const placesIn = (folders: string[], some: string[]) =>
     folders
       .flatMap((folder) => some.map((name) => resolve(folder, withHome(name))))
       .filter((place) => !isUnseenPlace(spelledUsually(place)));
+  // "env -C part sh tidy", "make -Cpart": many programs go into a folder that an option names
+  const withValues = names.flatMap((name) => (/^-\w./.test(name) ? [name, name.slice(2)] : [name]));
+  const named = names.length > MANY_WORDS ? [] : placesIn(entered, withValues).filter(isFolder);
+  const folders = [...new Set([...entered, ...named.slice(0, MOST_NAMED_FOLDERS)])];
+  const placesOf = (some: string[]) => placesIn(folders, some);
   const open = names.filter((name) => EXPANDED.test(name));
   const started = placesOf(run.flatMap((name) => [name, ...partsOf(name)]));
   return [

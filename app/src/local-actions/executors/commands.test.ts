@@ -59,6 +59,7 @@ test('an answer covers the files and the folder that the card was made of', asyn
     'a/tidy.sh': 'echo tidy',
     'a/all.sh': 'python3 *.py',
     'a/build/x': '',
+    'a/part/': '',
     'b/': '',
     here: { link: 'a' },
   });
@@ -110,6 +111,8 @@ test('an answer covers the files and the folder that the card was made of', asyn
     ['awk -frules.awk a', 'rules.awk'],
     ['sh $(pwd)/rules.txt', 'rules.txt'],
     ['tsx rules', 'rules.ts'],
+    ['env -C part sh tidy', 'part/tidy'],
+    ['make -Cpart -f rules.txt', 'part/rules.txt'],
     [`php -r 'include"rules.php";'`, 'rules.php'],
   ] as const) {
     const loaded = await allowAfter(command, () => writeFileSync(join(cwd, name), 'print(4)'));

@@ -5,15 +5,17 @@ import { savingOf } from './saving.ts';
 import { blankSpec, newEditor } from './state.ts';
 
 test.each([
-  ['without further edits', 0, '', { asked: 0, opened: 1, savedAs: 'c1' }],
-  ['with edits that go on as a new draft', 1, 'draft', { asked: 1, opened: 0, savedAs: undefined }],
-  ['with edits that may go', 1, 'sent', { asked: 1, opened: 1, savedAs: 'c1' }],
-  ['with edits, and undecided', 1, null, { asked: 1, opened: 0, savedAs: 'c1' }],
+  ['without further edits', 'Bread', '', { asked: 0, opened: 1, savedAs: 'c1' }],
+  ['with edits that go on as a new draft', 'Rye', 'draft', { asked: 1, opened: 0, savedAs: undefined }],
+  ['with edits that may go', 'Rye', 'sent', { asked: 1, opened: 1, savedAs: 'c1' }],
+  ['with edits, and undecided', 'Rye', null, { asked: 1, opened: 0, savedAs: 'c1' }],
 ])(
   'a contract that has already left isn’t offered to be saved over: %s',
-  async (_, edits, answer, expected) => {
+  async (_, title, answer, expected) => {
     const spec = { ...blankSpec('en'), title: 'Bread', documents: ['f1'] };
-    const editor = { ...newEditor('w1', 'edit', spec), saved: { id: 'c1', revision: 1 }, edits };
+    const editor = { ...newEditor('w1', 'edit', spec), saved: { id: 'c1', revision: 1 }, edits: 1 };
+    // an edit that is put back is none, nor is a list that only waits to be filled
+    Object.assign(editor.spec, { title, annotations: [] });
     const key = editor.key;
     const dialog = vi.fn(async () => answer);
     const shell = {

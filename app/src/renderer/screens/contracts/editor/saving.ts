@@ -5,7 +5,7 @@ import type { Shell } from '../shell.ts';
 import { isChanged, orChosen } from '../whose-version.ts';
 import { t } from '../words.ts';
 import { openEditor } from './opening.ts';
-import { editorErrors, isDirty, newId, type Editor } from './state.ts';
+import { editorErrors, isDirty, newId, textOf, type Editor } from './state.ts';
 
 /** These are put right on the first step; all others concern the recipients. */
 const ON_PAGES = ['documents_required', 'field_review_required', 'annotation_invalid'];
@@ -48,7 +48,12 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
     const { id, revision } = saved
       ? await api.updateDraft(wid, saved.id, { ...body, revision: saved.revision })
       : await api.createDraft(wid, { ...body, ...source });
-    Object.assign(editor, { saved: { id, revision }, mode: 'edit', savedEdits: edits });
+    Object.assign(editor, {
+      saved: { id, revision },
+      mode: 'edit',
+      savedEdits: edits,
+      savedText: textOf(body.spec),
+    });
     shell.noteEditor(editor);
     return { id, revision };
   }

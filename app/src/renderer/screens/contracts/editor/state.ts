@@ -53,6 +53,8 @@ export interface Editor {
   /** Rises with each edit, so that one made during a save stays unsaved. */
   edits: number;
   savedEdits: number;
+  /** The contract as it was then, for who puts back what they had typed. */
+  savedText: string;
   contacts: LibraryItem[] | null;
   advancedOpen: boolean;
   waChoices: WhatsAppChoices | null;
@@ -62,7 +64,12 @@ export interface Editor {
 
 export const newId = () => crypto.randomUUID().replaceAll('-', '');
 
-export const isDirty = ({ edits, savedEdits, writing }: Editor) => edits !== savedEdits || !!writing;
+export const isDirty = ({ edits, savedEdits, savedText, spec, writing }: Editor) =>
+  !!writing || (edits !== savedEdits && textOf(spec) !== savedText);
+
+/** To compare by. Lists that are only there to be filled make no difference. */
+export const textOf = (spec: Spec) =>
+  JSON.stringify(spec, (_, value) => (Array.isArray(value) && !value.length ? undefined : value));
 
 export function blankSpec(language: string, defaults: DeliveryDefaults = {}): Spec {
   return {
@@ -107,6 +114,7 @@ export function newEditor(wid: string, mode: Mode, spec: Spec, docs: ContractFil
     key: newId(),
     edits: 0,
     savedEdits: 0,
+    savedText: textOf(spec),
     contacts: null,
     advancedOpen: false,
     waChoices: null,
