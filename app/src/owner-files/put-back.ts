@@ -31,12 +31,20 @@ import { wholeOf } from './wholes.ts';
 
 /** Of files that are copied; the other file threads are for the windows. */
 const MOST_AT_ONCE = 3;
+/** What a kill cuts off has been noted but for so much of it. Else it would pass for the owner's own work. */
+const NOTED_MS = 1000;
 
 /** With `confirmed` no other version of a file is touched than the one that the owner saw and agreed to lose. */
 export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): Promise<RestoreResult> {
   const { point, folder } = target;
   const agreed = confirmed && new Map(confirmed.map((file) => [file.rel, file]));
   const touched: FileChange[] = [];
+  let [countNoted, notedAt] = [0, Date.now()];
+  async function noteTouched() {
+    const fresh = touched.slice(countNoted);
+    [countNoted, notedAt] = [touched.length, Date.now()];
+    if (fresh.length) await noteChanges({ folder, owner_id: point.owner_id, files: fresh });
+  }
   const done = { restored: 0, came_back: 0, removed: 0, recycled: 0 };
   const failed: string[] = [];
   const changed: string[] = [];
@@ -75,6 +83,7 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
         await sawWrite(join(folder, rel));
         const now = await stateNow(join(folder, rel));
         if (differs.has(rel) && (was || now)) touched.push({ rel, was, now });
+        if (Date.now() - notedAt > NOTED_MS) await noteTouched();
       } catch (failure) {
         failed.push(`${rel}: ${errorCode(failure) || (failure as Error).message}`);
       }
@@ -157,7 +166,7 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
   await writePoint({ ...point, restored_at: new Date().toISOString() }).catch(
     tell('a restore was not noted'),
   );
-  if (touched.length) await noteChanges({ folder, owner_id: point.owner_id, files: touched });
+  await noteTouched();
   return {
     ok: failed.length === 0,
     id: point.id,

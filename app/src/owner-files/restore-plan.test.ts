@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { makePlace, origin } from '../../../tests/support/work-place.ts';
 import { record } from './activity-log.ts';
@@ -74,4 +74,20 @@ test("the owner's own work is named apart, and a restore touches only what was c
 
   const undoing = await planOf(await newest());
   expect(undoing.filter(({ yours }) => yours)).toEqual([]);
+});
+
+test("what a restore did before it was cut off isn't the owner's own work", async () => {
+  const { shell, folder, agentRuns, planOf, newest } = await setUp({ kept: 'old' });
+  await agentRuns(() => fillFolder(folder, { first: 'by Maya', second: 'by Maya' }));
+  onTestFinished(() => void vi.useRealTimers());
+  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.spyOn(shell.desktop, 'trash').mockImplementation(async (path) => {
+    if (path.endsWith('second')) return new Promise(() => {}); // the app is killed
+    vi.setSystemTime(Date.now() + 1500);
+    rmSync(path);
+  });
+  const id = await newest();
+  void restore(id);
+  await expect.poll(async () => ((await newest()) === id ? [] : planOf(await newest()))).toMatchObject([{}]);
+  expect(await planOf(await newest())).toEqual([{ rel: 'first', does: 'recreate', seen: '' }]);
 });
