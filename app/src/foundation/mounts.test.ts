@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isOnNetwork, namesOf, readMounts } from './mounts.ts';
+import { isOnNetwork, knowsOwners, namesOf, readMounts } from './mounts.ts';
 
 const mounts = readMounts(`22 27 0:21 / /sys rw,relatime - sysfs sysfs rw
 27 1 254:0 / / rw,relatime - ext4 /dev/vda rw
@@ -7,6 +7,7 @@ const mounts = readMounts(`22 27 0:21 / /sys rw,relatime - sysfs sysfs rw
 41 27 8:1 /photos /home/dana/Photos rw - ext4 /dev/sda1 rw
 42 27 8:1 / /mnt/disk rw - ext4 /dev/sda1 rw
 43 27 0:55 / /mnt/office rw shared:9 - cifs //nas/office rw,vers=3.0
+44 27 8:17 / /media/dana/STICK rw,nosuid - vfat /dev/sdb1 rw,uid=1000
 `);
 
 test.each([
@@ -22,7 +23,9 @@ test.each([
   expect(namesOf(path, mounts)).toEqual([path, ...others]);
 });
 
-test('on a disk in the network other computers write too', () => {
+test('other computers write to a disk in the network, and a memory stick knows no owners', () => {
   const isShared = (path: string) => isOnNetwork(path, mounts);
   expect(['/mnt/office/prices', '/mnt/disk/prices', '/mnt'].map(isShared)).toEqual([true, false, false]);
+  const hasOwners = (path: string) => knowsOwners(path, mounts);
+  expect(['/media/dana/STICK/prices', '/mnt/disk/prices'].map(hasOwners)).toEqual([false, true]);
 });

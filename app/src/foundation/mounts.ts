@@ -5,6 +5,9 @@ import { readFileSync } from 'node:fs';
 const NETWORK =
   /^(cifs|smb\w*|nfs\d?|afs|ceph|lustre|ncpfs|9p|virtiofs|vboxsf|davfs|fuse\.(sshfs|gvfsd-fuse|rclone|davfs2?|s3fs|gcsfuse|glusterfs|vmhgfs-fuse|google-drive-ocamlfuse))$/;
 
+/** Disks of other systems, such as memory sticks: all on them belongs to one account, and is open to the same people. */
+const OWNERLESS = /^(vfat|msdos|exfat|ntfs3?|hfsplus|fuse(blk|\.(ntfs|exfat).*)?)$/;
+
 /** To read the table takes as long as to compare many paths. */
 const TABLE_TRUSTED_MS = 1000;
 
@@ -32,8 +35,10 @@ export function diskAt(real: string): string {
   return mounts.get(mountAbove(real, mounts))?.ofDisk[0]?.disk ?? '';
 }
 
-export const isOnNetwork = (real: string, mounts = presentMounts()) =>
-  NETWORK.test(mounts.get(mountAbove(real, mounts))?.type ?? '');
+const typeAt = (real: string, mounts: MountTable) => mounts.get(mountAbove(real, mounts))?.type ?? '';
+
+export const isOnNetwork = (real: string, mounts = presentMounts()) => NETWORK.test(typeAt(real, mounts));
+export const knowsOwners = (real: string, mounts = presentMounts()) => !OWNERLESS.test(typeAt(real, mounts));
 
 function presentMounts(): MountTable {
   if (!known || performance.now() - known.at > TABLE_TRUSTED_MS)

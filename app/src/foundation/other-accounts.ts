@@ -1,7 +1,7 @@
 // Other accounts, such as a web server's, write into an owner's folders too. The system tells nobody which files their programs have
 // open, but whose a file is, who may write it, and which programs had something to do.
-import { dirname } from 'node:path';
 import { lstatSync } from './exact-names.ts';
+import { knowsOwners } from './mounts.ts';
 import { activeSince, factsOfProgram, type WrittenSoFar } from './programs-there.ts';
 
 const GROUP_WRITES = 0o020;
@@ -19,12 +19,12 @@ export async function writtenByOthers(files: Written[], before: WrittenSoFar): P
   const theirs = new Set<string>();
   const open: { path: string; gid: number; isAnybodys: boolean }[] = [];
   for (const { path, isNew } of files) {
-    const found = lookAt(path);
+    const found = knowsOwners(path) ? lookAt(path) : undefined;
     if (!found) continue;
     const { uid, gid, mode } = found;
     if (uid !== own) theirs.add(path);
     else if (!isNew && mode & (GROUP_WRITES | ANYBODY_WRITES))
-      open.push({ path, gid: mode & GROUP_WRITES ? gid : -1, isAnybodys: isAnybodys(path, mode) });
+      open.push({ path, gid: mode & GROUP_WRITES ? gid : -1, isAnybodys: (mode & ANYBODY_WRITES) > 0 });
   }
   const groups = open.length ? await groupsAtWork(before, own) : new Set();
   for (const { path, gid, isAnybodys } of open)
@@ -44,17 +44,6 @@ async function groupsAtWork(before: WrittenSoFar, own: number | undefined): Prom
       for (const group of [...numbers('Gid'), ...numbers('Groups')]) groups.add(group);
   }
   return groups;
-}
-
-/** On a disk that knows no modes all files look so. */
-function isAnybodys(path: string, mode: number): boolean {
-  if (!(mode & ANYBODY_WRITES)) return false;
-  const disk = lookAt(path)?.dev;
-  for (let folder = dirname(path); lookAt(folder)?.dev === disk; folder = dirname(folder)) {
-    if (!((lookAt(folder)?.mode ?? 0) & ANYBODY_WRITES)) return true;
-    if (folder === dirname(folder)) break;
-  }
-  return false;
 }
 
 function lookAt(path: string) {
