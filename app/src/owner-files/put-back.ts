@@ -65,7 +65,9 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
   async function mayTouch(rel: string): Promise<boolean> {
     const file = agreed?.get(rel);
     if (!agreed || file?.keep) return !agreed;
-    const isAsSeen = file?.seen === (await versionMark(join(folder, rel)));
+    const now = await versionMark(join(folder, rel));
+    // what was seen through a link, or was a folder, has gone with that: nothing can be lost there
+    const isAsSeen = file !== undefined && (!now || file.seen === now);
     if (!isAsSeen) changed.push(rel);
     return isAsSeen;
   }
@@ -90,8 +92,8 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
     });
   }
 
-  const differs = new Set(files.map(({ rel }) => rel));
-  const belongsTo = wholeOf([...point.manifest, ...differs]);
+  const differs = new Map(files.map(({ rel, does }) => [rel, does]));
+  const belongsTo = wholeOf([...point.manifest, ...differs.keys()]);
   /** Those of which the owner keeps something as it is. */
   const keptWholes = new Set(
     files.flatMap(({ rel, seen }) => {
@@ -119,7 +121,8 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
     const way = ways.get(rel);
     if (typeof way === 'object') throw new Error(`open in ${way.closeFirst.join(', ')}`);
     if (way) await restoreBelowProgram(target, rel, { isDatabase: way === 'database', undoCopy });
-    if (way || (await restoreFile(target, rel, undoCopy))) done.came_back++;
+    const hasComeBack = way || (await restoreFile(target, rel, undoCopy));
+    if (hasComeBack || differs.has(rel)) done.came_back++;
     done.restored++;
   }
   async function bringBackDatabase(rel: string) {
@@ -146,7 +149,7 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
 
   // a folder that was made just now gets its mode at the end
   const besides = (await differencesBesides(target)).filter(
-    ({ rel, does }) => does === 'recreate' || (does === 'replace' && differs.has(rel)),
+    ({ rel, does }) => does === 'recreate' || (does === 'replace' && differs.get(rel) === 'replace'),
   );
   const settings = new Set(point.history);
   for (const { rel } of besides) if (settings.has(rel)) await forEachFile([rel], bringBackFile);

@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { rmSync, statSync, symlinkSync, utimesSync } from 'node:fs';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { makePlace, origin } from '../../../tests/support/work-place.ts';
@@ -90,4 +90,31 @@ test("what a restore did before it was cut off isn't the owner's own work", asyn
   void restore(id);
   await expect.poll(async () => ((await newest()) === id ? [] : planOf(await newest()))).toMatchObject([{}]);
   expect(await planOf(await newest())).toEqual([{ rel: 'first', does: 'recreate', seen: '' }]);
+});
+
+test('a link comes back to where a folder with files stands, and photos get their dates back', async () => {
+  const saved = { 'old/photo': 'photo', 'new/photo': 'photo' };
+  const { folder, at, agentRuns, planOf, newest } = await setUp(saved);
+  const restoreAsListed = async (id: string) =>
+    restore(
+      id,
+      (await planOf(id)).map(({ yours, ...file }) => ({ ...file, ...(yours && { keep: true as const }) })),
+    );
+  await agentRuns(() => {
+    rmSync(at('old'), { recursive: true });
+    symlinkSync('new', at('old'));
+  });
+  const linked = readFolder(folder);
+  const id = await newest();
+  await restoreAsListed(id);
+  expect(readFolder(folder)).toEqual(saved);
+  expect(await restoreAsListed(await newest())).toMatchObject({ ok: true, changed: [] });
+  expect(readFolder(folder)).toEqual(linked);
+
+  await restoreAsListed(id);
+  const { mtimeMs } = statSync(at('new/photo'));
+  await agentRuns(() => utimesSync(at('new/photo'), 1000, 1000));
+  expect(await restoreAsListed(id)).toMatchObject({ ok: true, came_back: 1 });
+  expect(Math.abs(statSync(at('new/photo')).mtimeMs - mtimeMs)).toBeLessThan(1);
+  expect(await planOf(id)).toEqual([]);
 });

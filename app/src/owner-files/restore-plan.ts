@@ -76,8 +76,14 @@ export async function planRestore(target: Restorable) {
   const differing: Difference[] = remove.flatMap((rel) => (journals.has(rel) ? [] : { rel, does: 'remove' }));
   // no look tells who changed these
   const besides = await differencesBesides(target);
+  const belongsTo = wholeOf(point.manifest);
+  const dated: Difference[] = [];
+  /** Where a link stands for its folder, whatever that leads to. */
+  const goneWithFolder = repositoryAmong(remove);
   await fewAtOnce(MOST_AT_ONCE, point.manifest, async (rel) => {
     if (journals.has(rel)) return;
+    if (goneWithFolder(dirname(rel)) && (await liesBehindLink(folder, rel)))
+      return void besides.push({ rel, does: 'recreate' });
     let state = await stateOf(target, rel);
     if (state === 'changed' || (state === 'same' && databases.has(rel))) {
       const isSame = await isSameDatabase(savedCopy(point.id, rel), join(folder, rel), point.id);
@@ -87,8 +93,15 @@ export async function planRestore(target: Restorable) {
     // a wrong `chmod` keeps its owner out too, and no look tells who gave it
     if (state === 'unclear' && (await isClosed(target, rel))) besides.push({ rel, does: 'replace' });
     else if (state !== 'same') differing.push({ rel, does: state === 'missing' ? 'recreate' : 'replace' });
-    else if (await hasOtherLooks(target, rel)) besides.push({ rel, does: 'replace' });
+    else {
+      const [present, saved] = await Promise.all([lstat(join(folder, rel)), stat(savedCopy(point.id, rel))]);
+      if (!isOwnedSo(ownedAs(point, rel, saved), present)) besides.push({ rel, does: 'replace' });
+      else if (!isSameTime(present, saved) && !databases.has(rel) && belongsTo(rel) === undefined)
+        dated.push({ rel, does: 'replace' });
+    }
   });
+  // photos are in the order of their dates; where more has changed, these come back without being listed
+  if (!differing.length && !besides.length && !repositories.length) differing.push(...dated);
   differing.push(...besides);
   const isOwners = await ownersShare(folder, point.at_ms);
   const isUntold = new Set(besides.map(({ rel }) => rel));
@@ -162,12 +175,6 @@ async function isClosed({ point, folder }: Restorable, rel: string): Promise<boo
   const saved = await stat(savedCopy(point.id, rel));
   if (!present?.isFile() || present.mode & 0o400) return false;
   return present.size === saved.size && isSameTime(present, saved);
-}
-
-/** Other people may open it, or no longer. */
-async function hasOtherLooks({ point, folder }: Restorable, rel: string): Promise<boolean> {
-  const [present, saved] = await Promise.all([lstat(join(folder, rel)), stat(savedCopy(point.id, rel))]);
-  return !isOwnedSo(ownedAs(point, rel, saved), present);
 }
 
 /** What appeared since. In doubt a file stays: one that was moved in with its old time is probably the owner's. */
