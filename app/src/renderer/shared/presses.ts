@@ -1,19 +1,11 @@
 // What the owner presses, heard in one place before anybody else: what a double click or a held key would do twice is
 // dropped here, and of the rest others may hear.
 import { listeners } from './listeners.ts';
-import { isUnderWay } from './under-way.ts';
 
 const BUTTON = 'button, a, summary, [role=button], [role=tab], [role^=menuitem]';
 const CONTROL = `${BUTTON}, input, select, label, [role=option], [role=switch]`;
-const ITEM = 'li, tr, article, [role=listitem], [role=row], .panel-row';
-
-interface Pressed {
-  control: HTMLElement;
-  /** What the owner read there. A control that was drawn anew meanwhile still says the same. */
-  words: string;
-  /** Its press has begun something that takes time. */
-  isAtWork?: boolean;
-}
+/** On a control, or around several: a stepper, a pager, zoom or undo, where each of some quick clicks counts. */
+const EACH_COUNTS = '[data-each-click]';
 
 const told = listeners<HTMLElement | undefined>();
 
@@ -21,31 +13,26 @@ const told = listeners<HTMLElement | undefined>();
 export const onPress = told.add;
 
 /**
- * For the whole page: the second half of a double click does nothing where something else has come under the pointer, be it
- * the next step, the next row or the answer to a question that the first half has asked. On a main or dangerous button it
- * never does anything, nor on a button whose work the first half has begun: a quick answer may have freed it by then. A key
- * that is held down presses once.
+ * For the whole page: the second half of a double click does nothing on a button, a link or a tab. Whatever the first half
+ * has begun or brought under the pointer, it isn't done twice. A switch may be put back at once, but only the same one. A
+ * key that is held down presses once.
  */
 export function startPresses() {
   const target = (event: Event) => event.target as Element;
   const options = { capture: true };
-  let pressed: Pressed | undefined;
+  let pressed: HTMLElement | undefined;
 
-  function isSecondHalf(click: MouseEvent, now: Pressed) {
-    if (click.detail < 2) return false;
-    if (now.control.matches('button.primary, button.danger') || pressed?.isAtWork) return true;
-    return now.control !== pressed?.control && now.words !== pressed?.words;
+  function isSecondHalf({ detail }: MouseEvent, control: HTMLElement) {
+    if (detail < 2 || control.closest(EACH_COUNTS)) return false;
+    return control.matches(BUTTON) || control !== pressed;
   }
   window.addEventListener(
     'click',
     (click) => {
-      const now = pressedAt(target(click));
-      if (now && isSecondHalf(click, now)) return dropClick(click);
-      if (click.detail === 1) pressed = now;
-      // what is done at once has ended by then; a switch may be put back at once
-      if (now?.control.matches(BUTTON) && click.detail === 1)
-        setTimeout(() => (now.isAtWork = isUnderWay(now.control)));
-      if (now?.control.matches(BUTTON)) told.tell(now.control);
+      const control = controlAt(target(click));
+      if (control && isSecondHalf(click, control)) return dropClick(click);
+      if (click.detail === 1) pressed = control;
+      if (control?.matches(BUTTON)) told.tell(control);
     },
     options,
   );
@@ -68,15 +55,12 @@ export function startPresses() {
   );
 }
 
-function pressedAt(place: Element): Pressed | undefined {
+function controlAt(place: Element): HTMLElement | undefined {
   const found = place.closest<HTMLElement>(CONTROL);
-  const control = (found instanceof HTMLLabelElement && found.control) || found;
-  if (!control) return undefined;
-  const words = [control.ariaLabel, control.textContent, control.closest(ITEM)?.textContent];
-  return { control, words: words.join('\n') };
+  return (found instanceof HTMLLabelElement && found.control) || found || undefined;
 }
 
-export function dropClick(click: MouseEvent) {
+function dropClick(click: MouseEvent) {
   click.preventDefault();
   click.stopImmediatePropagation();
 }

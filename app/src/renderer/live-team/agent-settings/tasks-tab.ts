@@ -1,6 +1,5 @@
 // What an agent does again by itself: the list, and the form for another task.
 import type { Method } from '../../../shared/records/screen.ts';
-import { firstClickOnly } from '../../controls/first-click-only.ts';
 import { fill, h } from '../../shared/h.ts';
 import { secondClick } from '../../controls/second-click.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
@@ -89,10 +88,8 @@ export function tasksTab({ id, name }: Agent): HTMLElement {
       h(
         '.ag-task-acts',
         button('run', t('sc_runNow'), running.has(task.id), () => runNow(task)),
-        firstClickOnly(
-          button('pause', t(isPaused ? 'ag_resume' : 'ag_pause'), isBusy, () =>
-            send(task, { method: 'PUT', body: { status } }),
-          ),
+        button('pause', t(isPaused ? 'ag_resume' : 'ag_pause'), isBusy, () =>
+          send(task, { method: 'PUT', body: { status } }),
         ),
         remove,
       ),

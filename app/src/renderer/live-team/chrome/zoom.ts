@@ -24,7 +24,13 @@ export function buildZoom() {
   const button = (icon: string, word: CanvasWord, direction: 1 | -1 | 0) =>
     h(
       'button.ghost.tiny-btn',
-      { type: 'button', title: t(word), 'aria-label': t(word), onclick: () => zoomBy(direction) },
+      {
+        type: 'button',
+        title: t(word),
+        'aria-label': t(word),
+        'data-each-click': '',
+        onclick: () => zoomBy(direction),
+      },
       ico(icon),
     );
   fill(

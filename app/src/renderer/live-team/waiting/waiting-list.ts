@@ -224,8 +224,7 @@ export function approvalActs(approval: Approval): Child[] {
         type: 'button',
         dataset: { key: `${name} ${id}` },
         disabled: isDeciding(approval),
-        // a double click's second half may fall on the next one, which has moved up
-        onclick: ({ detail }: MouseEvent) => detail < 2 && decideApproval(approval, yes),
+        onclick: () => decideApproval(approval, yes),
       },
       t(word),
     );

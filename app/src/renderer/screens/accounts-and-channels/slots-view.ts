@@ -35,7 +35,11 @@ export function slotsView(buy: (quantity: number) => Promise<unknown>) {
       fill(buySlots, t('socialConnect.card.buyQty', { count: quantity, price: dollars(price), total }));
     }
     choose(quantity);
-    return h('.ns-row.ns-end', h('.conn-stepper.ns-row', less, count, more), buySlots);
+    return h(
+      '.ns-row.ns-end',
+      h('.conn-stepper.ns-row', { 'data-each-click': '' }, less, count, more),
+      buySlots,
+    );
   }
 
   return (slots: Slots) => {

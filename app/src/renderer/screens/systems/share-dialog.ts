@@ -1,5 +1,4 @@
 // The dialog in which a system is shared: people with their roles, invitations, and a link that lets others in.
-import { firstClickOnly } from '../../controls/first-click-only.ts';
 import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';
 import { isUnsure } from '../../shared/unanswered.ts';
@@ -195,7 +194,7 @@ export function openShareDialog(
         ? badge(t('systemsDashboard.active'), 'ok')
         : badge(t('systemsDashboard.pendingInvite'), 'warn'),
       choice,
-      canManage && firstClickOnly(removal),
+      canManage && removal,
     );
   }
 

@@ -1,6 +1,5 @@
 // The call as the owner sees it: who speaks, what was said, what is being built, and what waits for a decision.
 import { busyButton } from '../../controls/busy-button.ts';
-import { firstClickOnly } from '../../controls/first-click-only.ts';
 import { shortAtFirst } from '../../controls/short-at-first.ts';
 import { h, type Child, type ScreenContext } from '../host/index.ts';
 import type { openCall } from './call/index.ts';
@@ -64,18 +63,16 @@ export function callStage({ ctx, part, call, builds, relay, choices }: Parts) {
     const asked = relay.pending();
     if (!asked) return null;
     const decide = (key: 'approve' | 'reject', className: string) =>
-      firstClickOnly(
-        h(
-          'button',
-          {
-            type: 'button',
-            class: className,
-            dataset: { act: key },
-            ariaBusy: relay.isDeciding() && 'true',
-            onclick: () => relay.decide(asked.id, key === 'approve'),
-          },
-          t(key),
-        ),
+      h(
+        'button',
+        {
+          type: 'button',
+          class: className,
+          dataset: { act: key },
+          ariaBusy: relay.isDeciding() && 'true',
+          onclick: () => relay.decide(asked.id, key === 'approve'),
+        },
+        t(key),
       );
     return h(
       '.ns-card.vt-approval',

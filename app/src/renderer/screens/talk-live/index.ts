@@ -1,5 +1,4 @@
 // Talk live: a call with a realtime model that builds an app, speaks with an agent or chats, or a meeting of agents.
-import { firstClickOnly } from '../../controls/first-click-only.ts';
 import './voice-talk.css';
 import { busyButton } from '../../controls/busy-button.ts';
 import { failedNote } from '../../controls/load-notes.ts';
@@ -135,7 +134,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       onclick: call.end,
     });
     return [
-      fill(firstClickOnly(mute), iconEl(call.isMuted() ? 'micOff' : 'mic', 18)),
+      fill(mute, iconEl(call.isMuted() ? 'micOff' : 'mic', 18)),
       fill(end, iconEl('stop', 14), t('end')),
     ];
   }

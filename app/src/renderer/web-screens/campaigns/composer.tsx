@@ -468,8 +468,7 @@ export default function CampaignComposer(props: Props) {
                   audience.isLoading ||
                   !!audience.error))
             }
-            // the second half of a double click on "Continue" meets the button that sends
-            onClick={({ detail }) => (!isLast ? goTo(steps[at + 1]!) : detail < 2 && void confirm())}
+            onClick={() => (isLast ? void confirm() : goTo(steps[at + 1]!))}
           >
             {primary}
           </button>

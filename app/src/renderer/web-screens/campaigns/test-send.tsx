@@ -116,11 +116,7 @@ export function CampaignTestSend({ api, value, senders, templates, disabled }: P
             </Field>
           </fieldset>
           <div className="ns-row">
-            <button
-              type="button"
-              disabled={disabled || isSending || !isReady}
-              onClick={({ detail }) => detail < 2 && send()}
-            >
+            <button type="button" disabled={disabled || isSending || !isReady} onClick={send}>
               {isSending
                 ? say('Sending test…')
                 : result

@@ -33,7 +33,7 @@ export function Pager({ page, setPage, count, size = 50, disabled }: PagerProps)
     </button>
   );
   return (
-    <nav className="web-pager" aria-label={say('Result pages')}>
+    <nav className="web-pager" aria-label={say('Result pages')} data-each-click="">
       <span role="status">
         {say('{first}–{last} of {count}', {
           first: formatCount(first, lang),

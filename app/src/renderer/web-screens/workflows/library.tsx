@@ -136,7 +136,7 @@ export function JourneyLibrary(props: Props) {
         />
       )}
       {(ask.page > 0 || hasMore) && (
-        <nav className="web-pager" aria-label={say('Result pages')}>
+        <nav className="web-pager" aria-label={say('Result pages')} data-each-click="">
           <button
             type="button"
             disabled={isLoading || !ask.page}

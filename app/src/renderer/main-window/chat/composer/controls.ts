@@ -51,12 +51,10 @@ function sendOnEnter(event: KeyboardEvent) {
   return true;
 }
 
-function press(event: MouseEvent) {
+function press() {
   closeList();
   if (button().ariaDisabled) return;
-  if (!stops()) return void send();
-  // nor does the second half of a slow double click stop what the first began
-  if (event.detail < 2 || performance.now() - stopSince > 2 * ARM_DELAY_MS) void stopRun();
+  void (stops() ? stopRun() : send());
 }
 
 function isEmpty() {

@@ -1,4 +1,3 @@
-import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { failureLine } from '../../../controls/fields.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
@@ -27,6 +26,6 @@ export function archiveRow({ title, sub, restoreLabel, restore }: Archived) {
     }),
   );
   const row = el('div', 'panel-item archive-row');
-  row.append(words, firstClickOnly(control));
+  row.append(words, control);
   return { row, control };
 }

@@ -1,5 +1,4 @@
 // What the bar of a message gains: its time, and the buttons that go on from it. Each acts on the row's own conversation.
-import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { el } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
@@ -58,5 +57,5 @@ export function turnActions(row: MessageRow & { bar: HTMLElement }) {
 function turnButton(icon: string, word: WordKey, className: string, act: () => Promise<void>) {
   const button = actionButton(icon, word, () => void whileBusy(button, act));
   button.classList.add(className);
-  return firstClickOnly(button);
+  return button;
 }

@@ -10,6 +10,7 @@ type ZoomAction = Parameters<typeof qv2.zoom>[0];
 export function textSizeControl(): HTMLElement {
   const size = el('output');
   const control = el('div', 'text-size');
+  control.dataset.eachClick = '';
 
   async function ask(action: ZoomAction) {
     try {

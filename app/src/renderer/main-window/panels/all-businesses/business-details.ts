@@ -1,6 +1,5 @@
 // An opened business. A save changes the held record, and `update` brings each part that differs up to date.
 import type { BusinessGoal, BusinessMatter, BusinessStanding } from '../../../../shared/records/business.ts';
-import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { meter } from '../../../controls/meter.ts';
 import { actionButton } from '../../../controls/panel-card.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -140,7 +139,6 @@ function mattersOf(business: BusinessStanding, onSaved: () => void) {
       business.matters = business.matters?.filter(({ id }) => id !== matter.id);
       onSaved();
     });
-    firstClickOnly(check);
     const text = h('.biz-matter-text');
     nameControl(fill(check, iconEl('check', 14)), () => t('biz_done')).ariaDescribedByElements = [text];
     const draw = whenDifferent();

@@ -1,5 +1,4 @@
 // One task, and what the owner can do with it. A change shows in its row, so that a paused task doesn't vanish from view.
-import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import type { AgentTask } from '../../../../shared/records/panel.ts';
 import { oneWrite, sayWhy } from '../../../controls/one-write.ts';
 import { panelRow } from '../../../controls/panel-parts.ts';
@@ -71,9 +70,7 @@ function pauseButton(task: AgentTask, onChange: () => void) {
   const isPaused = () => task.status === 'paused';
   const paint = () =>
     isPaused() ? relabel(control, 'play', 'activate') : relabel(control, 'pause', 'pause');
-  const control: HTMLButtonElement = firstClickOnly(
-    button('task-pause', undefined, () => oneWrite(control, flip, asAction)),
-  );
+  const control: HTMLButtonElement = button('task-pause', undefined, () => oneWrite(control, flip, asAction));
 
   async function flip() {
     await own.taskAction(task.agent_id ?? '', task.id, isPaused() ? 'resume' : 'pause');

@@ -70,6 +70,7 @@ export function teamMap(select: (id: string) => void) {
     '.team-map',
     h(
       '.map-tools',
+      { 'data-each-click': '' },
       h('span.map-legend', () => t('overview_reports')),
       h('span.map-legend.handoff', () => t('overview_handoff')),
       tool(

@@ -1,6 +1,5 @@
 // What the sections of the policy share: how a change is made, and whom an entry is for.
 import { EVERY_AGENT, type PolicyView } from '../../../../shared/records/permission.ts';
-import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { sayWhy } from '../../../controls/one-write.ts';
@@ -53,7 +52,7 @@ export function removeButton(remove: () => Promise<PolicyView>): HTMLButtonEleme
     () => changePolicy(control, remove),
     15,
   );
-  return firstClickOnly(control);
+  return control;
 }
 
 export function whoMay(agentId: string): string {

@@ -41,7 +41,7 @@ export function openScanPreview(all: CapturedScreen[], selectedId: string) {
   const dialog = openDialog({
     title: heading,
     class: 'wide sw-enlarged',
-    body: [picture, h('.sw-enlarged-foot', previous, position, next)],
+    body: [picture, h('.sw-enlarged-foot', { 'data-each-click': '' }, previous, position, next)],
   });
   dialog.node.addEventListener('keydown', ({ key }) => {
     const forward = document.documentElement.dir === 'rtl' ? 'ArrowLeft' : 'ArrowRight';

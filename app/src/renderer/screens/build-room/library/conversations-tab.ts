@@ -1,4 +1,3 @@
-import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { fill, h, repaint } from '../../host/index.ts';
 import { button, select } from '../../kits/making/index.ts';
 import { finder } from '../parts.ts';
@@ -92,13 +91,11 @@ export function conversationsTab({ room, conversation, ways, say, close }: Libra
       ),
       box,
       pin,
-      firstClickOnly(
-        button('', () => file(id, { archived: !archived }), {
-          ...small,
-          icon: archived ? 'rewind' : 'archive',
-          title: archiveWord,
-        }),
-      ),
+      button('', () => file(id, { archived: !archived }), {
+        ...small,
+        icon: archived ? 'rewind' : 'archive',
+        title: archiveWord,
+      }),
     );
   }
 

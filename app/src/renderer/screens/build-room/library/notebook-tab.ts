@@ -1,6 +1,5 @@
 import { keptLine } from '../../../controls/kept-line.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
-import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { fill, h } from '../../host/index.ts';
@@ -106,7 +105,7 @@ export function notebookTab({ room, conversation, say, guard, useText }: Library
       row: h(
         'li.ns-row',
         h('label.ns-row.ns-grow', box, h('span', { dir: 'auto', 'data-row-name': '' }, task.text)),
-        firstClickOnly(remove),
+        remove,
       ),
     };
   }

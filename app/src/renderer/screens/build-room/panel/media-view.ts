@@ -65,7 +65,7 @@ export function mediaView(ctx: MakingContext, result: Result, { compose, onCue }
         shownZoom,
       ]
     : [onCue && cue];
-  const node = h('.wr-media', status, h('.ns-row', controls), stage, info);
+  const node = h('.wr-media', status, h('.ns-row', { 'data-each-click': '' }, controls), stage, info);
 
   function turn(to: number, degrees = rotation) {
     zoom = Math.min(ZOOM.most, Math.max(ZOOM.least, to));

@@ -1,5 +1,4 @@
 // The owner's own review of one result. It is kept on this computer and approves nothing.
-import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
 import { fill, h } from '../../host/index.ts';
 import { button, field, input, select, textarea } from '../../kits/making/index.ts';
@@ -139,7 +138,7 @@ export function reviewView(
           'li.ns-row',
           button(time, () => media?.seek(cue.seconds), jump),
           h('span.ns-grow.ck-lines', { dir: 'auto', 'data-row-name': '' }, cue.text),
-          firstClickOnly(button('', () => removeCue(cue), remove)),
+          button('', () => removeCue(cue), remove),
         );
       }),
     );

@@ -1,5 +1,4 @@
 // Every message that left for this contract, and how it went.
-import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { button, h, livePart } from '../../kits/making/index.ts';
 import { dayTime } from '../dates.ts';
 import { errorWords } from '../errors.ts';
@@ -48,9 +47,7 @@ export function deliverySection(shell: Shell, shown: () => Contract) {
       ),
       pill(wordIn(DELIVERY_STATES, status) ?? status, isBad ? 'bad' : status === 'delivered' ? 'ok' : ''),
       h('span.ns-faint', dayTime(updated_at)),
-      isBad &&
-        shell.canSend() &&
-        firstClickOnly(button(t('Retry'), () => retry(delivery), { kind: 'plain', small: true })),
+      isBad && shell.canSend() && button(t('Retry'), () => retry(delivery), { kind: 'plain', small: true }),
     );
   }
 

@@ -1,5 +1,4 @@
 // One contract, as the owner follows it. Every part stays while the contract is read again, with what was typed in it.
-import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { button, h, livePart, toast } from '../../kits/making/index.ts';
 import { joined } from '../../../words/figures.ts';
 import { dayTime } from '../dates.ts';
@@ -178,9 +177,7 @@ function statusCard(shell: Shell, contract: Contract): HTMLElement {
             icon: 'file',
           },
         ),
-      shell.canSend() &&
-        canRemind(contract) &&
-        firstClickOnly(button(t('Send reminder'), remind, { kind: 'plain' })),
+      shell.canSend() && canRemind(contract) && button(t('Send reminder'), remind, { kind: 'plain' }),
     ),
   );
 }

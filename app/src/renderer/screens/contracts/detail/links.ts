@@ -1,5 +1,4 @@
 // Everyone who takes part, and for those who have yet to sign the ways to hand them their link.
-import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -80,9 +79,7 @@ function recipientRow(shell: Shell, shown: () => Contract, id: string) {
         '.ns-row',
         button(t('Replace link and revoke previous links'), replace, { kind: 'plain', small: true }),
         canBeReminded &&
-          firstClickOnly(
-            button(t('Remind this recipient'), remind, { kind: 'plain', small: true, icon: 'bell' }),
-          ),
+          button(t('Remind this recipient'), remind, { kind: 'plain', small: true, icon: 'bell' }),
       ),
     );
     if (!link)

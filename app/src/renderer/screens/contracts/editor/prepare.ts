@@ -1,5 +1,4 @@
 // The first step: documents with their pages, and on them the fields that signers will fill.
-import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { takeFilesIn } from '../../host/index.ts';
 import { button, h, livePart, pickFiles, select, toast } from '../../kits/making/index.ts';
 import { codeOf, problem } from '../errors.ts';
@@ -87,9 +86,7 @@ export function prepareStep(editing: Editing): View {
                     icon: 'sparkle',
                     small: true,
                   }),
-                  firstClickOnly(
-                    button('', () => remove(file), { icon: 'trash', title: t('Delete'), small: true }),
-                  ),
+                  button('', () => remove(file), { icon: 'trash', title: t('Delete'), small: true }),
                 ),
               ),
             ),

@@ -22,6 +22,7 @@ export function wayThrough({ editor, select }: Editing, selectField: (id: string
     };
     const made = button(h('span', { ariaHidden: 'true' }, sign), go, { title: t(word), small: true });
     made.ariaLabel = t(word);
+    made.dataset.eachClick = '';
     return made;
   }
   const up = step('↑', 'Previous field', -1);

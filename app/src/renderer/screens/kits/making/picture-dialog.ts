@@ -35,7 +35,11 @@ export async function picturesDialog(host: ScreenContext, { urls, start = 0, cap
   const opened = host.dialog({
     title: t('cr_gr_preview'),
     class: 'wide',
-    body: [picture, urls.length > 1 && h('.ns-row.ck-steps', previous, counter, next), text],
+    body: [
+      picture,
+      urls.length > 1 && h('.ns-row.ck-steps', { 'data-each-click': '' }, previous, counter, next),
+      text,
+    ],
     actions: button(t('close'), () => opened.close(), { kind: 'primary' }),
   });
   opened.node.addEventListener('keydown', ({ key }) => {

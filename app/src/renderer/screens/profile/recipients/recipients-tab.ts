@@ -1,5 +1,4 @@
 // Who may get mail from the account's apps: each has proved it with a code.
-import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { panelRows } from '../../../controls/panel-parts.ts';
 import { route } from '../../../../shared/platform-path.ts';
@@ -87,9 +86,7 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
     const about = isOwn
       ? t('profile.verifiedRecipients.accountEmail')
       : label || t('profile.verifiedRecipients.byCode');
-    const remove = firstClickOnly(
-      button('', running === id ? '...' : t('acc_profile_remove'), () => removeAddress(id)),
-    );
+    const remove = button('', running === id ? '...' : t('acc_profile_remove'), () => removeAddress(id));
     remove.disabled = !!running;
     return h(
       'li.panel-row',

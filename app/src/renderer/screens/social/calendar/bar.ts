@@ -65,6 +65,7 @@ export function calendarBar(hub: Hub, ways: Ways) {
     '.gantt-bar',
     h(
       '.gantt-move',
+      { 'data-each-click': '' },
       arrow(t('gantt.prev'), backChevron(), -1),
       arrow(t('gantt.next'), forwardChevron(), 1),
       button('', t('gantt.today'), ways.today),

@@ -120,6 +120,7 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
       () => t('slides.later'),
       () => step(id, 1),
     );
+    for (const one of [earlier, later]) one.dataset.eachClick = '';
     const remove = act(
       iconEl('close', 14),
       () => t('slides.remove'),

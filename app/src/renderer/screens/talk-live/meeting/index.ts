@@ -1,6 +1,5 @@
 // Several agents talk with each other, and the owner listens, steers and sends them off with tasks.
 import { copiesIn } from '../../../controls/working-copy.ts';
-import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { fill, h, type Child, type ScreenContext } from '../../host/index.ts';
@@ -131,13 +130,11 @@ export function meetingView(ctx: ScreenContext, calls: Calls, { agents, config: 
       return button('start', 'play', t('meeting_start'), meeting.start, { class: 'primary' });
     const isPaused = meeting.isPaused();
     return [
-      firstClickOnly(
-        button(
-          'pause',
-          isPaused ? 'play' : 'pause',
-          t(isPaused ? 'meeting_resume' : 'meeting_pause'),
-          meeting.togglePause,
-        ),
+      button(
+        'pause',
+        isPaused ? 'play' : 'pause',
+        t(isPaused ? 'meeting_resume' : 'meeting_pause'),
+        meeting.togglePause,
       ),
       button('end', 'stop', t('meeting_end'), end, { class: 'danger' }),
       button('talk', 'mic', t(isListening ? 'meeting_listening' : 'meeting_talk'), listening.listen, {

@@ -17,7 +17,7 @@ export function ZoomBar({ children }: { children?: ReactNode }) {
       onPointerDown={(event) => event.stopPropagation()}
     >
       {children}
-      <span className="graph-zoom-buttons">
+      <span className="graph-zoom-buttons" data-each-click="">
         <button
           type="button"
           className="ghost"

@@ -167,7 +167,7 @@ export function AnalyticsExplorer({ view, onView }: Props) {
             columns={columns}
             empty={say('No recorded data matches these filters.')}
           />
-          <nav className="web-pager" aria-label={say('Result pages')}>
+          <nav className="web-pager" aria-label={say('Result pages')} data-each-click="">
             <span role="status">
               <bdi>
                 {shown.count

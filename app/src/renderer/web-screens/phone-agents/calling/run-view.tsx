@@ -193,11 +193,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
           </button>
         )}
         {is('running') && (
-          <button
-            type="button"
-            disabled={isStopping('paused')}
-            onClick={({ detail }) => detail < 2 && end('paused')}
-          >
+          <button type="button" disabled={isStopping('paused')} onClick={() => end('paused')}>
             {say('Pause')}
           </button>
         )}
@@ -207,7 +203,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
           </button>
         )}
         {!is('stopped') && (
-          <button type="button" disabled={busy} onClick={({ detail }) => detail < 2 && rehearse()}>
+          <button type="button" disabled={busy} onClick={rehearse}>
             {say('Rehearsal call to me')}
           </button>
         )}

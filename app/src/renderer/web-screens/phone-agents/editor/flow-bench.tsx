@@ -60,6 +60,7 @@ export function FlowBench(props: Props) {
         <button
           type="button"
           className="ghost"
+          data-each-click=""
           aria-label={say('Undo')}
           data-tip={say('Undo · Ctrl Z')}
           disabled={!canUndo}
@@ -70,6 +71,7 @@ export function FlowBench(props: Props) {
         <button
           type="button"
           className="ghost"
+          data-each-click=""
           aria-label={say('Redo')}
           data-tip={say('Redo · Ctrl Shift Z')}
           disabled={!canRedo}

@@ -1,4 +1,4 @@
-import { useState, type MouseEvent } from 'react';
+import { useState } from 'react';
 import { HeaderActions, Switch, Table, useAsShown, useOneAction, useOpened } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
@@ -123,11 +123,7 @@ export function RequestsPanel() {
 /** Each request waits for its own answer alone: who decides one after the other presses before the last one is there. */
 function DecideButtons({ onDecide }: { onDecide(decision: Decision): Promise<void> }) {
   const { busy, run } = useOneAction();
-  /** The second half of a double click would meet the request that has moved up. */
-  const press =
-    (decision: Decision) =>
-    ({ detail }: MouseEvent) =>
-      void (detail < 2 && run(() => onDecide(decision)));
+  const press = (decision: Decision) => () => void run(() => onDecide(decision));
   return (
     <span className="tc-decide">
       <button type="button" disabled={busy} onClick={press('approve')}>

@@ -89,7 +89,7 @@ export function TimesheetsPanel() {
           {t('exportCsv')}
         </button>
         {isLocked ? (
-          <button type="button" disabled={busy} onClick={({ detail }) => detail < 2 && setLocked(false)}>
+          <button type="button" disabled={busy} onClick={() => setLocked(false)}>
             {t('unlock')}
           </button>
         ) : (
@@ -106,7 +106,7 @@ export function TimesheetsPanel() {
         )}
       </HeaderActions>
       <div className="web-toolbar">
-        <div className="tc-month" role="group" aria-label={t('month')}>
+        <div className="tc-month" role="group" data-each-click="" aria-label={t('month')}>
           {months(-1)}
           <strong aria-live="polite">{formatMonth(period, lang)}</strong>
           {months(1)}

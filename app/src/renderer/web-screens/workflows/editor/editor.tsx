@@ -366,7 +366,7 @@ export function JourneyEditor(props: EditorProps) {
           />
           <ToneBadge tone={statusTone(journey.status)}>{tx(`workflow.status.${journey.status}`)}</ToneBadge>
           {isDirty && <span className="muted">{say('Not saved')}</span>}
-          <span className="journey-tools">
+          <span className="journey-tools" data-each-click="">
             {tool(tx('workflow.shortcut.undo'), 'undo', doc.undo, !doc.canUndo, 'Ctrl+Z')}
             {tool(tx('workflow.shortcut.redo'), 'redo', doc.redo, !doc.canRedo, 'Ctrl+Y')}
             {tool(tx('workflow.shortcut.layout'), 'layers', arrange, false, 'L')}

@@ -1,4 +1,3 @@
-import { firstClickOnly } from '../../../../controls/first-click-only.ts';
 import type { AutoApproveRule } from '../../../../../shared/records/owner-settings.ts';
 import { confines } from '../../../../../shared/records/permission.ts';
 import { iconButton } from '../../../../controls/icon-button.ts';
@@ -94,7 +93,7 @@ function standingApprovalsRow() {
     );
     const item = el('li');
     item.dataset.rule = keyOf(rule);
-    item.append(tool, el('bdi', 'muted', whose), firstClickOnly(remove));
+    item.append(tool, el('bdi', 'muted', whose), remove);
     return item;
   }
 

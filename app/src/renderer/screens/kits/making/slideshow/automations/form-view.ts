@@ -1,5 +1,4 @@
 // The automation that is being written: what it makes, how often, who approves it, where it goes, and when it rests.
-import { firstClickOnly } from '../../../../../controls/first-click-only.ts';
 import { keptLine } from '../../../../../controls/kept-line.ts';
 import { fill, h, type Child } from '../../../../host/index.ts';
 import { localTimeZone } from '../../../../../../shared/zoned-time.ts';
@@ -330,7 +329,7 @@ function notesCard(planner: Planner) {
       title: t('cr_gr_au_note_remove'),
     });
     return {
-      row: h('li.au-note', { tabIndex: -1 }, box, save, firstClickOnly(remove)),
+      row: h('li.au-note', { tabIndex: -1 }, box, save, remove),
       update({ text }) {
         const now = draft().notes.get(id) ?? text;
         if (box.value !== now) box.value = now;

@@ -1,5 +1,4 @@
 // The saved automations: when each runs next, how its runs ended, and what can be done with it.
-import { firstClickOnly } from '../../../../../controls/first-click-only.ts';
 import { badge, fmtDate, h } from '../../../../host/index.ts';
 import { firstRows, grownList } from '../../../../../shared/long-list.ts';
 import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
@@ -115,9 +114,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
           icon: 'external',
           small: true,
         }),
-      firstClickOnly(
-        button('', () => planner.runNow(item), { ...small, icon: 'play', title: t('cr_gr_au_run_now') }),
-      ),
+      button('', () => planner.runNow(item), { ...small, icon: 'play', title: t('cr_gr_au_run_now') }),
       button('', () => planner.setActive(item, !isActive), {
         ...small,
         icon: isActive ? 'pause' : 'power',
