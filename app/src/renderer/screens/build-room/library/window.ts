@@ -1,5 +1,5 @@
 // The owner's library: conversations in order, messages worth keeping, requests to use again, notes and reports.
-import { openDialog } from '../../../controls/open-dialog.ts';
+import { mayDropTyped, openDialog } from '../../../controls/open-dialog.ts';
 import { fill, h } from '../../host/index.ts';
 import { tabs } from '../../kits/making/index.ts';
 import type { Conversation } from '../conversation/conversation.ts';
@@ -101,12 +101,12 @@ export function libraryWindow(
     initial,
   );
   show(initial);
-  const { close } = openDialog({
+  const { node, close } = openDialog({
     title: t('cr_wr_lib_title'),
     class: 'wide wr-library',
     body: h('.ns-stack', bar.node, search, body),
     actions: [h('span.ns-faint.ns-grow', t('cr_wr_lib_local')), status],
-    mayClose: mayLeave,
+    mayClose: async () => (await mayLeave()) && mayDropTyped(node), // such as what fills in a request
     signal: conversation.signal,
   });
 }
