@@ -190,6 +190,20 @@ test('a dead end is found and mended, the change is compared and published, and 
   await app.text('.voice-editor > [role=alert]').toContain('This was changed somewhere else');
   await card(app, 'Hello').waitFor();
   await about(app).toContain('Unsaved changes');
+
+  // after a refresh the edits lie over the newer version, and where both have changed the same the owner says whose stays
+  await openTab(app, 'settings');
+  await box.getByLabel('Opening — identify as an AI assistant').fill('Shalom!');
+  await page.locator('#btn-embed-reload').click();
+  await page.locator('.kept-line').waitFor();
+  await press(app, 'Save');
+  await app.text('dialog.ns-dialog h2').toBe('This was changed elsewhere');
+  await press(app, 'Save mine over it', 'dialog.ns-dialog');
+  await notice(app).toBe('Draft saved');
+  await openTab(app, 'settings');
+  await expect
+    .poll(() => box.getByLabel('Opening — identify as an AI assistant').inputValue())
+    .toBe('Shalom!');
 });
 
 test('the chat proposes a change that is read, previewed and saved, and not applied over a later edit', async () => {

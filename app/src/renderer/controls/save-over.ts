@@ -115,7 +115,8 @@ async function askWhose<Value extends object>(
   return dialog.node.returnValue as '' | 'theirs' | 'mine';
 }
 
-function plain(value: unknown): string {
+/** A text, a tick or a list of them. */
+export function plain(value: unknown): string {
   if (typeof value === 'boolean') return value ? '✓' : '–';
   if (typeof value === 'object')
     return (

@@ -1,6 +1,7 @@
 // An open agent as its working copy holds it: each step by itself, so that what somebody else has changed in another one stays.
+import { plain } from '../../../controls/save-over.ts';
 import type { VoiceAgentProfile, VoiceFlowDocument, VoiceFlowStep } from '../records.ts';
-import { editFlow, isEdited, openAgent, type AgentDraft } from './agent-draft.ts';
+import { editFlow, openAgent, type AgentDraft } from './agent-draft.ts';
 
 export type AgentParts = Record<string, unknown>;
 
@@ -14,19 +15,10 @@ const partsIn = ({ nodes, ...others }: VoiceFlowDocument, enabled: boolean): Age
 
 export const storedParts = ({ draft, enabled }: VoiceAgentProfile) => partsIn(draft, enabled);
 
-/** With the version that the edits began with. */
-export const partsOf = (now: AgentDraft): AgentParts => ({
-  ...partsIn(now.flow.present, now.enabled),
-  ...(isEdited(now) && { version: now.profile.version }),
-});
+export const partsOf = ({ flow, enabled }: AgentDraft) => partsIn(flow.present, enabled);
 
-/** Where somebody else has changed the same, the platform is to refuse it as it does while the agent is open. */
-export function openWithParts(
-  profile: VoiceAgentProfile,
-  parts: AgentParts,
-  hasClashes: boolean,
-): AgentDraft {
-  const { version, enabled, ...others } = parts;
+export function openWithParts(profile: VoiceAgentProfile, parts: AgentParts): AgentDraft {
+  const { enabled, version: _, ...others } = parts; // edits that an earlier build has kept have its number
   const nodes = Object.keys(others)
     .filter((key) => key.startsWith(STEP))
     .map((key) => others[key] as VoiceFlowStep);
@@ -35,6 +27,12 @@ export function openWithParts(
       .filter((key) => !key.startsWith(STEP) && (key === 'nodes' || key in others))
       .map((key) => [key, key === 'nodes' ? nodes : others[key]]),
   ) as unknown as VoiceFlowDocument;
-  const based = hasClashes ? { ...profile, version: Number(version) } : profile;
-  return { ...editFlow(openAgent(based), flow), enabled: enabled === true };
+  return { ...editFlow(openAgent(profile), flow), enabled: enabled === true };
+}
+
+/** As the owner reads it. */
+export function sayPart(name: string, part: unknown): string {
+  if (!name.startsWith(STEP)) return plain(part);
+  const { title = '', instructions = '', exits = [] } = Object(part) as Partial<VoiceFlowStep>;
+  return [title, instructions, ...exits.map(({ when }) => when)].filter(Boolean).join('\n') || '—';
 }

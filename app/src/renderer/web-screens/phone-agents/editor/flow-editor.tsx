@@ -1,5 +1,6 @@
 import { useEffect, useId, useImperativeHandle, useRef, useState, type KeyboardEvent, type Ref } from 'react';
 import { keyName } from '../../../../shared/shortcut-keys.ts';
+import { laidOver } from '../../../controls/save-over.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
 import { asList, asRecord } from '../../../screens/host/index.ts';
 import {
@@ -32,6 +33,7 @@ import {
 } from '../panels.ts';
 import { isSameFlow, type VoiceAgentProfile, type VoiceFlowStep } from '../records.ts';
 import type { SimulationRun } from '../simulation.ts';
+import { sayPart, storedParts, type AgentParts } from './agent-parts.ts';
 import { AuthorChat, useAuthorChat } from './author-chat.tsx';
 import { FlowBench, type Side } from './flow-bench.tsx';
 import { middleOf } from './flow-canvas.tsx';
@@ -188,7 +190,21 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       follow?.(answer);
       return told;
     }, SAVING);
-  const save = () => change(() => saveAgent(flows, agent.now, setChecked), say('Draft saved'));
+  /** What waited since before somebody else changed the same: nothing when the owner goes on editing. */
+  async function settled() {
+    if (!agent.copy.clashes().length) return agent.now;
+    const parts = await laidOver<AgentParts>(agent.copy, {
+      read: async () => storedParts(profile),
+      nameOf: (field) =>
+        doc.nodes.find(({ id }) => field.endsWith(` ${id}`))?.title ?? say('Settings & knowledge'),
+      sayValue: sayPart,
+    });
+    return parts && agent.settle(profile, parts);
+  }
+  async function save() {
+    const now = await settled();
+    if (now) await change(() => saveAgent(flows, now, setChecked), say('Draft saved'));
+  }
   const publish = () =>
     change(
       () => publishAgent(flows, agent.now, setChecked),

@@ -3,7 +3,7 @@ import { openCopy } from '../../../controls/working-copy.ts';
 import { useScreen } from '../../runtime/index.ts';
 import type { SetFlow } from '../panel-props.ts';
 import type { VoiceAgentProfile } from '../records.ts';
-import { openWithParts, partsOf, storedParts } from './agent-parts.ts';
+import { openWithParts, partsOf, storedParts, type AgentParts } from './agent-parts.ts';
 import { editFlow, followList, isEdited, openAgent, redo, takeAnswer, undo } from './agent-draft.ts';
 
 const TYPED = 'textarea, input:not([type=checkbox], [type=range])';
@@ -13,11 +13,11 @@ export function useAgentDraft(initial: VoiceAgentProfile) {
   const { copyOf } = useScreen();
   const [copy] = useState(() =>
     openCopy(copyOf('agent', initial.id), storedParts(initial), (returned) =>
-      setNow(({ profile }) => openWithParts(profile, returned, false)),
+      setNow(({ profile }) => openWithParts(profile, returned)),
     ),
   );
   const [now, setNow] = useState(() =>
-    copy.cameBack ? openWithParts(initial, copy.value(), !!copy.clashes().length) : openAgent(initial),
+    copy.cameBack ? openWithParts(initial, copy.value()) : openAgent(initial),
   );
   useInsertionEffect(() => copy.leave, [copy]);
   useEffect(() => {
@@ -45,6 +45,12 @@ export function useAgentDraft(initial: VoiceAgentProfile) {
       discard(listed: VoiceAgentProfile) {
         copy.end();
         setNow((was) => takeAnswer(was, listed));
+      },
+      /** Once the owner has said whose changes stay. */
+      settle(stored: VoiceAgentProfile, parts: AgentParts) {
+        const next = openWithParts(stored, parts);
+        setNow(next);
+        return next;
       },
       takeAnswer: (answer: VoiceAgentProfile) => setNow((was) => takeAnswer(was, answer)),
       followList: (listed: VoiceAgentProfile) => setNow((was) => followList(was, listed)),
