@@ -1,4 +1,9 @@
 // Builds one page: one script and one sheet for its start, and a file for each thing that it imports late.
+//
+// What a page reaches only by `import()` is a file of its own, with its styles and its English words inside; each other
+// language is a file that only its speakers load. What all screens share is one file. `screenGrounds` in `build.mjs`
+// has a row for each group of screens that share more. Tests drive `driven-pages/`, whose main window has a door that
+// the product's lacks.
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join, relative } from 'node:path';
 import { build as bundle } from 'esbuild';

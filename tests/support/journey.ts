@@ -1,4 +1,9 @@
 // How a journey gets its app. Either way the test fails when the page or the main process failed unnoticed.
+//
+// `const app = await sharedApp()` begins a journey: the main view with everything fresh, in processes that the file's
+// tests share. `openApp` starts an app of its own, only for start, sign-in, quit, crash and the desktop. Read what a
+// page shows with `expect.poll`, since it may come a moment after the click. Name the journey or its folder like the
+// feature's folder, and `test.mjs changed` finds it; else add a line to `tools/changed-tests.mjs`.
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';

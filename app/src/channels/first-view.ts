@@ -1,5 +1,8 @@
 // What the main window's page will ask for its first view, asked while the browser still comes up. For the page these
 // are several round trips in a row.
+//
+// Each early answer serves the very same call once, within seconds, unless something was changed meanwhile. A call that
+// the first view waits for gets a line here.
 import { asFields, textOrJson } from '../foundation/outside-values.ts';
 import { withBusiness } from '../platform/business-scope.ts';
 import { listBusinesses, openBusiness } from '../session/open-business.ts';

@@ -1,4 +1,11 @@
-/** One action's whole way: claim, verdict, the owner's answer, effect, report. Journal first, then the effect, then the report. */
+/**
+ * One action's whole way: claim, verdict, the owner's answer, effect, report. Journal first, then the effect, then the report.
+ *
+ * A request comes by `outbox-loop.ts` and is judged by `permissions/decision.ts`. Its card shows at once; only the
+ * effect waits for its turn (`resource-locks.ts`). A restore point comes before the effect, a row of the activity log
+ * after the report. What ran or was answered while a card stood there has its request judged again: a new rule settles
+ * all that waits, and a command asks again when a file that it names has changed since.
+ */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
 import { realPath } from '../foundation/real-path.ts';

@@ -1,4 +1,8 @@
-/** A restore may meet a file that a program has open. Not every one can be changed below its program. */
+/**
+ * A restore may meet a file that a program has open. Not every one can be changed below its program.
+ *
+ * Before anything is put back, the owner hears which program to close.
+ */
 import { join } from 'node:path';
 import { open, readingStream } from '../foundation/exact-names.ts';
 import { openForWriting } from '../foundation/open-elsewhere.ts';

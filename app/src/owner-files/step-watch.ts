@@ -1,4 +1,12 @@
-/** Nobody tells what a command or a program changes, so its folder is looked at before and after it. */
+/**
+ * Nobody tells what a command or a program changes, so its folder is looked at before and after it.
+ *
+ * Before a command runs, a restore point holds what no tool can make again (`coverage.ts`, `made-by-tools.ts`); the
+ * card names what there was no room for. The look before is on the disk, so that the next start can compare it after a
+ * kill. What a command leaves running is watched until it ends. A restore and an undo leave alone what somebody else
+ * has changed since, or ask about it by name (`restore-plan.ts`). Files that only make sense together, such as those of
+ * a database server, are saved and put back all or none (`wholes.ts`).
+ */
 import { dirname, join } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
 import { mkdir } from '../foundation/exact-names.ts';

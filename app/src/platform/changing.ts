@@ -1,6 +1,14 @@
 /**
  * How a change leaves and how it ends: it is answered, it never left, or nobody knows (`NO_ANSWER`). In the last case the
  * platform is asked what has become of it, or the same change once more waits for the owner.
+ *
+ * The method of a call says what it does: `ASK` changes nothing; `SET` leaves the same behind however often it comes
+ * (it stops, pauses, sets or takes back, or has an id by which the platform knows it again); `POST` does something each
+ * time. A change is the same one by the `id` that its caller made at the press, without an id by its words and for some
+ * minutes. Where one route serves many things, the path's fragment names the thing: `/api/content/slots#7`.
+ *
+ * What is repeated is looked up first: `traceable-writes.ts` for messages, decisions, runs and mail, `listedAt` for
+ * what joins a panel's list, `orFound` in a screen. Else the owner is asked, once and in the main window.
  */
 import { subscribe } from 'node:diagnostics_channel';
 import { setTimeout as pause } from 'node:timers/promises';

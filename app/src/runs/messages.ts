@@ -2,6 +2,10 @@
  * What the owner has sent to agents, wherever it was written: in the chat, the launcher, a queue or on the live team. A
  * message has its id from the press to its end, and hangs on no page. Until it is accepted it stands on the disk with its
  * files, so that what surely never arrived comes back whole.
+ *
+ * `draft-keeper.ts`, and `same-message.ts` on the live team, give a draft that came back the id of its message, so that
+ * sending it again is the same message. What an earlier start has sent is taken up once the first view stands
+ * (`composer/taken-up.ts`, `writing/sent-earlier.ts`): what surely didn't arrive is a draft again.
  */
 import { randomUUID } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';

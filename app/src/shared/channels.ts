@@ -1,5 +1,9 @@
 // Every message between a page and the main process, one row each. The pages' object `qv2` and the handlers of the
 // main process are both typed from these rows.
+//
+// The way of a call: `qv2.name(…)` in a page, or `own.name(…)` for what runs for a business; its row here;
+// `channels/registry.ts`, which checks the sender and enters the business; a thin function in `channels/`; the module
+// that does the work; the platform client. `askedBy` limits a row to one page.
 import * as agents from './channels/agents.ts';
 import * as chat from './channels/chat.ts';
 import * as connections from './channels/connections.ts';

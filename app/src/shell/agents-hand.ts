@@ -1,5 +1,8 @@
 // While an agent has the owner's keyboard and mouse. What the desktop shows for us (the tray's menu, notices, its dialogs)
 // lies in other programs' windows, so nobody can see beforehand that a click there would be for us.
+//
+// Input is given by `giveInput`, which names the window that it belongs to. The input helper spares every window of
+// this app before each press and key. A new service that the desktop draws for us joins this module.
 import type { Desktop } from './types.ts';
 
 /** The desktop tells of a choice a moment after the click. */

@@ -1,4 +1,10 @@
-/** The plan that the owner's card described becomes videos on this computer, or nothing is written. */
+/**
+ * The plan that the owner's card described becomes videos on this computer, or nothing is written.
+ *
+ * The plan is held against what the card said. Sources become files, each scene a clip of whole frames, and the clips
+ * are joined; the caption layer is drawn into the encoder. A page that gives frames is served from an origin of its
+ * own, and its clock moves only by `pages/page-frames.ts`. Files from outside are opened with `asPlainMedia`.
+ */
 import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';

@@ -1,4 +1,11 @@
-/** A control session begins: asked for, allowed, then live until its time is up. */
+/**
+ * A control session begins: asked for, allowed, then live until its time is up.
+ *
+ * One card allows the whole session. Then come steps, each judged against the latest look at the screen, in a window of
+ * the agent's own or with the owner's mouse and keyboard by the input helper, a process of its own. What is typed
+ * belongs to the window that the agent knows to be in front: if the owner brings another one there, it stops before the
+ * next key (`known-front.ts`). `live-sessions.ts` ends a session, whoever wants it to end.
+ */
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { record } from '../../owner-files/activity-log.ts';
 import { platformNow } from '../../platform/clock.ts';

@@ -1,4 +1,10 @@
 // Nothing is sent, paid, approved or locked that the owner hasn't seen as it is now.
+//
+// `if (!(await isAsShown(box, { seen, read, show }))) return say(t('seen_changed'))`: the record is read again and
+// compared with what the owner has in sight. If it differs, it is drawn anew with the difference marked, and nothing
+// leaves before they press again. Call it after the owner's last answer; a question that named a figure is asked again
+// with `before`. Web screens have `useAsShown`. `tests/screens/changed-elsewhere/` has a row for each editor and each
+// button of this kind, and fails when one is missing.
 import './as-shown.css';
 import { isSame } from './working-copy.ts';
 

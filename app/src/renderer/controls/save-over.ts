@@ -1,5 +1,9 @@
 // A save is laid over the record as it stands now: what somebody else has changed meanwhile stays, and where both have
 // changed the same, the owner says whose stays.
+//
+// `saveOver(copy, { read, write, nameOf })` reads the record just before the save and lays over it what the owner has
+// changed. `laidOver` does the same for a save with more steps before it. Lines of a text join by
+// `shared/merged-lines.ts`.
 import './save-over.css';
 import { button } from '../shared/element.ts';
 import { h } from '../shared/h.ts';

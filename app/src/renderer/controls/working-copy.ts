@@ -1,5 +1,17 @@
 // What the owner has begun on one record, as its editor says it: kept with each change, also on the disk, until the editor
 // says that it was saved or given up. Nothing else ends it, and nothing brings it back.
+//
+// The editor names its record: `keeps: { ...ctx.copyOf('contact', contact?.id), fields: { name, email } }` in
+// `ctx.dialog`, `openDialog` and `panelForm`; `useWorkingCopy` and `<Dialog copy>` in a web screen; `keepFields` around
+// any other form; `openCopy` in an editor with a model. `copiesIn` gives each item of a list its own. A record's editor
+// also shows `keptLine`, and whoever deletes a record calls `endCopies`.
+//
+// A copy holds texts and choices, only the changed ones, and is laid over the record as it stands at the next opening.
+// It ends with `end()` once it was saved or sent, or when the owner gives it up; `saved(sent, record)` is for a form
+// that stays open. What goes out goes by `send`, so that it isn't offered again meanwhile.
+//
+// Secrets aren't kept: a field for one has `data-secret` or the type "password", and its dialog asks before it drops
+// it. A field that only passes, such as a search, has `data-passing`; `npm test` finds any other whose text is lost.
 import { listeners } from '../shared/listeners.ts';
 import { endWork, keepWork, storedWork, storedWorkIds, type WorkName } from './stored-work.ts';
 

@@ -1,5 +1,8 @@
 // What the first view doesn't show costs the start nothing but its row: `late(() => import('./the-panel.ts'))`.
 // The sheets that such a module imports come with it, and are in the page before it runs.
+//
+// The late module imports its own sheet, and nothing early imports either. `late` itself tells a failed load. Use
+// `loadAtIdle` only for what has to open within two frames.
 import { holdKeys } from './held-keys.ts';
 import { listeners } from './listeners.ts';
 import { whenRested } from './when-idle.ts';

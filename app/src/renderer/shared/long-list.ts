@@ -1,4 +1,8 @@
 // Lists of any length, which cost what is seen of them.
+//
+// `grownList`, `panelRows` and a web screen's `Table` draw rows as they are scrolled to. Draw them only by `show`; a
+// row that may not be drawn yet is met by `reach`. A list that is drawn whole has `content-visibility: auto` on its
+// rows, with about the height that they will have. What isn't laid out has no `innerText`.
 import { replaceRows } from './replace-rows.ts';
 
 /** About what a window shows of ordinary rows. */

@@ -1,3 +1,7 @@
+// `qv2` has only what is about the whole account or this computer. The calls of a business are an object of their own:
+// `ctx.qv2` in a screen, `qv2Here()` in the window, taken once when a view is built or an action begins and handed on
+// to each further step, and `qv2In(id)` for any other business. So all steps of an action go to the business in which
+// it was begun. `tools/late-business.mjs` finds a `qv2Here()` after a wait.
 import type { BusinessCalls, Qv2 } from '../../shared/channels.ts';
 
 interface Bridge {

@@ -1,4 +1,9 @@
 // Runs in the window's page and, in a world of its own, at the start of every document of every view.
+//
+// It leaves the browser only the keys that type, edit or move. The window's shortcuts never reach another page: they
+// are handed on to the window, and the keyboard goes there with them. The browser's menu never shows; text gets the one
+// of `text-menu.js` unless the page has prevented the event. Only `npm run display` and journeys on the practice
+// desktop see any of this.
 import { ownOrigin } from '../../shared/own-origin.ts';
 import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
 

@@ -1,4 +1,14 @@
 // One capture at a time, from its start to its end.
+//
+// The owner signs in to the application in a view behind a barrier. "Start" seals that view for good (`seal-rules.ts`).
+// The crawler then takes one screen after the other: it waits until the page stands still, reads it, pictures it, saves
+// it. Menus come first, then one page of each kind, then further pages of a known kind (`queue.ts`). On each page it
+// reads the lists to their end (`grid-walk.ts`) and presses each control once (`probing.ts`): what the press opens is a
+// screen of its own, what the page wanted to send is refused and noted. A page that fails is passed over; several in a
+// row pause the capture (`failed-pages.ts`).
+//
+// Functions that run in the page are exports of `page/functions.ts`. The build makes a text of each, so their module's
+// variables live for one call.
 import { makeAdvisor } from './advisor.ts';
 import type { CaptureClient } from './client.ts';
 import { makeClicks } from './clicks.ts';

@@ -1,4 +1,8 @@
 // All that a mounted screen uses beside its own nodes. Whatever it starts through its context ends when it leaves.
+//
+// What the owner began goes on after they have left, call by call and in the business in which it was begun; a failure
+// is then told at the foot of the window. `ctx.window` leads into the window and to other screens, `ctx.later`,
+// `every`, `listen` and `objectUrl` replace the page's own timers. Never give a secret to `ctx.cached`.
 import { toast, type ToastKind } from '../../controls/toast.ts';
 import { unfinishedText } from '../../controls/unfinished.ts';
 import type { CopyPlace } from '../../controls/working-copy.ts';

@@ -1,3 +1,5 @@
+// Takes the host's own record and `messageApi(request)`, and reports a whole new record.
+// `tests/support/messages-screen.tsx` is the smallest host.
 import { useI18n } from '../runtime/index.ts';
 import { ApprovedTemplatePicker } from './approved-template-picker.tsx';
 import { EmailDeliveryOptions } from './email-delivery-options.tsx';

@@ -1,4 +1,7 @@
 // What the sections share: the data of the whole audience, and one action at a time.
+//
+// A section is a row in `sections.ts`, a tab of the settings one in `settings-tabs.tsx`; both are loaded when they are
+// first opened. `useAudience` gives them `api`, the lists, `run` for one action at a time and `goToSection`.
 import { createContext, useContext, useEffect, useRef } from 'react';
 import { useRead, type Read } from '../runtime/index.ts';
 import type { AudienceApi } from './audience-api.ts';

@@ -1,5 +1,8 @@
 // The parts of this screen that have a folder of their own. Each is fetched when it is first drawn, and takes its props
 // from `panel-props.ts`, which knows none of them.
+//
+// The editor gives each the flow, `setDoc` and the one `task` at a time, and says what is unsaved: a panel only tells
+// `onDirty`, in an effect without a cleanup. A flow is kept as it came, since its text says whether it is saved.
 import { deferredFeature } from '../kit/index.ts';
 import type {
   FlowSettingsProps,

@@ -1,3 +1,6 @@
+// `say('Delete {0} contacts?', [count])` is a whole sentence, written out where it is shown; its Hebrew stands in
+// `words/he.json` of the folder under the English text. `t('common.retry')` is for words with a key, from `locales/`.
+// `localizeError` is for a sentence that the platform sent in English.
 import { createContext, useContext, useMemo, useState, type ReactNode } from 'react';
 import { SCREEN_LANGUAGES, writingDirection } from '../../../shared/languages.ts';
 import { loadSpeech, speechOf, type Speech } from './speech.ts';

@@ -1,4 +1,7 @@
 // Who handles which event of a run. Each type has one owner; a type without one is noted for the diagnostics.
+//
+// A reply comes through the run follower and one event channel to this table, whose handlers paint the open transcript:
+// once a frame, and finished blocks never again. `onRunEvent` adds a handler.
 import { KEEP_EV, TERMINALISH, type RunEvent } from '../../../../shared/run-events.ts';
 import { stepWords } from './step-labels.ts';
 

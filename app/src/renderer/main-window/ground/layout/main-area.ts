@@ -1,5 +1,8 @@
 // Who has the area beside the sidebar. Panes don't watch each other: each shows itself by this, and leaves when it
 // has lost the area.
+//
+// In a narrow window, or with large text, the sidebar folds first, then the chat gives way to the screen. In a low one
+// the list of agents keeps three rows, and what stands around it scrolls or folds.
 import { $ } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
 

@@ -1,4 +1,9 @@
 // The frame of every panel: a place to stay in beside the agent list, instead of the chat.
+//
+// A panel is a late module that calls `openPanel`, offered by `offerPanel` in its folder's `index.ts`; `panels/goals/`
+// is an example. `lateWithWords` is for one with words of its own, `openWithTeam` for one that needs the list of
+// agents. It reads by `panelRead`, keeps its rows by `panelList`, makes a change by `oneWrite`, and is built of
+// `controls/panel-parts.ts`, `panel-card.ts` and `panel-form.ts`.
 import { onOutdated } from '../../../shared/outdated.ts';
 import { tellUnfinished } from '../../../controls/unfinished.ts';
 import { commandOf, type DestinationId } from '../../../commands.ts';

@@ -1,5 +1,11 @@
 // Where the owner is: the open business, agent and conversation. Every move is a new visit, also one back to the same
 // conversation, and whatever was started in an earlier visit can tell that it came too late.
+//
+// A conversation is one from its first message on. Until the platform has given it an id, the window calls it
+// `begun:…`; `conversationKey()` answers either, and its draft, queue, folder, plan mode and messages on their way go
+// by it. `rename` tells all of them when the id comes. Ask `isOpen` whether something still belongs here; `stillHere`
+// is only for what would be painted late. What takes a while, such as choosing a file or speaking, goes to the draft in
+// which it was begun (`editLater`).
 import { BEGUN } from '../../../../shared/records/chat.ts';
 import { listeners } from '../../../shared/listeners.ts';
 
