@@ -117,8 +117,11 @@ test.each([
     await source.evaluate((address) => void (location.href = address), old.address + path);
     await source.getByText('Good morning, Dana').waitFor();
     await expect.poll(() => bar.locator('#bar-error').innerText(), LONG).toContain('can’t be captured');
-    await start(bar);
-    await expect.poll(() => bar.locator('#bar-error').innerText(), LONG).toContain('can’t be captured');
+    // nothing is left to start, and the panel takes another address
+    expect(await bar.locator('main').innerText()).toMatch(/^This app can’t be captured.*\s+Cancel$/);
+    await app.text('.sw-steps + .sw-error').toContain('can’t be captured');
+    expect(await app.page.locator('#sw-address').isEnabled()).toBe(true);
+    expect(await app.page.getByRole('button', { name: 'start scan' }).count()).toBe(0);
     await expect.poll(() => source.locator('#greeting').innerText()).toBe('Good morning, Dana');
     expect((await app.platform.area('captures')).captures()).toEqual([]);
   },

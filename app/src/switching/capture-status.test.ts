@@ -17,6 +17,11 @@ test.each<[string, Partial<CaptureFacts>, object]>([
   ['nothing yet', {}, { active: false, status: 'idle' }],
   ['before Start', { pendingUrl: address, summary: ended }, { status: 'login', needs_login: false }],
   ['before Start, its window closed', { pendingUrl: address, isOpen: false }, { needs_login: true }],
+  [
+    'one that can’t be captured, its window closed',
+    { pendingUrl: address, isOpen: false, hindrance: 'source_renews_session' },
+    { needs_login: false, hindrance: 'source_renews_session' },
+  ],
   ['the last one', { summary: ended }, { status: 'completed', current: 'https://shop.example/orders' }],
   ['a paused one', { crawl }, { needs_login: false, gaps: ['popup_not_captured'], visual: facts.visual }],
   [

@@ -13,6 +13,8 @@ export interface CaptureFacts {
   /** Whether the captured application stands in a window. */
   isOpen: boolean;
   isOutOfSight?: boolean;
+  /** Why that application can't be captured. */
+  hindrance?: string;
   gaps: Iterable<string>;
   /** Of the last capture that ended. */
   summary: CaptureStatus | null;
@@ -20,7 +22,7 @@ export interface CaptureFacts {
 }
 
 export function captureStatus(facts: CaptureFacts): CaptureStatus {
-  const { crawl, pendingUrl, isOpen, summary } = facts;
+  const { crawl, pendingUrl, isOpen, hindrance = '', summary } = facts;
   const visualOf = (id: string | undefined) => (facts.visual.capture_id === id ? facts.visual : null);
   if (crawl) {
     const { settings: _settings, visited_urls: _visited, remaining_urls: _remaining, ...status } = crawl;
@@ -37,7 +39,10 @@ export function captureStatus(facts: CaptureFacts): CaptureStatus {
     };
   }
   if (pendingUrl)
-    return { active: false, status: 'login', origin: new URL(pendingUrl).origin, needs_login: !isOpen };
+    return {
+      ...{ active: false, status: 'login', origin: new URL(pendingUrl).origin },
+      ...{ needs_login: !isOpen && !hindrance, hindrance },
+    };
   if (!summary) return IDLE;
   return { ...summary, current: displayUrl(summary.current), visual: visualOf(summary.capture_id) };
 }

@@ -45,12 +45,8 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
       /** What has paused the crawl is no longer true once the owner signs in again or goes on. */
       const isDealtWith = isPending || source.mode === 'login';
       const failure = status && !isDealtWith ? pauseFailure(status) : '';
-      const ofPage = source.loadFailed
-        ? 'source_load_failed'
-        : source.mode === 'login'
-          ? source.hindrance
-          : '';
-      const trouble = ofPage || failure;
+      const hindrance = source.mode === 'login' ? source.hindrance : '';
+      const trouble = source.loadFailed ? 'source_load_failed' : hindrance || failure;
       const state: ControlBarState = {
         status: status?.status ?? '',
         phase: status?.phase ?? '',
@@ -62,6 +58,7 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
         pending: isPending,
         needsLogin: status?.pause_reason === 'login' && source.mode === 'scan',
         signingIn: source.mode === 'login',
+        hindered: hindrance !== '',
         error: error || (trouble && captureFailureWord(trouble)),
         loadFailed: source.loadFailed,
         lost: status === undefined,

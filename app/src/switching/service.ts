@@ -48,8 +48,9 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     const { summary, visual } = owner;
     const { source, pendingUrl = '' } = capture ?? {};
     const isOpen = Boolean(source?.window);
-    const { gaps = [], isOutOfSight = false } = source ?? {};
-    return captureStatus({ crawl: crawl(), pendingUrl, isOpen, isOutOfSight, gaps, summary, visual });
+    const { gaps = [], isOutOfSight = false, hindrance = '' } = source ?? {};
+    const window = { pendingUrl, isOpen, isOutOfSight, hindrance, gaps };
+    return captureStatus({ crawl: crawl(), ...window, summary, visual });
   }
 
   function signedInOwner(): CaptureOwner {

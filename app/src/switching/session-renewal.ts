@@ -75,7 +75,11 @@ export function makeSessionRenewal(
         arrivedAt = Date.now();
         hasWritten = false;
       });
-      view.on('loaded', () => void renewal.isNeeded().catch(() => {}));
+      view.on('loaded', () => {
+        // a portal may lead on to another application, which can be captured
+        if (!['null', source.origin].includes(originOf(view.address))) source.hindrance = '';
+        void renewal.isNeeded().catch(() => {});
+      });
     },
     /** Whether the page that stands there can't do without its writes, or without the session in its address. */
     async isNeeded(): Promise<boolean> {

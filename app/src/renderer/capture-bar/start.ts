@@ -35,8 +35,8 @@ function write(id: string, text: string) {
 }
 
 function paint(state: ControlBarState) {
-  const { status, phase, captured, address, loading, pending, needsLogin, loadFailed, lost, signingIn } =
-    state;
+  const { status, phase, captured, address, loading, pending } = state;
+  const { needsLogin, loadFailed, lost, signingIn, hindered } = state;
   const isRunning = status === 'running';
   const isPaused = status === 'paused';
   const isFinishing = status === 'finishing';
@@ -47,7 +47,8 @@ function paint(state: ControlBarState) {
   write('bar-back', t('sw_back_app'));
   const doing = phase === 'settling' ? 'sw_settling' : 'sw_running';
   const is = isFinishing ? 'sw_finishing' : isPaused ? 'sw_paused' : 'sw_login';
-  write('bar-status', t(isRunning ? doing : is));
+  // of an application that can't be captured, only that is said
+  write('bar-status', hindered ? '' : t(isRunning ? doing : is));
   const count = `${t('sw_screens')}: ${captured}`;
   const isSigningInAgain = isPaused && signingIn;
   const hint = isSigningInAgain
@@ -55,7 +56,8 @@ function paint(state: ControlBarState) {
     : isRunning || isPaused
       ? 'sw_hint_scan'
       : 'sw_hint_login';
-  write('bar-hint', isFinishing ? count : isRunning || isPaused ? `${count} · ${t(hint)}` : t(hint));
+  const told = isFinishing ? count : isRunning || isPaused ? `${count} · ${t(hint)}` : t(hint);
+  write('bar-hint', hindered ? '' : told);
 
   next = isRunning ? 'pause' : needsLogin ? 'login' : loadFailed ? 'reload' : 'start';
   const labels: [when: boolean, key: CaptureWord][] = [
@@ -68,6 +70,7 @@ function paint(state: ControlBarState) {
   ];
   write('bar-primary', t(labels.find(([when]) => when)?.[1] ?? 'sw_begin'));
   // a crawl is nearly always loading something, and can be paused all the same
+  primary.hidden = hindered;
   primary.disabled = pending || isFinishing || lost || (loading && !isRunning);
   stop.disabled = pending || isFinishing;
   write('bar-stop', t(isRunning || isPaused || isFinishing ? 'sw_stop' : 'cancel'));

@@ -25,6 +25,8 @@ export interface CaptureStatus {
   active: boolean;
   status: string;
   needs_login?: boolean;
+  /** Why the application whose window is open can't be captured; empty when it can. */
+  hindrance?: string;
   /** The scan waits for its minimised window. */
   out_of_sight?: boolean;
   capture_id?: string;
@@ -66,6 +68,8 @@ export interface ControlBarState {
   needsLogin: boolean;
   /** The page below is the owner's to use. */
   signingIn: boolean;
+  /** It can't be captured, and `error` says why: nothing is left to start. */
+  hindered: boolean;
   /** The key of a sentence, or empty. */
   error: string;
   loadFailed: boolean;

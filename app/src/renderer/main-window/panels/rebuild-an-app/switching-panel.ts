@@ -132,8 +132,9 @@ function showPanel() {
 
   function paint() {
     if (!isOpen) return;
-    const { active, needs_login, capture_id, captured = 0, last_error = '', origin } = current;
-    const state = states.find((one) => one === current.status) ?? 'idle';
+    const { active, needs_login, capture_id, captured = 0, last_error = '', origin, hindrance } = current;
+    // what can't be captured is neither signed in to nor started: the owner chooses another
+    const state = (!hindrance && states.find((one) => one === current.status)) || 'idle';
     const step =
       needs_login || state === 'login'
         ? 1
@@ -180,7 +181,7 @@ function showPanel() {
     paintButtons(state);
     openButton.disabled = isPending;
 
-    const reason = failed || pauseFailure(current);
+    const reason = failed || (!isPending && hindrance) || pauseFailure(current);
     error.hidden = !reason && !isLost;
     write(error, isLost ? 'sw_status_lost' : captureFailureWord(reason));
     retry.hidden = !isLost;
