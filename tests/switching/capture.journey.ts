@@ -118,10 +118,12 @@ test.each([
     await source.getByText('Good morning, Dana').waitFor();
     await expect.poll(() => bar.locator('#bar-error').innerText(), LONG).toContain('can’t be captured');
     // nothing is left to start, and the panel takes another address
-    expect(await bar.locator('main').innerText()).toMatch(/^This app can’t be captured.*\s+Cancel$/);
+    await expect
+      .poll(() => bar.locator('main').innerText())
+      .toMatch(/^This app can’t be captured.*\s+Cancel$/);
     await app.text('.sw-steps + .sw-error').toContain('can’t be captured');
-    expect(await app.page.locator('#sw-address').isEnabled()).toBe(true);
-    expect(await app.page.getByRole('button', { name: 'start scan' }).count()).toBe(0);
+    await app.page.locator('#sw-address:enabled').waitFor();
+    await expect.poll(() => app.page.getByRole('button', { name: 'start scan' }).count()).toBe(0);
     await expect.poll(() => source.locator('#greeting').innerText()).toBe('Good morning, Dana');
     expect((await app.platform.area('captures')).captures()).toEqual([]);
   },
