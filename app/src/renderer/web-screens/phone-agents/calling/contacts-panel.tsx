@@ -85,7 +85,11 @@ export function ContactsPanel({ contacts: { rows, error, filter, setFilter, relo
           columns={[
             { id: 'name', label: say('Name'), cell: ({ name }) => <Own text={name} /> },
             { id: 'phone', label: say('Phone'), cell: ({ phone }) => <Ltr text={phone} /> },
-            { id: 'state', label: say('State'), cell: ({ status }) => states[status] ?? status },
+            {
+              id: 'state',
+              label: say('State'),
+              cell: ({ status }) => <span className="vc-state">{states[status] ?? status}</span>,
+            },
             { id: 'attempts', label: say('Attempts'), num: true, cell: ({ attempts }) => attempts },
             {
               id: 'outcome',
