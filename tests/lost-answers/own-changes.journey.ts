@@ -2,8 +2,6 @@ import { test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
 import { openScreen, openTab, press } from '../support/screens.ts';
 
-const wait = { timeout: 15_000 };
-
 test('what was done is shown and called so although its answer was lost: an avatar’s copy, a case’s note', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
@@ -19,12 +17,14 @@ test('what was done is shown and called so although its answer was lost: an avat
   await app.text('.av-head').toContain('Second Maya');
   await press(app, 'Close');
 
-  await page.locator('.av-card', { hasText: 'Maya' }).last().getByRole('button', { name: /^Cases/ }).click();
+  await page
+    .locator('.av-card', { hasText: 'Maya' })
+    .last()
+    .getByRole('button', { name: /^Cases/ })
+    .click();
   await page.locator('.av-case-head').first().click();
   await page.locator('.av-review textarea').fill('She orders on Monday.');
   lose('PUT /api/avatars/{avatar}/operations/{conversation}');
-  await press(app, 'Save', '.av-review');
-  await page.locator('.av-review [role=alert]').waitFor(wait);
   await press(app, 'Save', '.av-review');
   await app.text('.av-review').toContain('Saved');
 }, 60_000);
