@@ -50,6 +50,8 @@ sub equip {
     my ($key, $value) = ($name, $wanted->{$name});
     syscall($set + 0, $file, $key, $value, length $value, 0);
   }
+  # the group's part of the mode is now the most that the list gives
+  $mode = ($mode & ~070) | ((stat $file)[2] & 070) if $wanted->{$lists[0]};
   chmod $mode, $file;
 }
 `;

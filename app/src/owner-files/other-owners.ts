@@ -5,6 +5,7 @@
 import { chmod, lchown, lstat } from '../foundation/exact-names.ts';
 import {
   ACCESS_LIST,
+  attributesOf,
   giveAttributes,
   holdsAttributes,
   listWith,
@@ -38,6 +39,13 @@ export const isOwnedSo = (owned: Owned, present: Present) =>
 export function isMarkedSo(owned: Owned, present: Present, had?: Attributes, has?: Attributes): boolean {
   if (!isAnothers(owned, present) && !isOtherGroups(owned, present)) return holdsAttributes(has, had);
   return holdsAttributes(withoutList(has), withoutList(had));
+}
+
+/** A file that was just written anew, and belonged to somebody `before`. */
+export async function shareAsBefore(path: string, before: Present) {
+  const { uid, gid } = await lstat(path);
+  if (uid !== before.uid || gid !== before.gid)
+    await giveTo(path, before, (await attributesOf([path])).get(path));
 }
 
 /** `setMode` is for those who have changed it for a while. */

@@ -230,7 +230,7 @@ async function lostSince({ point, folder }: Restorable): Promise<{ lost?: Uncove
   const lost: string[] = [];
   for (const rel of point.excluded ?? []) {
     const present = await lstat(join(folder, rel)).catch(() => undefined);
-    if (!present || (present.isFile() && present.mtimeMs > point.at_ms)) lost.push(rel);
+    if (!present || (present.isFile() && present.ctimeMs > point.at_ms)) lost.push(rel);
   }
   const uncovered = uncoveredPart(asWholes(lost, point.excluded), point.excluded_complete);
   return uncovered ? { lost: uncovered } : {};

@@ -11,6 +11,7 @@ import type { KeptVersion, LocalFacts } from '../shared/records/action.ts';
 import type { UndoAnswer, UndoRefusal } from '../shared/records/activity.ts';
 import { backupBeforeOverwrite } from './backups.ts';
 import { recycle } from './discard.ts';
+import { shareAsBefore } from './other-owners.ts';
 import { sawWrite } from './step-watch.ts';
 
 export type WrittenFile = KeptVersion & Required<Omit<LocalFacts, keyof KeptVersion>>;
@@ -40,7 +41,8 @@ export async function writeUndoably(
 ): Promise<WrittenFile> {
   const place = realPath(target);
   return fileTurns.take([writtenForm(place)], async () => {
-    const replaces = overwrite && Boolean(await unlessMissing(stat(place)));
+    const present = overwrite ? await unlessMissing(stat(place)) : undefined;
+    const replaces = Boolean(present);
     await mkdir(dirname(place), { recursive: true });
     const kept = replaces ? await backupBeforeOverwrite(place) : {};
     try {
@@ -52,6 +54,7 @@ export async function writeUndoably(
       const written = { ...facts, sha256_after: sha256(data) };
       beforeWrite?.(written);
       await atomicWrite(place, data, { overwrite: replaces, kept: kept.backup_path, time });
+      if (present) await shareAsBefore(place, present);
       await sawWrite(place);
       return written;
     } catch (failure) {
