@@ -172,6 +172,13 @@ test('a bot goes to a meeting and brings back what was said; each refusal has it
     await send('https://meet.practice.example/other');
     await line().toMatch(sentence);
   }
+  platform.answer(JOIN, { status: 503, delay: 1000, times: 1 });
+  await send('https://meet.practice.example/left');
+  await openTab(app, 'record');
+  await app
+    .text('.ns-toast.error')
+    .toMatch(/in “.?Meetings.?” couldn’t be finished\. Meeting assistants aren’t/);
+  await openTab(app, 'meetings');
   await expect.poll(() => meeting.innerText(), { timeout: 25_000 }).toContain('Done');
   await meeting.getByRole('button', { name: 'Summarize' }).click();
   await expect.poll(() => meeting.innerText(), { timeout: 20_000 }).not.toContain('Summariz');

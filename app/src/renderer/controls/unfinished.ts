@@ -20,3 +20,9 @@ export function tellUnfinished(place: string, why: string) {
     toast(unfinishedText(place, why), 'error');
   });
 }
+
+/** The same where another tab covers by now the line that says it. */
+export function tellIfCovered(line: HTMLElement) {
+  const [tab] = line.closest('[role=tabpanel][hidden]')?.ariaLabelledByElements ?? [];
+  if (tab) tellUnfinished(tab.textContent, line.textContent);
+}

@@ -3,6 +3,8 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { whileSent } from '../../../controls/held-form.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { panelRow, panelRows } from '../../../controls/panel-parts.ts';
+import { toast } from '../../../controls/toast.ts';
+import { unfinishedText } from '../../../controls/unfinished.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
@@ -70,16 +72,18 @@ export function meetingsView(brain: Brain) {
       await view.reload();
       return true;
     } catch (failure) {
-      line.className = 'write-why';
-      if (isUnsure(failure)) {
-        fill(line, ctx.errorText(failure));
-        await view.reload(); // it may have joined
-        return false;
-      }
-      const why = refusalOf(failure);
-      const leadsToPlans = why === 'meeting_subscription';
+      const refusal = refusalOf(failure);
+      const why = isUnsure(failure) ? ctx.errorText(failure) : t(refusal);
       const seePlans = () => ctx.window.openScreen('upgrade');
-      fill(line, t(why), ' ', leadsToPlans && button('tiny-btn', t('see_plans'), seePlans));
+      line.className = 'write-why';
+      fill(
+        line,
+        why,
+        ' ',
+        refusal === 'meeting_subscription' && button('tiny-btn', t('see_plans'), seePlans),
+      );
+      if (!line.checkVisibility()) toast(unfinishedText(t('tab_meetings'), why), 'error');
+      if (isUnsure(failure)) await view.reload(); // it may have joined
       return false;
     }
   }
