@@ -330,7 +330,7 @@ export async function answerTo(id: string): Promise<object | undefined> {
     ? JSON.parse(Buffer.from(one.answer!.bytes).toString() || '{}')
     : all().has(id) && (await one?.lookUp?.());
   if (found) {
-    noteOutcome(id, 'done');
+    if (all().has(id)) noteOutcome(id, 'done'); // not for the next account
     take(one!);
     return found;
   }
