@@ -157,6 +157,7 @@ test('an approval shows all of it; a rule is saved only after the decision, and 
   app.platform.endWaiting((await card.getAttribute('data-approval-id')) ?? '');
   await press(card, 'Always approve');
   await app.text('.platform-approval .card-status').toBe('This no longer exists.');
+  await app.text('#activity').toContain('already handled');
   expect(app.platform.requests(RULE)).toEqual([]);
   await settle(app);
   await card.waitFor({ state: 'detached' });

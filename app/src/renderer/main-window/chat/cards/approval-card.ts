@@ -8,7 +8,7 @@ import { onOutdated } from '../../../shared/outdated.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { isDecidedBefore } from '../../../shared/unanswered.ts';
 import { localize } from '../../../words/bound-texts.ts';
-import { friendlyError } from '../../../words/failure-sentences.ts';
+import { friendlyError, readFailure } from '../../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { agentName, isOpen, keptFor, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
@@ -226,6 +226,8 @@ function approvalCard(id: string, agentId: string) {
       sending.tell();
       controls.disabled = false;
       if (!card.isConnected && place.agentId === agentId) void refreshApprovals();
+      // the next reading takes the card away, and the owner would believe that their answer held
+      if (readFailure(failure).status === 404) sayAside(() => t('seen_gone'));
       return status.say({ words: () => friendlyError(failure), tone: 'bad' });
     }
     controls.remove();
