@@ -24,7 +24,10 @@ export function openLeftovers(profileFolder: string) {
   launch = randomUUID();
 }
 
-/** One kind of leftover. `clearUp` gets what an earlier launch noted, perhaps twice; when it fails, the next start tries again. */
+/**
+ * One kind of leftover, which joins `kindsOfLeftovers` in `main.ts`. `clearUp` gets what an earlier launch noted, perhaps
+ * twice; when it fails, the next start tries again.
+ */
 export function leftovers<Facts>(kind: string, clearUp: (facts: Facts) => Promise<unknown>) {
   async function clearOne(file: string) {
     const facts = readJson(file);

@@ -1,4 +1,7 @@
-/** What an outsider names may come from the internet, never from this computer or the network around it. */
+/**
+ * An address that an agent or a foreign page names may lead to the internet, but into the owner's own network only when
+ * the owner was asked about it. `liesHere` tells, also of each redirect; the request then has `staysOutside`.
+ */
 import { lookup as lookupByCallback } from 'node:dns';
 import { lookup } from 'node:dns/promises';
 import { BlockList, isIP, type LookupFunction } from 'node:net';

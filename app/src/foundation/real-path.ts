@@ -62,14 +62,14 @@ export function isRealPath(path: string): boolean {
 
 /**
  * Whether `path` is `folder` or lies below it, once the links of both are followed, by any name that the place has where
- * its disk is mounted twice. In any letter case: for what closes.
+ * its disk is mounted twice. Letter case makes no difference, so this is for rules that forbid or ask.
  */
 export function isInside(path: string, folder: string): boolean {
   const folderForm = comparedForm(folder);
   return comparedForms(path).some((form) => formIsInside(form, folderForm));
 }
 
-/** As `isInside`, for what opens: "Work" is "work" only where the file system takes it so. */
+/** As `isInside`, for rules that allow: "Work" is "work" only where the file system takes it so. */
 export function isReallyInside(path: string, folder: string): boolean {
   return formIsInside(exactForm(path), exactForm(folder));
 }

@@ -1,4 +1,8 @@
 // The one judgement of every request: run it, ask the owner, or refuse it, and the sentence that says why.
+//
+// In every mode it asks about files that some program runs by their name or place (`guarded-files.ts`) or that this app
+// starts (`local-actions/started-files.ts`), and about commands that may do harm (`command-guard.ts`). What may be
+// allowed for good is told by lists of what is harmless, never of what isn't: `known-commands.ts`, `documents.ts`.
 import { platformNow } from '../platform/clock.ts';
 import { factsOf } from '../shared/action-kinds.ts';
 import type {

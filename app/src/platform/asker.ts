@@ -20,7 +20,10 @@ export const askersVisit = (): string | undefined => scope.getStore()?.visit;
 const MOST_LEFT = 1000;
 const left = new Set<string>();
 
-/** The owner has left that screen. Opened again, it doesn't know what it has begun. */
+/**
+ * The owner has left that screen. Opened again, it doesn't know what it has begun: a change that it asks for once more
+ * isn't sent again while the first is under way, and gets the answer of that.
+ */
 export function leaveVisit(visit: string) {
   left.add(visit);
   const [oldest = ''] = left;

@@ -29,7 +29,10 @@ export class PlatformError extends Error {
     this.data = data;
   }
 
-  /** The status when the platform itself refused, and says why: a web server before it may show a page in its place. */
+  /**
+   * The status when the platform itself refused, and says why. Ask for this, not for `status`, before something ends for
+   * good: a web server before the platform answers 404 and 503 too.
+   */
   get refusal(): number | undefined {
     return 'detail' in Object(this.data) ? this.status : undefined;
   }

@@ -1,6 +1,7 @@
 /**
  * The platform's clock, as its answers tell it. What the platform or the owner set an end to is judged by this one: the
- * computer's may be hours apart from it, and somebody may set it at any moment.
+ * computer's may be hours apart from it, and somebody may set it at any moment. How long something takes or waits is
+ * measured by `performance.now()`.
  */
 
 /** Clocks no further apart count as one. A date is cut to a second, and was on its way for a while. */

@@ -31,7 +31,10 @@ export interface RequestOptions extends Content {
   follow?: boolean;
   /** Fails where a redirect may not lead. */
   checkRedirect?(address: string): unknown;
-  /** But for the platform no name leads into the owner's network, whatever it led to when the address was judged. */
+  /**
+   * For an address that `liesHere` has judged to lie outside: its name may lead into the owner's network by now, and the
+   * request then fails. The platform itself may lie there.
+   */
   staysOutside?: boolean;
   /** There is no limit of time without one: see `abortable`. */
   signal?: AbortSignal;

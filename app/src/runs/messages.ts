@@ -24,6 +24,7 @@ import type { Route } from '../shared/platform-path.ts';
 import { BEGUN } from '../shared/records/chat.ts';
 
 export interface OwnMessage {
+  /** Of its draft. What isn't written in a box is named for what it is about, such as the question that it answers. */
   id: string;
   /** Whose page gives its words back. Nobody's, where they stay until it has arrived, as in a queue. */
   writtenIn: 'chat' | 'team' | '';

@@ -3,7 +3,8 @@
 //
 // The way of a call: `qv2.name(…)` in a page, or `own.name(…)` for what runs for a business; its row here;
 // `channels/registry.ts`, which checks the sender and enters the business; a thin function in `channels/`; the module
-// that does the work; the platform client. `askedBy` limits a row to one page.
+// that does the work; the platform client. `askedBy` limits a row to one page. `tests/support/plausible-calls.ts` needs a
+// call of each row that gets an answer.
 import * as agents from './channels/agents.ts';
 import * as chat from './channels/chat.ts';
 import * as connections from './channels/connections.ts';

@@ -1,4 +1,5 @@
-// The request's own texts, each in a block that shows all of it.
+// The request's own texts, each in a block that shows all of it. Any further text of a request is shown by `textBlock`
+// too: elsewhere an agent could hide a part of it behind blanks or unseen marks.
 import { factsOf } from '../../shared/action-kinds.ts';
 import type { ApprovalCard, ApprovalView, LongText } from '../../shared/records/approval.ts';
 import { el } from '../shared/element.ts';

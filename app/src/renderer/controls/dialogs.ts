@@ -68,7 +68,10 @@ export function dialogActions(dialog: HTMLDialogElement, ...deeds: HTMLElement[]
   return { actions, cancel };
 }
 
-/** Shows any dialog until it is closed or `signal` fires, then takes it out of the page. */
+/**
+ * Shows any dialog until it is closed or `signal` fires, then takes it out of the page. Whatever else lies over the window
+ * is a `popover` or stands in such a dialog: only then do placed pages step aside for it.
+ */
 export function showDialog(
   dialog: HTMLDialogElement,
   signal?: AbortSignal,

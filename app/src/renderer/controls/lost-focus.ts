@@ -1,6 +1,9 @@
 // What has the focus may be disabled, hidden or taken out by its own press. The browser then leaves the owner nowhere:
 // their next key reaches nobody, and a screen reader begins at the top of the window. Here they are kept in place. Who
 // works with the mouse needs only their caret back.
+//
+// So no view has to do anything about it. Give the focus by hand only where a better place for it is known, and from
+// something that opens late only if `isFocusLost`.
 
 /** Nobody presses these by accident, whatever is typed next. */
 const CONTROL = 'a, button, input, select, textarea, summary, [role=button]';

@@ -6,6 +6,10 @@
 // missions know no view: views join `chrome/views.ts`, what lies over them joins `chrome/layers.ts`. Out of sight the
 // page asks for nothing. On the platform's site, where there is no main process, the page sends by itself, and only
 // there it loads `conversation/`.
+//
+// The page has no `qv2`: it asks by `page/platform-access.ts`, which has a `lane` for calls that last minutes. A dialog is
+// made by `makeSheet`, a place to write in by `makeWritingBox`; the words in any other form are kept by `keptTexts`, and a
+// call that takes them goes by `taking`.
 import './live-team.css';
 import { $ } from '../shared/element.ts';
 import { h } from '../shared/h.ts';

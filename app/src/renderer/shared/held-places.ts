@@ -1,6 +1,7 @@
 // Who decides about one row after the other presses where the next one stands. From a press in such a list until the
 // pointer has left it, no row moves: what has gone keeps its place, and what is new comes last. While the press lasts,
-// nothing is drawn at all: a button that is drawn anew between press and release would take the click along.
+// nothing is drawn at all: a button that is drawn anew between press and release would take the click along. For the same
+// reason each row waits for its own answer alone, and what a row says of that takes no room.
 
 /** The rows as they were, with what is new behind them, and the keys of those that only keep their place. */
 export function withPlaces<Row>(before: readonly Row[], now: readonly Row[], keyOf: (row: Row) => string) {

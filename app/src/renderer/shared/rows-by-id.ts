@@ -3,7 +3,10 @@ import { replaceRows } from './replace-rows.ts';
 
 export interface LiveRow<Item> {
   row: HTMLElement;
-  /** For what can change of an item; also called when nothing has. */
+  /**
+   * Shows what can change: of the item, but also an agent's name or a time that the row shows. Without it the row stays
+   * as it was built. Also called when nothing has changed.
+   */
   update?(item: Item): void;
 }
 

@@ -4,7 +4,7 @@
  * How a call goes to the platform. Two of them leave as POST: `ASK` changes nothing that the owner would find twice, such as a
  * preview, a file that only the next call uses, or the way to a payment page. `SET` stops, pauses, takes back or sets
  * something, or has an id by which the platform knows it again: it leaves the same behind however often it comes, so nothing
- * ever holds it back. A POST does something new each time.
+ * ever holds it back; such an id is kept with what was written, also on the disk. A POST does something new each time.
  */
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE' | 'ASK' | 'SET';
 

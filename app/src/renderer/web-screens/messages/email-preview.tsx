@@ -85,7 +85,10 @@ export default function EmailPreview({ value, api }: Props) {
   );
 }
 
-/** For a frame with a process of its own: a document that is replaced before it has arrived leaves it empty for good. */
+/**
+ * For a sandboxed frame, which has a process of its own: a `srcDoc` that is replaced before its `load` leaves the frame
+ * empty for good. Only the app's real windows show that, not a test.
+ */
 function useArrivingDocument(page: string) {
   const [srcDoc, setDocument] = useState(page);
   const [hasArrived, setArrived] = useState(false);

@@ -1,5 +1,6 @@
 // Everything that a capture runs inside the captured pages. The build makes a text of its own of each function here, with
-// all that it uses inside: nothing else of ours is in the page.
+// all that it uses inside: nothing else of ours is in the page. What goes in and comes out is plain data. Read the
+// children, texts and id of an element by `shared/plain.ts`, since a form may answer with a field of that name.
 export { swA11yTree } from './a11y-tree.ts';
 export { swClearSubStamps } from './clear-stamps.ts';
 export { swClick, swElementCenter, swFramePlace, swIsNumbered, swPlaceAround } from './clicking.ts';

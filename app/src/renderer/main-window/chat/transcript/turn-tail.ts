@@ -1,6 +1,9 @@
 import { paintOrder } from '../../ground/place/index.ts';
 
-/** What is bound to rows and stands between or in them. It is painted whenever rows have come, changed or gone. */
+/**
+ * What is bound to rows and stands between or in them. It is painted whenever rows have come, changed or gone. Messages
+ * far out of sight have no row: a step counts with `messages()`, draws on `rows()` and leads to one by `bringBack`.
+ */
 export const besideRows = paintOrder<void>()('steps', 'chapters', 'turnChips', 'failedTurns');
 
 /**

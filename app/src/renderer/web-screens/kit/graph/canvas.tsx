@@ -68,7 +68,10 @@ const ARROWS: Record<string, [x: number, y: number]> = {
 };
 const isPress = ({ key }: KeyboardEvent) => key === 'Enter' || key === ' ';
 
-/** It shows what it is given, and reports what the owner does: nothing changes by itself but a node under the hand. */
+/**
+ * Steps and their connections. It shows what it is given, and reports what the owner does: nothing changes by itself but
+ * a node under the hand. Import it only from a panel that is fetched late: the library under it is large.
+ */
 export const GraphCanvas = <Data extends object>(props: GraphCanvasProps<Data>) => (
   <ReactFlowProvider>
     <Canvas {...props} />

@@ -10,7 +10,7 @@ export interface GraphNode<Data extends object> {
   id: string;
   /** The upper left corner. */
   position: GraphPoint;
-  /** Drawn by the canvas's `card`, again only when something in it has changed. */
+  /** Plain data for the canvas's `card`, which is drawn again only when something in it has changed. */
   data: Data;
   isSelected?: boolean;
   /** It stays where it is, and nothing can be connected to it. */
