@@ -73,7 +73,7 @@ function flash(control: HTMLElement, saved: boolean) {
   const row = rowOf(control);
   if (!row) return;
   const outcome = saved ? 'saved' : 'failed';
-  const name = () => t(saved ? 'set_saved' : 'set_not_saved');
+  const name = () => t(saved ? 'saved' : 'set_not_saved');
   const mark = el('span', `write-mark ${outcome}`);
   mark.role = 'status';
   mark.append(iconEl(saved ? 'check' : 'close', 14));

@@ -72,7 +72,7 @@ export function connectorRow(tab: Tab, entry: CatalogEntry, around: ConnectorAct
     }
     if (isOneClick) return h('span.ns-faint', t('connectorsCard.oauthNotConfigured'));
     const words = !form.hidden
-      ? t('common.cancel')
+      ? t('cancel')
       : t(instances.length ? 'connectorsCard.addAnother' : 'socialConnect.button');
     return button('', words, () => toggle(tokenForm));
   }
@@ -175,7 +175,7 @@ export function connectorRow(tab: Tab, entry: CatalogEntry, around: ConnectorAct
       'form.ns-card.ns-stack',
       { onsubmit: submitting(submit, send) },
       field(label || id || nameOf(), input),
-      h('.ns-row.ns-end', button('', t('common.cancel'), close), submit),
+      h('.ns-row.ns-end', button('', t('cancel'), close), submit),
     );
   }
 

@@ -131,7 +131,7 @@ export function updateForm({ ctx, say, send }: Around) {
     token,
     h(
       '.ns-row.ns-end',
-      button('', t('facebookCard.cancel'), () => show(false)),
+      button('', t('cancel'), () => show(false)),
       submit,
     ),
   );

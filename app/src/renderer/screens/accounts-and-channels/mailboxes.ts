@@ -317,7 +317,7 @@ function connectForm({ ctx }: Tab, { close, onConnected }: Around) {
     teaching,
     field(t('mailboxCard.nameLabel'), label),
     line,
-    h('.ns-row.ns-end', button('', t('mailboxCard.cancel'), cancel), submit),
+    h('.ns-row.ns-end', button('', t('cancel'), cancel), submit),
     h('p.ns-faint', t('mailboxCard.submitHint')),
   );
   offer(offered);

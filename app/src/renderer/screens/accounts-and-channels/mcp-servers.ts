@@ -44,7 +44,7 @@ export function mcpServers({ ctx }: Tab, around: ConnectorActions) {
   function open() {
     around.openForm(form, close);
     form.hidden = false;
-    fill(toggle, t('common.cancel'));
+    fill(toggle, t('cancel'));
     url.focus();
   }
 

@@ -86,15 +86,11 @@ interface Saving {
 /** A sheet that is saved. A failure leaves it open, as it was. Its saving button is disabled until the caller is ready. */
 export function openSaving({ ctx }: Tab, { title, body, save, failed, onSaved, keeps }: Saving) {
   const line = statusLine();
-  const submit = h(
-    'button.primary',
-    { type: 'submit', disabled: true },
-    t('socialConnect.card.linkAgentsSave'),
-  );
+  const submit = h('button.primary', { type: 'submit', disabled: true }, t('save'));
   const sheet = ctx.sheet({
     title,
     body: h('.ns-stack', body, line),
-    actions: [button('', t('common.cancel'), () => sheet.close()), submit],
+    actions: [button('', t('cancel'), () => sheet.close()), submit],
     onSubmit: () => !submit.disabled && whileBusy(submit, send),
     keeps,
   });

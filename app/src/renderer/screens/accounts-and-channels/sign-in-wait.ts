@@ -24,7 +24,7 @@ export function signInWait(
     current = awaited.wait = wait;
     status(line);
     const check = busyButton('', t('request_check_now'), () => lookAgain(wait));
-    const stop = busyButton('ghost', t('common.cancel'), async () => {
+    const stop = busyButton('ghost', t('cancel'), async () => {
       await cancel().catch(() => {}); // the owner is done with it either way
       end(wait);
       await reload();

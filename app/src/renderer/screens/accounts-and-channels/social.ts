@@ -98,7 +98,7 @@ export function socialTab(tab: Tab): TabPane {
     const chosen = new Set(agents.filter((agent) => isLinked(agent, account)).map((agent) => agent.id));
     const changes = linkChanges(agents, account);
     const failed = statusLine();
-    const save = busyButton('primary', t('socialConnect.card.linkAgentsSave'), async () => {
+    const save = busyButton('primary', t('save'), async () => {
       status(failed);
       try {
         await calls.link(account, changes(chosen));
@@ -121,7 +121,7 @@ export function socialTab(tab: Tab): TabPane {
       ),
       checks(agents, chosen, t('socialConnect.card.linkAgentsNone')),
       failed,
-      h('.ns-row.ns-end', button('', t('common.cancel'), close), save),
+      h('.ns-row.ns-end', button('', t('cancel'), close), save),
     );
   }
 
@@ -198,7 +198,7 @@ export function socialTab(tab: Tab): TabPane {
     }
   }
 
-  const refresh = busyButton('', t('socialConnect.card.refresh'), view.reload);
+  const refresh = busyButton('', t('refresh'), view.reload);
   const benefits = [
     t('socialConnect.card.benefit1'),
     t('socialConnect.card.benefit2'),

@@ -161,7 +161,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
     const name = h('input', { dir: 'auto', maxLength: 120, value: alias, placeholder });
     const about = h('textarea', { dir: 'auto', maxLength: 500, rows: 2, value: description });
     const failed = statusLine();
-    const save = h('button.primary', { type: 'submit' }, t('socialConnect.card.linkAgentsSave'));
+    const save = h('button.primary', { type: 'submit' }, t('save'));
     async function send() {
       try {
         const path = route`/api/waba-onboarding/accounts/${account}/profile`;
@@ -202,7 +202,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
       field(t('whatsappIdentity.descriptionLabel'), about),
       h('p.ns-faint', t('whatsappIdentity.aliasNote')),
       failed,
-      h('.ns-row.ns-end', button('', t('common.cancel'), close), save),
+      h('.ns-row.ns-end', button('', t('cancel'), close), save),
     );
     const kept = keepFields(form, { ...ctx.copyOf('number account', account), fields: { name, about } });
     form.prepend(keptLine(kept, kept.fill) ?? '');

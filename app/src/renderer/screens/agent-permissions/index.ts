@@ -178,7 +178,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     const before = matrix;
     try {
       await copy.send(() => saveStaged(ctx, before, sent, part).finally(() => copy.change(sent)));
-      ctx.toast(t('acc_perms_saved'), 'ok');
+      ctx.toast(t('acc_saved'), 'ok');
     } catch (failure) {
       const words =
         part.failing === 'acc_perms_share_failed' ? 'acc_perms_share_failed' : 'acc_perms_save_failed';

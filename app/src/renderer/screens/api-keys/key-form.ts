@@ -23,7 +23,7 @@ export function keyForm(ctx: ScreenContext, { showKey, reloadList, onCancel }: A
     h('h2', t('apiKeysPage.createTitle')),
     field(t('api_keys_label'), label),
     line,
-    h('.ns-row.ns-end', button('', t('common.cancel'), cancel), submit),
+    h('.ns-row.ns-end', button('', t('cancel'), cancel), submit),
   );
 
   function open() {

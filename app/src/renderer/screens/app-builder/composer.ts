@@ -61,7 +61,7 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
     ['build', 'talk'],
     (choice) => button(t(`w:studio.chatMode.${choice}`), () => choose(choice), { kind: 'plain' }),
   );
-  const go = button(t('cr_st_send'), submit, { kind: 'primary', icon: 'send' });
+  const go = button(t('send'), submit, { kind: 'primary', icon: 'send' });
 
   function choose(choice: Mode) {
     box.placeholder = t(choice === 'talk' ? 'w:studio.placeholderTalkNoCode' : 'w:studio.placeholderBuild');

@@ -32,7 +32,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
   let saved = '';
   let saysChanged = false;
 
-  const save = button(t('w:common.save'), write, { kind: 'primary' });
+  const save = button(t('save'), write, { kind: 'primary' });
   const remove = button(t('w:common.delete'), askToDelete, { kind: 'danger', icon: 'trash' });
 
   function close(instead?: Node) {

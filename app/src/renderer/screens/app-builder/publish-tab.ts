@@ -77,7 +77,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
       '.ns-row.studio-address',
       { 'data-named-row': '' },
       named(label, address),
-      button(t('w:common.copy'), () => copyText(address), { kind: 'plain', icon: 'copy' }),
+      button(t('copy'), () => copyText(address), { kind: 'plain', icon: 'copy' }),
       button('', () => openAddress(address), { icon: 'external', title: t('w:studio.publishSheet.open') }),
     );
 
@@ -101,8 +101,8 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
     function change() {
       const box = input({ value: subdomain, dir: 'ltr', spellcheck: 'false', autocapitalize: 'off' });
       const why = failureLine();
-      const save = button(t('w:common.save'), write, { kind: 'primary' });
-      const cancel = button(t('w:common.cancel'), giveUp, { kind: 'plain' });
+      const save = button(t('save'), write, { kind: 'primary' });
+      const cancel = button(t('cancel'), giveUp, { kind: 'plain' });
       box.onkeydown = ({ key }) => void (key === 'Enter' && save.click());
       const form = h('.ns-stack', field(label, box), why, h('.ns-row.ns-end', cancel, save));
       const kept = keepFields(form, { ...place, fields: { box } });
@@ -165,7 +165,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
         h('p', t('w:studio.publishSheet.liveVersion', { version })),
         addressRow(t('w:studio.publish.primaryDomain'), address),
       ),
-      [{ label: t('w:studio.close'), value: null, kind: 'primary' }],
+      [{ label: t('close'), value: null, kind: 'primary' }],
     );
     if (app.isOpen()) await view.reload();
   }

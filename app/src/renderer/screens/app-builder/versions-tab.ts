@@ -193,7 +193,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
     void onRestored(restored.messages);
     void view.reload();
 
-    const close = { label: t('w:common.close'), value: false, kind: 'primary' as const };
+    const close = { label: t('close'), value: false, kind: 'primary' as const };
     const undo = { label: t('cr_st_undo'), value: true, kind: 'plain' as const };
     const actions = restored.undoId ? [undo, close] : [close];
     if (!(await ctx.dialog(t('cr_st_restored_title'), t('cr_st_restored'), actions))) return;

@@ -57,7 +57,7 @@ export function openTenderSheet(hub: Hub, box: HTMLElement, listed: AppTender) {
       if (isShown && !formPlace.firstChild) formPlace.append(proposalForm(hub, listed.id, sent));
       formPlace.hidden = !isShown;
       toggle.className = isShown ? '' : 'primary';
-      toggle.textContent = t(isShown ? 'acc_hub_close' : 'acc_hub_submit_open');
+      toggle.textContent = t(isShown ? 'close' : 'acc_hub_submit_open');
       if (isShown) formPlace.scrollIntoView({ block: 'nearest' });
       (isShown ? formPlace.querySelector('input') : toggle)?.focus();
     }

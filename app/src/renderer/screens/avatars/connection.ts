@@ -42,7 +42,7 @@ export async function askForKey({ ctx, routes }: Library): Promise<boolean> {
       field(t('a:avatarCopy.key'), key),
       problem,
     ),
-    actions: [button(t('a:avatarCopy.close'), () => dialog.close(), { kind: 'plain' }), confirm],
+    actions: [button(t('close'), () => dialog.close(), { kind: 'plain' }), confirm],
     onSubmit() {
       confirm.click();
       return attempt; // the key stays as it was sent until then

@@ -59,7 +59,7 @@ export function callLog(ctx: ScreenContext, appName: (id: string) => string) {
     );
   }
 
-  const refresh = busyButton('', t('mcp.refresh'), view.reload);
+  const refresh = busyButton('', t('refresh'), view.reload);
   const head = h('.ns-row', h('p.muted.ns-grow', t('mcp.audit.text')), refresh);
   return { ...view, node: h('.ns-stack', head, view.node) };
 }

@@ -199,7 +199,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
     const copy = busyButton('primary', t('mcp.paste.copy'), async () => {
       if (!(await copyText(text))) return status(line, t('mcp.msg.copyFailed'), 'error');
       onCopied();
-      fill(copy, t('mcp.paste.copied'));
+      fill(copy, t('copied'));
       ctx.toast(t('mcp.msg.copied'), 'ok');
       ctx.later(COPIED_MS, () => fill(copy, t('mcp.paste.copy')));
     });

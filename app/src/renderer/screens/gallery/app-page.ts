@@ -50,7 +50,7 @@ export function appPage(ctx: ScreenContext, listed: PublicApp, remixing: Remixin
           '.gallery-actions',
           openButton(shown, 'primary'),
           shown.remixable && remixButton,
-          button('', t('copy_link'), () => copyLink(shown)),
+          button('', t('share_copy'), () => copyLink(shown)),
         ),
         alert,
         h('div', count, h('p.ns-faint', t('built_with'))),
@@ -75,7 +75,7 @@ export function appPage(ctx: ScreenContext, listed: PublicApp, remixing: Remixin
 
   async function copyLink(shown: PublicApp) {
     const isCopied = await qv2.copyText(shareLink(shown, ctx.webBase)).catch(() => false);
-    ctx.toast(t(isCopied ? 'link_copied' : 'copy_failed'), isCopied ? 'ok' : 'error');
+    ctx.toast(t(isCopied ? 'share_copied' : 'copy_failed'), isCopied ? 'ok' : 'error');
   }
 
   return {

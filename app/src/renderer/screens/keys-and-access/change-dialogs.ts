@@ -40,7 +40,7 @@ export function openGrant(ctx: ScreenContext, { id, name }: CloudSecret, around:
   const { submit, dialog } = openChange(ctx, around, {
     title: tNodes('secretsCard.shareTitle', { name: code(name) }),
     body: [h('p.muted', tNodes('secretsCard.shareHint', { code: code('secret_get') })), picker.node],
-    label: t('socialConnect.card.linkAgentsSave'),
+    label: t('save'),
     save: () => changeGrants(ctx, id, changesBetween(before!, grants.chosen), 'secret'),
     failed: t('secretsCard.errShare'),
     keeps: { ...ctx.copyOf('secret', `${id}/sharing`), fields: grants.fields },
@@ -75,7 +75,7 @@ function openChange(ctx: ScreenContext, { onSaved, sayFailed }: Around, change: 
   const dialog = ctx.dialog({
     title: change.title,
     body: h('.ns-stack', change.body, line),
-    actions: [button('', t('common.cancel'), () => dialog.close()), submit],
+    actions: [button('', t('cancel'), () => dialog.close()), submit],
     onSubmit: () => whileBusy(submit, save),
     keeps: change.keeps,
   });

@@ -34,7 +34,7 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
     h('.ns-row', h('.ns-grow', value), toggle),
     description,
     line,
-    h('.ns-row.ns-end', button('', t('common.cancel'), cancel), submit),
+    h('.ns-row.ns-end', button('', t('cancel'), cancel), submit),
   );
 
   function showValue(isShown: boolean) {

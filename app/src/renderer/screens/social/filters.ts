@@ -104,7 +104,7 @@ function addBusiness(hub: Hub) {
     { hidden: true, onkeydown: steer },
     name,
     add,
-    button('ghost', t('header.cancel'), close),
+    button('ghost', t('cancel'), close),
   );
 
   const kept = keepFields(form, { ...ctx.copyOf('business'), fields: { name } });

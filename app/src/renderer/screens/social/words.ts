@@ -1,11 +1,11 @@
 import { asFilled } from '../../words/isolated.ts';
-import { lookupLanguage } from '../../words/lookup.ts';
+import { lookupLanguage, type WordKey } from '../../words/lookup.ts';
 import { wordTable } from '../host/index.ts';
 import english from './words/en.json';
 
 export const words = wordTable(english, (language) => import(`./words/${language}.json`));
 
-export type HubWord = keyof typeof english;
+export type HubWord = keyof typeof english | WordKey;
 type Values = Record<string, string | number | null | undefined>;
 
 /** A placeholder without a value is left out. A count of one has words of its own where "_one" ends a key. */

@@ -89,7 +89,7 @@ function contactForm(ctx: ScreenContext, tickets: LoadedView<SupportTicket[]>) {
     dir: 'auto',
     placeholder: t('helpPage.messagePlaceholder'),
   });
-  const send = h('button.primary', { type: 'submit' }, t('helpPage.submit'));
+  const send = h('button.primary', { type: 'submit' }, t('send'));
   const line = statusLine();
 
   const enable = () => void (send.disabled = !subject.value.trim() || !message.value.trim());

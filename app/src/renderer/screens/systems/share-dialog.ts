@@ -129,7 +129,7 @@ export function openShareDialog(
     });
 
   async function copyLink(url: string) {
-    if (await copyText(url)) notice(t('systemsDashboard.noticeCopied'), 2000);
+    if (await copyText(url)) notice(t('share_copied'), 2000);
     else status(line, t('systemsDashboard.errCopy'), 'error');
   }
 
@@ -213,7 +213,7 @@ export function openShareDialog(
         h(
           '.ns-row',
           h('code.ns-code.ns-grow', { dir: 'ltr' }, url),
-          button('', t('systemsDashboard.copy'), () => copyLink(url)),
+          button('', t('share_copy'), () => copyLink(url)),
         ),
     );
   }

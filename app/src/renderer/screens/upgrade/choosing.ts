@@ -87,7 +87,7 @@ export function planChoice(ctx: ScreenContext, up: Upgrade, { freshCatalogue, on
     return ctx.confirm(content, {
       title: t('upgrade.clarity.selection', { plan: planName(plan) }),
       ok: t(isPaid ? 'upgrade.clarity.continue' : 'upgrade.clarity.confirm'),
-      cancel: t('upgrade.clarity.cancel'),
+      cancel: t('cancel'),
       danger: !isPaid && !goesUp,
     });
   }

@@ -120,7 +120,7 @@ export function composer(studio: Studio, columns: HTMLElement) {
         h(
           '.ns-row',
           button(t('w:voiceStudio.applyDirection'), apply, { kind: 'plain' }),
-          button(t('w:voiceStudio.cancel'), () => fill(proposal)),
+          button(t('cancel'), () => fill(proposal)),
         ),
       ),
     );
@@ -236,7 +236,7 @@ export function composer(studio: Studio, columns: HTMLElement) {
         ),
         h(
           '.ns-row',
-          button(t('w:voiceStudio.download'), () => download(blob, 'voice.mp3'), {
+          button(t('save'), () => download(blob, 'voice.mp3'), {
             kind: 'plain',
             icon: 'file',
           }),

@@ -85,7 +85,7 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
       ['log', t('acc_webhooks_log'), () => select(id)],
       [
         'status',
-        t(isActive ? 'acc_webhooks_pause' : 'acc_webhooks_resume'),
+        t(isActive ? 'pause' : 'acc_webhooks_resume'),
         onSelected(() => setStatus(ctx, id, isActive ? 'paused' : 'active').then(view.reload)),
       ],
       ['rotate', t('acc_webhooks_rotate'), onSelected(() => rotate(webhook))],

@@ -46,7 +46,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     billing_email: h('input', { type: 'email', dir: 'ltr', placeholder: 'billing@company.com' }),
   };
   let kept: KeptFields | undefined;
-  const save = h('button.primary', { type: 'submit' }, t('workspacePage.save'));
+  const save = h('button.primary', { type: 'submit' }, t('save'));
   const line = statusLine();
   const begun = h('div');
   function take(record: AccountWorkspace) {
@@ -75,7 +75,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       if (!done) return;
       ctx.forget('workspace');
       take({ ...now, ...done.value, ...done.saved });
-      status(line, `✓ ${t('workspacePage.saved')}`, 'ok');
+      status(line, `✓ ${t('saved')}`, 'ok');
       ctx.later(SAVED_MS, () => status(line));
     } catch (failure) {
       status(line, now ? failure : t('workspace_load_failed'), 'error');

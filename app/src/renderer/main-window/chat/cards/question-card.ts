@@ -138,7 +138,7 @@ function answerForm({ choices, allow_freeform }: Question, view: QuestionView, {
   }
 
   const box = allow_freeform || !choices.length ? el('textarea') : undefined;
-  const sendButton = cardButton('primary', () => t('input_send'), sendTyped);
+  const sendButton = cardButton('primary', () => t('send'), sendTyped);
   if (box) {
     const hint = () => t(choices.length ? 'input_other' : 'input_answer_placeholder');
     localize(localize(box, hint, 'placeholder'), hint, 'ariaLabel');
@@ -173,7 +173,7 @@ function answerForm({ choices, allow_freeform }: Question, view: QuestionView, {
 
   function paint() {
     element.disabled = view.sending || view.resolved;
-    localize(sendButton, () => t(view.sending ? 'input_sending' : 'input_send'));
+    localize(sendButton, () => t(view.sending ? 'input_sending' : 'send'));
     for (const { choice, button } of buttons) button.classList.toggle('picked', choice.value === view.picked);
   }
 

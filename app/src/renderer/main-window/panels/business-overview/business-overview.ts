@@ -37,7 +37,7 @@ export function createBusinessOverview(parent: HTMLElement, options: Source & Wa
   const { known } = live;
 
   const freshness = h('p.overview-freshness', { role: 'status' });
-  const refresh = button('ghost', () => t('overview_refresh'), live.refresh);
+  const refresh = button('ghost', () => t('refresh'), live.refresh);
   const metrics = metricCards((wanted) => {
     filter.value = wanted;
     tabs.select(wanted === 'all' ? 'map' : 'work');

@@ -68,7 +68,7 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
   const { form, go, actions, kept } = panelForm({
     className: 'budget-form',
     fields: cap.field,
-    submit: () => t('budget_save'),
+    submit: () => t('save'),
     keeps: { ...panelCopy('budgets_title', 'budget', `${scope} ${id}`), fields: { cap: cap.field } },
     check: () => !(cap.typed() > 0) && [cap.field, () => t('budget_range')],
     send: () => change(saveCap, clear),

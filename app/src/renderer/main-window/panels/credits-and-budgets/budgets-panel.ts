@@ -87,7 +87,7 @@ function thresholdForm(readAgain: () => Promise<void>) {
   const { form, kept } = panelForm({
     className: 'budget-threshold',
     fields: h('label', () => t('budget_warn_label'), percent.field),
-    submit: () => t('budget_save'),
+    submit: () => t('save'),
     marks: true,
     keeps: {
       ...panelCopy('budgets_title', 'warning', businesses.selected),

@@ -48,7 +48,7 @@ export function readAfterFailure() {
 export function removeButton(remove: () => Promise<PolicyView>): HTMLButtonElement {
   const control = iconButton(
     'trash',
-    () => t('perm_remove'),
+    () => t('remove'),
     () => changePolicy(control, remove),
     15,
   );

@@ -55,7 +55,7 @@ export function conversationList({ ctx, routes }: Library, avatarId: string, { m
     h(
       '.ns-row',
       heading,
-      button(t('a:interactionCopy.activityRefresh'), () => load(), { icon: 'refresh', small: true }),
+      button(t('refresh'), () => load(), { icon: 'refresh', small: true }),
     ),
     filterRow(),
     h('p.ns-faint', t('a:operationsCopy.loadedOnly')),

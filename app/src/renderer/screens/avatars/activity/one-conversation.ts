@@ -66,7 +66,7 @@ export function oneConversation(
       h(
         '.ns-row',
         backButton(t('a:interactionCopy.conversationsBack'), back),
-        button(t('a:interactionCopy.activityRefresh'), load, { icon: 'refresh', small: true }),
+        button(t('refresh'), load, { icon: 'refresh', small: true }),
       ),
       h('h3', titleOf(row)),
       buttons(

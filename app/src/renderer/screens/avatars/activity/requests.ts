@@ -131,7 +131,7 @@ export function requestsPanel({ ctx, routes }: Library, avatarId: string): HTMLE
       conversationId &&
         h(
           'details.av-fold',
-          h('summary', t('a:interactionCopy.activityDetails')),
+          h('summary', t('details')),
           h('p.ns-faint', `${t('a:interactionCopy.activityConversation')}: `, h('bdi', conversationId)),
         ),
     ];
@@ -146,7 +146,7 @@ export function requestsPanel({ ctx, routes }: Library, avatarId: string): HTMLE
     h(
       '.ns-row',
       h('p.ns-faint.ns-grow', t('a:interactionCopy.activityIntro')),
-      button(t('a:interactionCopy.activityRefresh'), () => load(), { icon: 'refresh', small: true }),
+      button(t('refresh'), () => load(), { icon: 'refresh', small: true }),
     ),
     before,
     list,

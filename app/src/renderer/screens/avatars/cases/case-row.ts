@@ -113,11 +113,11 @@ function reviewForm(one: Case, around: Around): Child {
     outcome === 'stale' && staleNote(one, around),
     h(
       '.ns-row',
-      button(t(isSaving ? 'a:operationsCopy.saving' : 'a:operationsCopy.save'), () => save(one), {
+      button(t(isSaving ? 'a:operationsCopy.saving' : 'save'), () => save(one), {
         kind: 'primary',
         small: true,
       }),
-      outcome === 'saved' && h('span.ck-ok', { role: 'status' }, t('a:operationsCopy.saved')),
+      outcome === 'saved' && h('span.ck-ok', { role: 'status' }, t('saved')),
       outcome === 'saveError' && h('span.ck-error', { role: 'alert' }, t('a:operationsCopy.saveError')),
       outcome === 'unsure' && h('span.ck-error', { role: 'alert' }, tOfWindow('err_no_answer')),
     ),

@@ -137,7 +137,7 @@ export function operationsPanel(
       '.ns-row',
       h('h3.ns-grow', t('a:operationsCopy.operations')),
       h('div', period),
-      button(t('a:operationsCopy.refresh'), () => load(), { icon: 'refresh', small: true }),
+      button(t('refresh'), () => load(), { icon: 'refresh', small: true }),
     ),
     hint(t('a:operationsCopy.source')),
     facts,
@@ -183,7 +183,7 @@ export function operationsPanel(
     area.hidden = !report;
     if (!report || report !== told || isLoading || hasFailed)
       repaint(facts, () => [
-        isLoading && waiting(t('a:operationsCopy.loading')),
+        isLoading && waiting(t('loading_short')),
         hasFailed && h('p.failure', { role: 'alert' }, t('a:operationsCopy.loadError')),
         report && figures(report),
       ]);

@@ -109,7 +109,7 @@ export function dashboard(library: Library, { edit }: Acts) {
           h(
             '.ns-row',
             h('.ns-grow', h('p.ns-faint', t('a:dashboardCopy.title')), chosenName),
-            button('', close, { icon: 'close', title: t('a:dashboardCopy.close') }),
+            button('', close, { icon: 'close', title: t('close') }),
           ),
           buttons(
             t('a:dashboardCopy.title'),
@@ -199,7 +199,7 @@ export function dashboard(library: Library, { edit }: Acts) {
             '.ns-row',
             h('h3.ns-grow', t('a:dashboardCopy.title')),
             at && h('span.ns-faint', `${t('a:dashboardCopy.updated')} ${at}`),
-            button(t('a:dashboardCopy.refresh'), load, { icon: 'refresh', small: true }),
+            button(t('refresh'), load, { icon: 'refresh', small: true }),
           ),
           isLoading && !overview && waiting(t('a:dashboardCopy.loading')),
           hasFailed && retryRow(t('a:dashboardCopy.error'), load),

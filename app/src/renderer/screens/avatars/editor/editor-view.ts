@@ -104,7 +104,7 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
         h('h2', { dir: 'auto' }, editor.name() || t('a:avatarCopy.new')),
       ),
       pill(),
-      button(t('a:avatarCopy.close'), editor.close, { icon: 'close', disabled: open().isBusy }),
+      button(t('close'), editor.close, { icon: 'close', disabled: open().isBusy }),
     ],
   );
 

@@ -109,11 +109,11 @@ function codes(editor: Editor) {
 
   let latest: HTMLElement | undefined;
   const block = (name: 'external' | 'internal', drawing: string, code: string, help?: string) => {
-    const label = h('span', t('a:avatarCopy.copy'));
+    const label = h('span', t('copy'));
     const copy = button(label, async () => {
       const isCopied = await copyQuietly(code);
-      if (latest) latest.textContent = t('a:avatarCopy.copy');
-      if (isCopied) (latest = label).textContent = t('a:avatarCopy.copied');
+      if (latest) latest.textContent = t('copy');
+      if (isCopied) (latest = label).textContent = t('copied');
       if (!isCopied) editor.fail(new Error('error'));
     });
     copy.prepend(icon('copy', 14));

@@ -81,12 +81,12 @@ export function editorFooter(editor: Editor, preparation: Preparation, openMinut
     return h(
       '.ns-row.ns-end',
       avatar.runtime.status === 'active' &&
-        act('pause', t('a:avatarCopy.pause'), editor.pause, {
+        act('pause', t('pause'), editor.pause, {
           kind: 'plain',
           icon: 'pause',
           disabled: isBusy,
         }),
-      act('save', isBusy ? t('a:avatarCopy.working') : t('a:avatarCopy.save'), editor.save, {
+      act('save', isBusy ? t('a:avatarCopy.working') : t('save'), editor.save, {
         kind: 'plain',
         disabled: isBusy || !isNamed,
       }),

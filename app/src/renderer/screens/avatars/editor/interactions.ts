@@ -126,7 +126,7 @@ export function interactionsTab(editor: Editor) {
     };
     const row = ({ label, type, required }: CaptureField, at: number) => {
       const name = `interaction.capture_fields.${at}`;
-      const removal = t('a:interactionCopy.removeField');
+      const removal = t('remove');
       return h(
         'li.av-capture',
         field(

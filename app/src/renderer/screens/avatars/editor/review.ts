@@ -156,7 +156,7 @@ export function reviewTab(editor: Editor) {
 
   function events(): Child {
     if (history === 'failed') return h('p.failure', { role: 'alert' }, t('a:operationsCopy.loadError'));
-    if (!history) return waiting(t('a:operationsCopy.loading'));
+    if (!history) return waiting(t('loading_short'));
     if (!history.events.length) return hint(t('a:operationsCopy.auditEmpty'));
     return [
       h(
@@ -183,7 +183,7 @@ export function reviewTab(editor: Editor) {
         h('div', h('h2', t('a:operationsCopy.setup')), hint(t('a:operationsCopy.checkHint'))),
         h(
           '.ns-row',
-          button(t(isChecking ? 'a:operationsCopy.loading' : 'a:operationsCopy.check'), check, {
+          button(t(isChecking ? 'loading_short' : 'a:operationsCopy.check'), check, {
             kind: 'plain',
             icon: 'check',
           }),

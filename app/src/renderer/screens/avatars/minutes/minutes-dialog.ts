@@ -171,6 +171,6 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
 
   paint();
   void load();
-  await ctx.dialog(t('a:minutesCopy.title'), body, [{ label: t('a:minutesCopy.close'), value: null }]);
+  await ctx.dialog(t('a:minutesCopy.title'), body, [{ label: t('close'), value: null }]);
   part.leave();
 }

@@ -121,12 +121,13 @@ export function sharePanel({ ctx, routes }: Library, avatar: Avatar): HTMLElemen
       h(
         '.ns-row',
         !isRivedo &&
-          button(
-            copied === 'embed' ? t('a:avatarCopy.copied') : t('cr_av_share_embed'),
-            copy('embed', snippet ?? ''),
-            { kind: 'plain', icon: 'copy', small: true, disabled: !snippet },
-          ),
-        button(copied === 'link' ? t('a:avatarCopy.copied') : t('cr_av_share_link'), copy('link', link), {
+          button(copied === 'embed' ? t('copied') : t('cr_av_share_embed'), copy('embed', snippet ?? ''), {
+            kind: 'plain',
+            icon: 'copy',
+            small: true,
+            disabled: !snippet,
+          }),
+        button(copied === 'link' ? t('copied') : t('cr_av_share_link'), copy('link', link), {
           kind: 'plain',
           icon: 'link',
           small: true,
@@ -134,7 +135,7 @@ export function sharePanel({ ctx, routes }: Library, avatar: Avatar): HTMLElemen
         }),
         link && button(t('cr_av_share_open'), () => ctx.openOutside(link), { icon: 'external', small: true }),
       ),
-      copied && h('p.ck-ok', { role: 'status' }, icon('check', 14), ' ', t('a:avatarCopy.copied')),
+      copied && h('p.ck-ok', { role: 'status' }, icon('check', 14), ' ', t('copied')),
       state() && h('p.ns-faint', state()),
       sharing.status === 'origin_restricted' && [
         h('p.ns-faint', t('cr_av_share_restricted')),

@@ -124,7 +124,7 @@ export function voiceList(editor: Editor, preparation: Preparation, onChoice: ()
           source,
           begin,
         ),
-        button(t('a:avatarCopy.refreshVoices'), () => begin(source), { icon: 'refresh', small: true }),
+        button(t('refresh'), () => begin(source), { icon: 'refresh', small: true }),
       ),
       h('ul.av-voices', items.map(card)),
       isMute && h('p.failure', { role: 'alert' }, t('a:avatarCopy.voicePreviewFailed')),

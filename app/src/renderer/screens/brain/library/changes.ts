@@ -125,7 +125,7 @@ export function libraryChanges(brain: Brain) {
     { label: t('open'), run: () => brain.openNotebook(notebook) },
     { label: t('rename'), icon: 'edit', run: () => renameNotebook(notebook) },
     { label: t('move_to_folder'), icon: 'folder', run: () => chooseFolderFor(notebook) },
-    { label: t('copy_link'), icon: 'link', run: () => copyLink(notebookAddress(notebook)) },
+    { label: t('share_copy'), icon: 'link', run: () => copyLink(notebookAddress(notebook)) },
     'divider',
     { label: deleteWord(), icon: 'trash', danger: true, run: () => deleteNotebook(notebook) },
   ];

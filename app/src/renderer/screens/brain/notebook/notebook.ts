@@ -68,7 +68,7 @@ export function notebookView(brain: Brain, changes: Changes, link: NotebookLink,
       more,
       [
         { label: t('rename'), icon: 'edit', run: () => changes.renameNotebook(book) },
-        { label: t('copy_link'), icon: 'link', run: () => changes.copyLink(changes.notebookAddress(book)) },
+        { label: t('share_copy'), icon: 'link', run: () => changes.copyLink(changes.notebookAddress(book)) },
         { label: t('access_log'), icon: 'list', run: () => openAccessLog(brain, book.id) },
         { label: t('redaction_policy'), icon: 'shield', run: () => openPolicy(brain, book.id) },
       ],

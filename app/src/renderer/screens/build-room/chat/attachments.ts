@@ -28,7 +28,7 @@ export function attachments(
           h('bdi', file.filename),
           button('', () => remove(file), {
             icon: 'close',
-            title: `${t('cr_wr_remove')} ${file.filename}`,
+            title: `${t('remove')} ${file.filename}`,
             small: true,
           }),
         ),

@@ -44,7 +44,7 @@ export function composer(room: Room, { ways, product, offerUndo, onSend }: Aroun
     title: t('cr_wr_save_draft'),
   });
   const stop = button(t('w:agentProgress.stop'), askToStop, { kind: 'danger', icon: 'stop' });
-  const go = button(t('cr_st_send'), submit, { kind: 'primary', icon: 'send' });
+  const go = button(t('send'), submit, { kind: 'primary', icon: 'send' });
   const node = h(
     '.ck-talk-column.wr-composer',
 

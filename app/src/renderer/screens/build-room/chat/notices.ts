@@ -20,7 +20,7 @@ export function notices(ctx: MakingContext, showResult: (result: Result) => void
     clearReady,
     offerResult(result: Result, text = t('cr_wr_result_ready')) {
       const open = button(t('cr_wr_open'), () => showResult(result), { kind: 'primary', small: true });
-      const close = button('', clearReady, { icon: 'close', title: t('w:common.close'), small: true });
+      const close = button('', clearReady, { icon: 'close', title: t('close'), small: true });
       fill(ready, line(text, open, close));
     },
     offerUndo(undo: () => void) {

@@ -109,7 +109,7 @@ export function messagesTab(window: LibraryWindow): TabView {
         h('label.ns-row', box, h('b', { 'data-row-name': '' }, speaker(message))),
         h('span.ns-grow'),
         mark,
-        button(t('w:common.copy'), () => copy(text), small),
+        button(t('copy'), () => copy(text), small),
         button(t('cr_wr_lib_reuse'), () => useText(text), small),
         button(t('cr_wr_lib_jump'), () => jump(id), { ...small, disabled: !id }),
       ),

@@ -31,7 +31,7 @@ export function notebookTab({ room, conversation, say, guard, useText }: Library
   const brief = textarea({ maxLength: LONGEST_TEXT, oninput: changed });
   const notes = textarea({ maxLength: LONGEST_TEXT, oninput: changed });
   const chooser = select([], '', { onchange: choose, ariaLabel: t('cr_wr_nb_choose') });
-  const save = button(t('w:common.save'), write, { kind: 'primary' });
+  const save = button(t('save'), write, { kind: 'primary' });
   const insert = (box: HTMLTextAreaElement) =>
     button(t('cr_wr_nb_insert'), () => box.value.trim() && useText(box.value), {
       kind: 'plain',
@@ -147,7 +147,7 @@ export function notebookTab({ room, conversation, say, guard, useText }: Library
       }
       if (name) held.briefs.set(name, brief.value);
     });
-    say(t('cr_wr_saved'));
+    say(t('saved'));
     if (!isSaved) return;
     loaded = name;
     copy.over({ ...written(), next: '' });

@@ -91,7 +91,7 @@ export function requestsTab(window: LibraryWindow): TabView {
       if (templates.length >= MOST_REQUESTS) return false;
       templates.push({ id: crypto.randomUUID(), ...request });
     });
-    say(t('cr_wr_saved'));
+    say(t('saved'));
     if (!isSaved) return;
     copy.end();
     openForm();
@@ -271,7 +271,7 @@ function packSection({ room: { library }, kept }: LibraryWindow, onAdded: () => 
         h(
           '.ns-row',
           button(t('cr_wr_pk_confirm'), () => add(requests), { kind: 'primary' }),
-          button(t('w:common.cancel'), drop, { kind: 'plain' }),
+          button(t('cancel'), drop, { kind: 'plain' }),
         ),
       ],
     );

@@ -98,7 +98,7 @@ function assignmentRow(first: Assignment, { compose }: Ways): LiveRow<Assignment
   const title = h('b', { dir: 'auto', 'data-row-name': '' });
   const pill = h('span.ns-badge');
   const whole = h('p.ck-lines', { dir: 'auto' });
-  const details = h('details', h('summary.ns-faint', t('cr_wr_wb_details')), whole);
+  const details = h('details', h('summary.ns-faint', t('details')), whole);
   const word = h('span');
   const ask = button(word, write, { kind: 'plain', small: true });
   const needsHelp = () => NEEDS_HELP.includes(assignment.status);

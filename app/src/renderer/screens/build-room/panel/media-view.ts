@@ -110,7 +110,7 @@ export function mediaView(ctx: MakingContext, result: Result, { compose, onCue }
   async function load() {
     const isWanted = begin();
     release();
-    fill(status, h('span.load-note', h('span.spinner'), t('cr_wr_md_loading')));
+    fill(status, h('span.load-note', h('span.spinner'), t('loading_short')));
     fill(info);
     stage.hidden = true;
     stopSlow = ctx.later(SLOW_MS, () => isWanted() && fill(status, help('cr_wr_md_slow')));

@@ -59,7 +59,7 @@ export function workPanel(
   });
   const close = button('', () => toggle(false), {
     icon: 'close',
-    title: t('cr_wr_close_canvas'),
+    title: t('close'),
     small: true,
   });
   const body = h('.wr-panel-body');
@@ -106,13 +106,13 @@ export function workPanel(
       made.dataset.tip = word;
       made.ariaLabel = `${word}: ${result.title}`;
     };
-    name(t('w:common.close'));
+    name(t('close'));
     const isWork = ['product', 'campaign_draft'].includes(result.kind);
     let disarm = () => {};
     const twice = secondClick(made, (isArmed) => {
       disarm();
       fill(made, ...(isArmed ? [t('cr_wr_close_q')] : cross));
-      name(isArmed ? t('cr_wr_close_sure') : t('w:common.close'));
+      name(isArmed ? t('cr_wr_close_sure') : t('close'));
       if (isArmed) disarm = ctx.later(ARMED_MS, twice.disarm);
     });
     made.addEventListener('click', (click) => {

@@ -166,7 +166,7 @@ export function reviewView(
     forget();
     paintCues();
     say(warning, '');
-    say(note, t('cr_wr_saved'));
+    say(note, t('saved'));
     return true;
   }
 

@@ -34,7 +34,7 @@ export function openPeekView(parts: Parts, { changed }: CoreNews) {
   let isReading = false;
   /** Gets the focus back. */
   let opener: HTMLElement | null = null;
-  const node = h('section.core-peek', { hidden: true, ariaLabel: t('peekTitle') });
+  const node = h('section.core-peek', { hidden: true, ariaLabel: t('details') });
 
   function open(next: Peek, from?: HTMLElement) {
     const focused = document.activeElement as HTMLElement | null;

@@ -108,9 +108,9 @@ export function conceptCard(
     { icon: 'image' },
   );
   const remove = button(
-    t('cr_gr_remove'),
+    t('remove'),
     act(async () => {
-      if (concept.imageUrl && !(await mayRemove(studio.ctx, t('cr_gr_remove')))) return;
+      if (concept.imageUrl && !(await mayRemove(studio.ctx, t('remove')))) return;
       work.blocks = work.blocks.filter(({ id }) => id !== concept.id);
       studio.touch();
       studio.paint();

@@ -34,7 +34,7 @@ export function toldLine(
         text,
       ),
       waysOut?.(),
-      button('', dismiss, { icon: 'close', small: true, title: t('w:common.close') }),
+      button('', dismiss, { icon: 'close', small: true, title: t('close') }),
     ];
   });
 }

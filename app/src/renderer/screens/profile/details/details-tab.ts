@@ -56,7 +56,7 @@ export function detailsForm(ctx: ScreenContext, record: ProfileRecord): HTMLElem
       personality.node,
       length.node,
     ),
-    h('.ns-row', busyButton('primary', t('profile.36'), save), line),
+    h('.ns-row', busyButton('primary', t('save'), save), line),
   );
   const fieldsOf = (profile: AccountProfile) => ({
     name: profile.full_name,
@@ -107,7 +107,7 @@ export function detailsForm(ctx: ScreenContext, record: ProfileRecord): HTMLElem
       ctx.forget('profile');
       record.merge(done.saved);
       ctx.window.renameOwner(done.saved.full_name);
-      status(line, t('profile.46'), 'ok');
+      status(line, t('saved'), 'ok');
     } catch (failure) {
       status(line, discreetText(failure, t('profile.47')), 'error');
     }

@@ -86,7 +86,7 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
     const about = isOwn
       ? t('profile.verifiedRecipients.accountEmail')
       : label || t('profile.verifiedRecipients.byCode');
-    const remove = button('', running === id ? '...' : t('acc_profile_remove'), () => removeAddress(id));
+    const remove = button('', running === id ? '...' : t('remove'), () => removeAddress(id));
     remove.disabled = !!running;
     return h(
       'li.panel-row',
@@ -115,7 +115,7 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
   function openForm() {
     const { pending } = standing;
     address.disabled = label.disabled = !!pending;
-    const cancel = button('', t('common.cancel'), close);
+    const cancel = button('', t('cancel'), close);
     cancel.disabled = !!running;
     const go = h('button.primary', { type: 'submit' }, pending ? verifyWords() : sendWords());
     enable = () => {

@@ -17,7 +17,7 @@ export function passwordPanel(ctx: ScreenContext, record: ProfileRecord): HTMLEl
   const currentField = field(t('profile.25'), current);
   const heading = h('h2');
   const note = h('p.muted', t('profile.24'));
-  const save = h('button.primary', { type: 'submit' }, t('profile.36'));
+  const save = h('button.primary', { type: 'submit' }, t('save'));
   const line = statusLine();
   const again = button('primary', t('sign_in_again'), () => ctx.window.signInAgain());
   again.hidden = true;
@@ -38,7 +38,7 @@ export function passwordPanel(ctx: ScreenContext, record: ProfileRecord): HTMLEl
     status(line);
     if (!next.value) return;
     if (next.value !== repeat.value) return status(line, t('profile.45'), 'error');
-    if (!(await ctx.confirm(t('acc_profile_pw_confirm'), { ok: t('profile.36') }))) return;
+    if (!(await ctx.confirm(t('acc_profile_pw_confirm'), { ok: t('save') }))) return;
     try {
       const profile = await record.fresh();
       if (!profile) return status(line, t('profile.47'), 'error');

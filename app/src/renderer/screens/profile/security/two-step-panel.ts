@@ -139,7 +139,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
       h('p', t('acc_profile_sec_mfa_manual')),
       h('code.ns-code.profile-secret', { dir: 'ltr' }, secret),
       field(t('acc_profile_sec_mfa_enterCode'), box),
-      h('.ns-row', confirm, button('', t('acc_profile_sec_mfa_cancel'), leave)),
+      h('.ns-row', confirm, button('', t('cancel'), leave)),
     );
   }
 
@@ -169,7 +169,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
       'form.ns-stack',
       { onsubmit: pressing(go) },
       field(t('acc_profile_sec_mfa_code'), box),
-      h('.ns-row', go, button('', t('acc_profile_sec_mfa_cancel'), leave)),
+      h('.ns-row', go, button('', t('cancel'), leave)),
     );
   }
 
@@ -228,7 +228,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
       h(
         '.ns-row',
         button('primary', t('acc_profile_sec_mfa_download'), () => saveCodes(text)),
-        button('', t(isCopied ? 'acc_profile_sec_mfa_copied' : 'acc_profile_sec_mfa_copy'), copy),
+        button('', t(isCopied ? 'copied' : 'copy'), copy),
         button('', t('acc_profile_sec_mfa_done'), () => forgetCodes(text)),
       ),
     );

@@ -62,7 +62,7 @@ export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): Ope
       'li.hub-account',
       h('.hub-account-who', accountLine(account, { size: 40 }), isLost && badge(t('acc.reconnect'), 'warn')),
       isAsked && h('p', { role: 'alert' }, t('acc.disconnectAsk', { name })),
-      isAsked && button('', t('acc.cancel'), ask('')),
+      isAsked && button('', t('cancel'), ask('')),
       off,
     );
   }

@@ -90,7 +90,7 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
     body.value = channel.value = style.value = '';
     [topic.value, polarity.value] = ['other', 'do'];
     note.className = 'muted';
-    note.textContent = t('brain.saved');
+    note.textContent = t('saved');
     paint();
     void saved();
     return true;

@@ -92,8 +92,8 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
     box,
     h(
       '.ns-row',
-      busyButton('primary', t('brain.save'), saveBody),
-      button('ghost', t('brain.cancel'), () => {
+      busyButton('primary', t('save'), saveBody),
+      button('ghost', t('cancel'), () => {
         copy?.end();
         endEdit();
       }),

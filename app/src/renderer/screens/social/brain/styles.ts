@@ -110,8 +110,8 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
       }
       const acting = h(
         '.ns-row',
-        busyButton('primary', t('brain.save'), save),
-        button('ghost', t('brain.cancel'), giveUp),
+        busyButton('primary', t('save'), save),
+        button('ghost', t('cancel'), giveUp),
       );
       const form = h('.ns-stack', name, about, acting);
       const kept = keepFields(form, { ...hub.ctx.copyOf('style', style.id), fields: { name, about } });

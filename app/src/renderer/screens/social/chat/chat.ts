@@ -89,7 +89,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   });
   const send = h(
     'button.primary',
-    { type: 'button', ariaLabel: t('chat.send'), onclick: () => void whileBusy(send, submit) },
+    { type: 'button', ariaLabel: t('send'), onclick: () => void whileBusy(send, submit) },
     iconEl('send', 16),
   );
   const attach = iconButton('clip', () => t('attach.add'), choose, 16);

@@ -87,11 +87,7 @@ function proposal(hub: Hub, message: ChatMessage, at: number, action: ChatAction
     h('span', text),
     isOk &&
       (state === 'open'
-        ? h(
-            '.ns-row',
-            decide('primary', t('chat.proposals.yes'), true),
-            decide('', t('chat.proposals.no'), false),
-          )
+        ? h('.ns-row', decide('primary', t('approve'), true), decide('', t('chat.proposals.no'), false))
         : badge(named('chat.proposals', state), state === 'accepted' ? 'ok' : '')),
   );
 }

@@ -50,12 +50,12 @@ export function commentRow(
     },
     onkeydown: steer,
   });
-  const sendButton = button('primary', t('reply.send'), () => send());
+  const sendButton = button('primary', t('send'), () => send());
   const answerBox = h(
     '.hub-answer',
 
     answer,
-    button('ghost', t('reply.cancel'), end),
+    button('ghost', t('cancel'), end),
     sendButton,
   );
   const replies = comment.replies

@@ -41,8 +41,8 @@ export function commentsTab(ctx: ScreenContext, hub: Hub): HubView {
   });
   const refresh = busyButton('ghost tiny-btn', '', view.reload);
   refresh.append(iconEl('refresh', 16));
-  refresh.ariaLabel = t('inbox.refresh');
-  refresh.dataset.tip = t('inbox.refresh');
+  refresh.ariaLabel = t('refresh');
+  refresh.dataset.tip = t('refresh');
   return {
     node: h('div', h('.hub-inbox-bar', refresh), view.node),
     refresh: view.reload,

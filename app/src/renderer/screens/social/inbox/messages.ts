@@ -53,7 +53,7 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
   });
   const sendButton = h(
     'button.primary',
-    { type: 'button', ariaLabel: t('reply.send'), dataset: { tip: t('reply.send') }, onclick: () => send() },
+    { type: 'button', ariaLabel: t('send'), dataset: { tip: t('send') }, onclick: () => send() },
     iconEl('send', 16),
   );
   const composer = h('.hub-composer', box, sendButton);

@@ -38,7 +38,7 @@ export function importVersion(hub: Hub, item: string, onDone: (outcome: UploadOu
     title: t('review.importTitle'),
     over: hub.over,
     body: h('.ns-stack', linkField, labelled(t('review.importNote'), note), refused),
-    actions: [button('', t('header.cancel'), () => sheet.close()), add],
+    actions: [button('', t('cancel'), () => sheet.close()), add],
     onSubmit: () => link.value.trim() && whileBusy(add, send),
     keeps: { ...hub.ctx.copyOf('version', item), isRecord: false, fields: { link, note } },
   });

@@ -67,7 +67,7 @@ export function newIdea(hub: Hub, prefill: IdeaPrefill | undefined): OpenDialog 
       rating.node,
       refused,
     ),
-    actions: [button('', t('header.cancel'), () => sheet.close()), add],
+    actions: [button('', t('cancel'), () => sheet.close()), add],
     onSubmit: () => title.value.trim() && whileBusy(add, save),
     keeps: {
       ...{ ...ctx.copyOf('idea', prefill?.title), isRecord: false },

@@ -123,7 +123,7 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
     for (const one of [earlier, later]) one.dataset.eachClick = '';
     const remove = act(
       iconEl('close', 14),
-      () => t('slides.remove'),
+      () => t('remove'),
       () => save(order().filter((one) => one !== id)),
     );
     const row = h('li', show, h('.hub-slide-acts', earlier, remove, later));

@@ -99,7 +99,7 @@ export function newPostFields(ctx: ScreenContext, post: Planning) {
           list,
           () =>
             draft.files.map((file) => {
-              const remove = button('ghost tiny-btn', t('sched.compose.remove'), () => post.removeFile(file));
+              const remove = button('ghost tiny-btn', t('remove'), () => post.removeFile(file));
               remove.disabled = !!phase;
               return h('li', h('bdi', { 'data-row-name': '' }, file.name), remove);
             }),

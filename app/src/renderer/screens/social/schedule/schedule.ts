@@ -44,7 +44,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
   const found = h('.ns-stack', { 'aria-live': 'polite' });
   const trouble = failureLine();
   const submit = h('button.primary', { type: 'submit', hidden: !mayChange });
-  const cancel = button('', t('header.cancel'), async () => (await mayClose()) && sheet.close());
+  const cancel = button('', t('cancel'), async () => (await mayClose()) && sheet.close());
   const whenOtherTitle = whenDifferent();
   const whenFound = whenDifferent();
 
@@ -105,7 +105,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
         ? t('sched.compose.creatingShort')
         : phase === 'checking'
           ? t('sched.checking')
-          : t(slot ? 'sched.save' : post.isOnlyWarned() ? 'sched.anyway' : 'sched.schedule');
+          : t(slot ? 'save' : post.isOnlyWarned() ? 'sched.anyway' : 'sched.schedule');
     preview.update(previewOf());
   }
 

@@ -210,7 +210,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
       preview,
       refused,
     ),
-    actions: [button('', t('header.cancel'), () => sheet.close()), submit],
+    actions: [button('', t('cancel'), () => sheet.close()), submit],
     onSubmit: () => whileBusy(submit, send),
     keeps: {
       ...ctx.copyOf('series'),

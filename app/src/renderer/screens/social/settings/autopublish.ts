@@ -16,7 +16,7 @@ export async function askAutopublish(hub: Hub, isOn: boolean): Promise<void> {
   const isSure = await hub.ctx.confirm(question || t('gantt.autopublishOffBody'), {
     title: t(isOn ? 'gantt.autopublishTitle' : 'gantt.autopublishOffConfirm'),
     ok: t(isOn ? 'gantt.autopublishConfirm' : 'gantt.autopublishOffConfirm'),
-    cancel: t('gantt.cancel'),
+    cancel: t('cancel'),
   });
   if (isSure) await hub.saveSettings({ autopublish: isOn });
 }

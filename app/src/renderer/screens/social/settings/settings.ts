@@ -78,7 +78,7 @@ export function settingsSheet(hub: Hub): OpenDialog {
     say('');
     try {
       await work();
-      if (!quietly || state.settings !== before) say(t('settings.saved'));
+      if (!quietly || state.settings !== before) say(t('saved'));
     } catch (failure) {
       sayFailed(failure);
     }
@@ -172,7 +172,7 @@ export function settingsSheet(hub: Hub): OpenDialog {
       sentTo = '';
       const isOn = !update || (await turn(update, true));
       updates = await calls.updates().catch(() => updates);
-      if (isOn) say(t('settings.saved'));
+      if (isOn) say(t('saved'));
       paint();
     });
     confirm.disabled = true;
@@ -235,7 +235,7 @@ export function settingsSheet(hub: Hub): OpenDialog {
   }
 
   const sheet = ctx.sheet({
-    title: t('settings.title'),
+    title: t('settings'),
     over: hub.over,
     body: h(
       '.ns-stack.hub-settings',

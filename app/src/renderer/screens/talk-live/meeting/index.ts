@@ -133,7 +133,7 @@ export function meetingView(ctx: ScreenContext, calls: Calls, { agents, config: 
       button(
         'pause',
         isPaused ? 'play' : 'pause',
-        t(isPaused ? 'meeting_resume' : 'meeting_pause'),
+        t(isPaused ? 'meeting_resume' : 'pause'),
         meeting.togglePause,
       ),
       button('end', 'stop', t('meeting_end'), end, { class: 'danger' }),

@@ -53,7 +53,7 @@ export function chatView(campaign: Campaign) {
         h(
           'span.ns-badge.vd-file',
           h('bdi', fileMark(file)),
-          button('', () => campaign.dropFile(file), { icon: 'close', small: true, title: t('cr_vd_remove') }),
+          button('', () => campaign.dropFile(file), { icon: 'close', small: true, title: t('remove') }),
         ),
       ),
   );
@@ -72,7 +72,7 @@ export function chatView(campaign: Campaign) {
       void campaign.send();
     },
   });
-  const send = button([icon('send', 15), t('w:videoStudio.campaign.send')], campaign.send, {
+  const send = button([icon('send', 15), t('send')], campaign.send, {
     kind: 'primary',
   });
   const updateSend = () => void (send.disabled = !campaign.maySend());

@@ -18,7 +18,7 @@ export function conceptCards(campaign: Campaign) {
       box,
       [
         { label: t('cancel'), value: null },
-        { label: t('w:videoStudio.campaign.send'), value: () => box.value, kind: 'primary' },
+        { label: t('send'), value: () => box.value, kind: 'primary' },
       ],
       { ...ctx.host.copyOf('concept', concept.id), fields: { text: box } },
     );
@@ -65,8 +65,8 @@ export function conceptCards(campaign: Campaign) {
       return made;
     };
     return [
-      choice('approved', t('w:videoStudio.campaign.approve'), 'check', 'primary'),
-      choice('rejected', t('w:videoStudio.campaign.reject'), 'close', 'danger'),
+      choice('approved', t('approve'), 'check', 'primary'),
+      choice('rejected', t('reject'), 'close', 'danger'),
       button(t('w:videoStudio.campaign.revise'), () => askRevision(concept), {
         icon: 'edit',
         small: true,

@@ -38,7 +38,7 @@ export function referenceStrip(studio: Studio) {
         ? h('img', { src: ctx.shown(url), alt: name })
         : h('span', { title: () => name }, t('w:videoStudio.ref.voiceSample')),
       h('span.vd-tag', { dir: 'ltr' }, `@${type}${ofType(type).indexOf(reference) + 1}`),
-      button('', () => studio.removeReference(url), { icon: 'close', title: t('cr_vd_remove'), small: true }),
+      button('', () => studio.removeReference(url), { icon: 'close', title: t('remove'), small: true }),
     );
   }
 

@@ -32,7 +32,7 @@ export function gallery(studio: Studio, play: (job: Job) => unknown): HTMLElemen
               .join(' · '),
           ),
       ),
-      button(t('w:videoStudio.gallery.refresh'), studio.loadJobs, { icon: 'refresh', small: true }),
+      button(t('refresh'), studio.loadJobs, { icon: 'refresh', small: true }),
     ],
   );
   const instead = livePart(

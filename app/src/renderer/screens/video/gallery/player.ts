@@ -54,7 +54,7 @@ export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) 
           () => ctx.saveMade([{ address: job.videoUrl, name: `${job.id}.mp4` }]),
           { icon: 'file', kind: 'plain' },
         ),
-        button(t('w:videoStudio.modal.copyLink'), () => copyText(ctx.absolute(job.videoUrl)), {
+        button(t('share_copy'), () => copyText(ctx.absolute(job.videoUrl)), {
           icon: 'link',
           kind: 'plain',
         }),
@@ -64,7 +64,7 @@ export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) 
     keeps: publishing.keeps,
     actions: [
       button(t('w:videoStudio.modal.delete'), remove, { kind: 'danger', icon: 'trash' }),
-      button(t('w:videoStudio.modal.close'), () => opened.close(), { kind: 'plain' }),
+      button(t('close'), () => opened.close(), { kind: 'plain' }),
       button(t('w:videoStudio.modal.reuse'), reuse, { kind: 'plain', icon: 'refresh' }),
     ],
   });

@@ -48,7 +48,7 @@ function makeBar() {
   const changes = [
     button(
       'ghost tiny-btn',
-      () => t('pause_selected'),
+      () => t('pause'),
       () => setStatus('paused'),
     ),
     button(

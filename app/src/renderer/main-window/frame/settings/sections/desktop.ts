@@ -37,7 +37,7 @@ export function desktopRows(): Row[] {
       label: 'updates_title',
       reads: updates,
       says: { id: 'settings-update-state', text: updateStateLine },
-      leads: { id: 'btn-open-updates', label: 'updates_open', to: 'btn-open-updates' },
+      leads: { id: 'btn-open-updates', label: 'details', to: 'btn-open-updates' },
     }),
     row({
       id: 'settings-auto-update-row',

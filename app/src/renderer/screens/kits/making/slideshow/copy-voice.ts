@@ -38,7 +38,7 @@ export function copyVoice({ ctx, routes, state, paint }: Maker) {
     ),
     keeps: { ...ctx.host.copyOf('voice'), fields: { name, text } },
     actions: [
-      button(t('cr_gr_ss_cancel'), () => opened.close(), { kind: 'plain' }),
+      button(t('cancel'), () => opened.close(), { kind: 'plain' }),
       button(t('cr_gr_sx_extract'), extract, { kind: 'primary' }),
     ],
   });

@@ -72,7 +72,7 @@ export function historyView(maker: Maker, onLoad: () => void): HTMLElement {
           button('', () => shareSlideshow(maker, item.id), {
             icon: 'link',
             small: true,
-            title: t('cr_gr_ss_share'),
+            title: t('share_copy'),
           }),
           slides.length > 0 && [
             button('', () => previewSlides(maker, item.slides, String(saved.output_format ?? '')), {
@@ -111,7 +111,7 @@ export function historyView(maker: Maker, onLoad: () => void): HTMLElement {
     rows.updateShown(history);
     more.hidden = !hasMore;
     more.disabled = isLoadingMore || !next;
-    fill(more, isLoadingMore ? t('w:sw.b18.28') : t('cr_gr_ss_hist_load_more'));
+    fill(more, isLoadingMore ? t('loading_short') : t('cr_gr_ss_hist_load_more'));
     if (!!historyFailure !== trouble.hasChildNodes())
       fill(
         trouble,

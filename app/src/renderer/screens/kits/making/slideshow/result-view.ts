@@ -76,7 +76,7 @@ export function resultView(maker: Maker): HTMLElement {
           disabled: state.isSaving || !picturesOf(slides).length,
         }),
         historyId &&
-          button(t('cr_gr_ss_share'), () => shareSlideshow(maker, historyId), { icon: 'link', small: true }),
+          button(t('share_copy'), () => shareSlideshow(maker, historyId), { icon: 'link', small: true }),
       ),
       isScript &&
         historyId &&

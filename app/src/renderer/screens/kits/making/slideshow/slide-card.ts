@@ -66,7 +66,7 @@ export function slideCard(maker: Maker, edits: Editing, first: Row): LiveRow<Row
       t('cr_gr_ss_insert_title'),
       [h('p.ns-faint', t('cr_gr_ss_insert_hint')), wish],
       [
-        { label: t('cr_gr_ss_cancel'), value: false },
+        { label: t('cancel'), value: false },
         { label: t('cr_gr_ss_insert_confirm'), value: true, kind: 'primary' },
       ],
       { ...place, fields: { text: wish } },

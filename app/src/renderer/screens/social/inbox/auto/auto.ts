@@ -67,7 +67,7 @@ export function autoTab(ctx: ScreenContext, hub: Hub): HubView {
           asksAbout === id
             ? [
                 h('span', { role: 'alert' }, t('inbox.auto.deleteAsk')),
-                button('', t('reply.cancel'), ask('')),
+                button('', t('cancel'), ask('')),
                 busyButton('danger', t('inbox.auto.delete'), () =>
                   change(() => hub.calls.removeAutoReply(id)),
                 ),

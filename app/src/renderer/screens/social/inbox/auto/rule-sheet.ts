@@ -126,7 +126,7 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
   const replyField = labelled(t('inbox.rule.replyText'), reply);
   const messageField = labelled(t('inbox.rule.dmText'), message);
   const refused = failureLine();
-  const save = h('button.primary', { type: 'submit' }, t('inbox.rule.save'));
+  const save = h('button.primary', { type: 'submit' }, t('save'));
 
   function facts() {
     const isKeywords = match.value() === 'keywords';
@@ -213,7 +213,7 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
       h('p.ns-faint', hubWords.tNodes('inbox.rule.nameHint', { name: h('code', '{name}') })),
       refused,
     ),
-    actions: [button('', t('reply.cancel'), () => sheet.close()), save],
+    actions: [button('', t('cancel'), () => sheet.close()), save],
     onSubmit: () => isWhole() && whileBusy(save, send),
     keeps: {
       ...ctx.copyOf('auto reply', rule?.id),

@@ -44,7 +44,7 @@ export const copyTab: OpenTab = (_, review) => {
   let copy = openOwn();
   const length = h('span', { dir: 'ltr' });
   const note = h('span', { role: 'status' });
-  const save = busyButton('', t('copy.save'), send);
+  const save = busyButton('', t('save'), send);
   const whenOthers = whenDifferent();
 
   /** Each network has texts of its own. */
@@ -113,7 +113,7 @@ export const copyTab: OpenTab = (_, review) => {
       const why = failureText(failure, t('genericError'));
       return own === copy ? say(why, true) : tellUnfinished(nameOf(on), why);
     }
-    if (own === copy) say(t('copy.saved')); // else another network's texts are in sight by now
+    if (own === copy) say(t('saved')); // else another network's texts are in sight by now
     await review.saved();
   }
 

@@ -82,7 +82,7 @@ export const detailsTab: OpenTab = (_, review) => {
       return say(failureText(failure, t('genericError')), true);
     }
     await review.saved();
-    say(t('details.saved'));
+    say(t('saved'));
   }
 
   /** A stage that isn't the owner's to set stands first, and can't be chosen again. */

@@ -322,7 +322,7 @@ function notesCard(planner: Planner) {
       'data-row-name': '',
       oninput: () => void draft().notes.set(id, box.value),
     });
-    const save = button(t('cr_gr_au_note_save'), () => planner.saveNote(id), { icon: 'check', small: true });
+    const save = button(t('save'), () => planner.saveNote(id), { icon: 'check', small: true });
     const remove = button('', () => planner.deleteNote(id), {
       icon: 'trash',
       small: true,

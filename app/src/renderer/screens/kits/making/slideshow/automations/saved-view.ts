@@ -118,7 +118,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
       button('', () => planner.setActive(item, !isActive), {
         ...small,
         icon: isActive ? 'pause' : 'power',
-        title: t(isActive ? 'cr_gr_au_pause' : 'cr_gr_au_resume'),
+        title: t(isActive ? 'pause' : 'cr_gr_au_resume'),
       }),
       button('', () => planner.remove(item), { ...small, icon: 'trash', title: t('cr_gr_au_delete') }),
     );
