@@ -6,23 +6,31 @@ import { pathBelow } from '../foundation/real-path.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
 import { changesSince, isSameState, stateNow, type FileState } from './step-changes.ts';
-import type { SurveyedFile } from './folder-survey.ts';
+import type { SurveyedFile, SurveyedLink } from './folder-survey.ts';
 import { catchUp } from './step-watch.ts';
 
 const MOST_ROWS = 5000;
 
 /** What the programs of agents made in the folder, and nobody has touched since. Unpacked and moved files have old times. */
-export async function madeByAgents(folder: string, since: number): Promise<(file: SurveyedFile) => boolean> {
+export async function madeByAgents(
+  folder: string,
+  since: number,
+): Promise<(file: SurveyedFile | SurveyedLink) => boolean> {
   await catchUp();
   const made = new Map<string, FileState>();
-  for (const step of await changesSince(since, () => true))
+  const links = new Map<string, string>();
+  for (const step of await changesSince(since, () => true)) {
+    for (const [rel, target] of step.beside ? [] : (step.links ?? []))
+      links.set(pathBelow(folder, join(step.folder, rel)), target);
     for (const { rel, was, now } of step.files) {
       const place = pathBelow(folder, join(step.folder, rel));
       if (!was && step.conversation_id && !step.beside) made.set(place, now);
       else if (!step.conversation_id || !now) made.delete(place);
       else if (made.has(place)) made.set(place, now);
     }
-  return (file) => isSameState(made.get(file.rel) ?? null, file);
+  }
+  return (file) =>
+    'target' in file ? links.get(file.rel) === file.target : isSameState(made.get(file.rel) ?? null, file);
 }
 
 /** Which repositories in the folder were made by programs of agents. */

@@ -260,8 +260,9 @@ async function recycleUnlessHeld(path: string, undoCopy: string | undefined) {
 async function removeEmptiedFolders({ point, folder }: Restorable, rel: string) {
   for (let parent = dirname(rel); parent !== dirname(parent); parent = dirname(parent)) {
     try {
-      const isNew = isSince(point, (await stat(join(folder, parent))).birthtimeMs);
-      if (!isNew && (await wasThere(point, parent))) return; // a renamed folder is as old as it was
+      const { birthtimeMs } = await stat(join(folder, parent));
+      // a renamed folder is as old as it was, so only older points have to go by that
+      if (point.folders ? await wasThere(point, parent) : !isSince(point, birthtimeMs)) return;
       const path = join(folder, parent);
       await inOpenFolder(dirname(path), () => rmdir(path));
     } catch {

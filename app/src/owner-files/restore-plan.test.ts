@@ -1,4 +1,4 @@
-import { rmSync, statSync, symlinkSync, utimesSync } from 'node:fs';
+import { lutimesSync, rmSync, statSync, symlinkSync, utimesSync } from 'node:fs';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { makePlace, origin } from '../../../tests/support/work-place.ts';
@@ -113,7 +113,13 @@ test('a link comes back to where a folder with files stands, and photos get thei
 
   await restoreAsListed(id);
   const { mtimeMs } = statSync(at('new/photo'));
-  await agentRuns(() => utimesSync(at('new/photo'), 1000, 1000));
+  await agentRuns(() => {
+    utimesSync(at('new/photo'), 1000, 1000);
+    symlinkSync('photo', at('new/copy'));
+    lutimesSync(at('new/copy'), 1000, 1000); // as copies have it
+  });
+  expect(await planOf(id)).toMatchObject([{ rel: 'new/copy', does: 'remove' }]);
+  await agentRuns(() => rmSync(at('new/copy')));
   expect(await restoreAsListed(id)).toMatchObject({ ok: true, came_back: 1 });
   expect(Math.abs(statSync(at('new/photo')).mtimeMs - mtimeMs)).toBeLessThan(1);
   expect(await planOf(id)).toEqual([]);

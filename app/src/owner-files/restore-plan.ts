@@ -212,7 +212,7 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   const remove = candidates.filter((file) => isNew(file) || renamed.has(file)).map(({ rel }) => rel);
   const left_alone = unsaved.length - remove.length;
   const isInRepository = repositoryAmong(now.repositories);
-  const empty = now.emptyFolders.filter((rel) => !isInRepository(rel));
+  const empty = now.emptyFolders.filter((rel) => !isInRepository(rel) && !wasUnseen(rel));
   remove.push(...(await newFolders(point, empty)));
   const come = await newFolders(point, now.repositories);
   return { remove, repositories: come.filter((rel) => !repositories.includes(rel)), left_alone, ...lost };

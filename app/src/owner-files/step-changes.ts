@@ -36,6 +36,8 @@ export interface StepChanges {
   files: FileChange[];
   /** Those that came, by their folders. */
   repositories?: string[];
+  /** The same, each with where it leads. */
+  links?: [rel: string, target: string][];
 }
 
 let record = openLineLog('', LARGEST_RECORD);

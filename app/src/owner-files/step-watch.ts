@@ -20,7 +20,7 @@ import { makeTurns } from '../foundation/turns.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { isDatabase } from './databases.ts';
 import { withFoldersOpen } from './folder-looks.ts';
-import { foldersAbove, isSince, survey, type SurveyedFile } from './folder-survey.ts';
+import { foldersAbove, isSince, survey, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
 import { laterCopy, savedCopy } from './point-store.ts';
 import {
   hasLeftRunning,
@@ -76,6 +76,8 @@ interface Watched {
   /** Folders that no look enters. */
   remade: string[];
   repositories: string[];
+  /** By their paths: where they lead. */
+  links: Map<string, string>;
   running: Set<Step>;
   /** Versions that are younger than the restore point. The next step may destroy them. */
   kept: Map<string, { state: FileState; path: string }>;
@@ -90,6 +92,7 @@ interface Watched {
 
 interface NotedLook extends Pick<Watched, 'folder' | 'remade'> {
   repositories?: string[];
+  links?: [string, string][];
   seenAt?: number;
   files: [string, FileState][];
   running: Step[];
@@ -175,6 +178,7 @@ function noteLook(it: Watched) {
     remade,
     repositories,
     seenAt,
+    links: [...it.links],
     files: [...it.files],
     running: [...it.running],
     kept: [...it.kept],
@@ -195,7 +199,7 @@ function dropLook(it: Watched) {
 }
 
 /** Until now the programs may have gone on. Whatever differs may as well be the owner's. */
-async function compareAfterKill({ files, running, kept, ...look }: NotedLook) {
+async function compareAfterKill({ files, links, running, kept, ...look }: NotedLook) {
   await processGroups.clear();
   if (!isFolder(look.folder)) return;
   const last = {
@@ -203,6 +207,7 @@ async function compareAfterKill({ files, running, kept, ...look }: NotedLook) {
     seenAt: Infinity,
     ...look,
     files: new Map(files),
+    links: new Map(links),
     running: new Set(running),
     kept: new Map(kept),
   };
@@ -230,13 +235,14 @@ async function end(folder: string, step: Step) {
 
 async function firstLook(folder: string): Promise<Watched> {
   const seenAt = Date.now();
-  const { files, remade, repositories } = await survey(folder, { entersHistory: false });
+  const { files, links, remade, repositories } = await survey(folder, { entersHistory: false });
   return {
     folder,
     files: await statesOf(folder, files),
     seenAt,
     remade,
     repositories,
+    links: targetsOf(links),
     running: new Set(),
     kept: new Map(),
     keptBytes: 0,
@@ -265,11 +271,14 @@ async function lookIntoAll(it: Watched): Promise<FileChange[]> {
   for (const [rel, was] of found.complete ? it.files : [])
     if (!files.has(rel)) changes.push({ rel, was, now: null });
   const made = found.repositories.filter((rel) => !it.repositories.includes(rel));
-  Object.assign(it, { files, seenAt, remade: found.remade, repositories: found.repositories });
-  if (changes.length || made.length || !found.complete)
+  const links = targetsOf(found.links);
+  const madeLinks = [...links].filter(([rel, target]) => it.links.get(rel) !== target);
+  Object.assign(it, { files, links, seenAt, remade: found.remade, repositories: found.repositories });
+  if (changes.length || made.length || madeLinks.length || !found.complete)
     for (const step of it.running)
       await noteFor(step, it, changes, {
         ...(made.length && { repositories: made }),
+        ...(madeLinks.length && { links: madeLinks }),
         ...(!found.complete && { unseen: true }),
       });
   if (it.wasKilled) {
@@ -279,6 +288,8 @@ async function lookIntoAll(it: Watched): Promise<FileChange[]> {
   } else if (changes.length && it.note) noteLookSoon(it);
   return changes;
 }
+
+const targetsOf = (links: SurveyedLink[]) => new Map(links.map(({ rel, target }) => [rel, target]));
 
 /** Programs that tidy up photos change them and keep their size and time. Only the bytes tell, where an earlier version is kept. */
 async function rewrittenAmong(files: SurveyedFile[], it: Watched): Promise<FileChange[]> {
@@ -302,7 +313,7 @@ async function noteFor(
   { owner_id, conversation_id, point, beganAt, before, sawOthers, hasEnded }: Step,
   it: Watched,
   changes: FileChange[],
-  more: Pick<StepChanges, 'repositories' | 'unseen'>,
+  more: Pick<StepChanges, 'repositories' | 'links' | 'unseen'>,
 ) {
   const files = [];
   for (const change of changes) {
