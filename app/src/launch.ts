@@ -1,5 +1,5 @@
-// The first moments of a launch. The browser needs the longest of all, so it is started with the shell alone, and the
-// rest of the app is read while it comes up. Whatever is imported here is read before that.
+// Starts the browser, which takes longest, and loads the rest of the app meanwhile. Import as little as possible here,
+// since it delays the browser.
 import { recordCrash } from './foundation/crash-log.ts';
 import { loaderRecord } from './foundation/loader-record.ts';
 import { messageOf } from './shared/error-mark.ts';
@@ -10,25 +10,25 @@ import { useShell } from './shell/index.ts';
 import { openShell } from './shell/open-shell.ts';
 
 export interface AppOptions {
-  /** Where the built app lies, two folders below the checkout, or one below the root of its payload. */
+  /** The folder of the built app: two levels below the checkout, or one below the payload's root. */
   buildFolder: string;
   headless?: boolean;
-  /** Another file than the built app's own. */
+  /** Replaces the built live team page. */
   canvasPage?: string;
-  /** Other pages than the built app's own. */
+  /** Replaces the folder of the built pages. */
   pagesFolder?: string;
 }
 
 const NAME = 'zevovozo-desktop';
 
-/** An update whose code can't be read. The loader gives it up at once, and brings the installed version back. */
+/** The code of an update can't be loaded. The loader then starts the installed version. */
 class BrokenUpdate extends Error {}
 
-/** Resolves once the windows are there; null when this profile's app runs already. */
+/** Resolves when the windows are open; with null if the app is running already. */
 export function startApp(options: AppOptions) {
   return launch(options).catch(async (failure: unknown) => {
     if (failure instanceof BrokenUpdate) throw failure;
-    // Left to the crash log alone, the process would go on without a window and keep every later launch out.
+    // ends the process, which would otherwise keep the lock without having a window
     console.error(failure);
     recordCrash('main_exception', failure, { where: 'starting' });
     await sayWhy(failure, options);
@@ -66,7 +66,7 @@ async function launch({ buildFolder, headless = hasNoDisplay(), canvasPage, page
   }
   const { start } = await import('./main.ts').catch(async (cause: unknown) => {
     if (loaderRecord()?.running.source !== 'update') throw cause;
-    await app.ready().then(stop, stop); // the next start needs the browser's profile
+    await app.ready().then(stop, stop); // the browser must release its profile for the next start
     throw new BrokenUpdate(messageOf(cause), { cause });
   });
   const startsHidden = () => process.argv.includes('--hidden') && launches === 1;
@@ -75,7 +75,7 @@ async function launch({ buildFolder, headless = hasNoDisplay(), canvasPage, page
     : null;
 }
 
-/** Whoever starts the app by its icon sees no terminal. */
+/** Shows the reason in a message of the system, since there may be no terminal. */
 async function sayWhy(cause: unknown, { headless = hasNoDisplay() }: Pick<AppOptions, 'headless'>) {
   if (headless) return;
   try {

@@ -1,4 +1,4 @@
-// The life of the app: what starts, in which order, and how it ends.
+// Starts the parts of the app in their order, connects them, and ends them when the app quits.
 import { join } from 'node:path';
 import { setImmediate as endOfTurn } from 'node:timers/promises';
 import { version as checkoutVersion } from '../../package.json';
@@ -97,25 +97,25 @@ export { chooseInOwnWindow };
 export { tellStartFailure } from './windows/start-failure.ts';
 export { textMenuWords } from './windows/text-menu-words.ts';
 
-/** A quit waits so long, out of sight. */
+/** How long quitting waits for a running restore. The window is hidden meanwhile. */
 const LONGEST_RESTORE_MS = 5 * 60_000;
 
 interface Launch {
   buildFolder: string;
   canvasPage?: string;
   pagesFolder?: string;
-  /** There long before the browser is. */
+  /** Resolves before the browser is ready. */
   secrets: Promise<SecretStorage>;
-  /** No longer once a second launch has asked for the window. */
+  /** False if a second launch has asked for the window. */
   startsHidden(): boolean;
-  /** Before an end that the owner didn't ask for. Never fails. */
+  /** Tells the owner why the app can't start. Never fails. */
   sayWhyItEnds(cause: unknown): Promise<void>;
 }
 
 const loader = loaderRecord();
 const version = loader?.running.version ?? checkoutVersion;
 
-/** Runs while the browser comes up, which `launch.ts` has started. False when the app ends instead of appearing. */
+/** Runs while the browser, which `launch.ts` has started, is loading. False if the app can't start. */
 export async function start({
   buildFolder,
   canvasPage,
@@ -126,12 +126,12 @@ export async function start({
 }: Launch): Promise<boolean> {
   const { app } = shell;
   keepCrashLog();
-  defaultPlatform(); // a wrong address of this launch ends it here, with its reason
+  defaultPlatform(); // throws if the platform's address isn't safe
   openProfile(buildFolder);
   openPlatformClient();
   registerChannels({ brief, adopt });
   registerChooser();
-  connectRooms();
+  connectFolders();
   addSessionServices();
   followDesktop();
   openSessionSecret(app.folder('profile'), await secrets, apiBase);
@@ -191,8 +191,8 @@ function openProfile(buildFolder: string) {
   openReleaseNotes(join(payload ?? buildFolder, 'release-notes'));
 }
 
-/** Rooms that don't know each other hear of each other from here on. */
-function connectRooms() {
+/** Connects folders that don't import each other. */
+function connectFolders() {
   deliverWindowMessages();
   announceDeviceChanges();
   announcePolicyChanges();
@@ -205,7 +205,7 @@ function connectRooms() {
   setSignInUi({ show: showSignInCard });
 }
 
-/** What runs only while somebody is signed in, in the order in which it starts and stops. */
+/** Services that run while an owner is signed in, in the order in which they start and stop. */
 function addSessionServices() {
   addSessionService({ start() {}, stop: endCaptures });
   addSessionService(draftsService);
@@ -215,7 +215,7 @@ function addSessionServices() {
   addSessionService({ start: startApprovalsWatcher, stop: stopApprovalsWatcher });
   addSessionService({ start() {}, stop: closeViewers });
   addSessionService({ start() {}, stop: closeSignInCards });
-  // last: its stop waits for reports, and nothing else should run that long
+  // last, since stopping it takes long: it waits until results are reported
   addSessionService(
     localActionService({
       pickedPaths,
@@ -239,9 +239,9 @@ function followDesktop() {
   let hasWaited = false;
   app.on('before-quit', (event) => {
     const endings: Promise<unknown>[] = [];
-    // its page goes while all that holds its writes back still stands
+    // closed first, while the code that blocks the captured page's changes is still running
     if (holdsCapture()) endings.push(endCapturesInTime());
-    // the pages live on meanwhile, out of sight, and take the next step of what the owner began
+    // the hidden pages go on meanwhile, so that actions with several steps are completed
     if (areUnderway() && !hasWaited) endings.push(answersInTime());
     const restores = hasWaited ? undefined : restoresUnderway();
     if (restores) endings.push(inTime(LONGEST_RESTORE_MS, restores));
@@ -258,13 +258,13 @@ function followDesktop() {
     outsideSignIns.clearAll();
   });
   for (const awake of ['resume', 'unlock'] as const) {
-    app.on(awake, openPlatformClient); // first: the connections from before the sleep are dead, and nobody says so
+    app.on(awake, openPlatformClient); // first, since old connections don't survive the sleep
     app.on(awake, wakeNow);
     app.on(awake, followedRuns.resumeAll);
   }
 }
 
-/** Nothing is read from the browser meanwhile, so no page is answered before all of it stands. */
+/** Opens the window. Messages of pages are only read after these steps, so no page calls too early. */
 async function appear(
   hidden: boolean,
   pagesFolder: string,
@@ -291,7 +291,7 @@ async function appear(
     ['updates', () => startUpdating(isCapturing)],
     ['main window', () => createWindow({ hidden })],
   ]);
-  await endOfTurn(); // the window is asked for only then; the browser makes it while the rest starts
+  await endOfTurn(); // sends the request for the window now, so that the browser creates it during the next steps
   takeSteps([
     ['tray', createTray],
     ['shortcut', registerLauncherKeys],
@@ -301,7 +301,7 @@ async function appear(
   ]);
 }
 
-/** What a kill of the app left behind. */
+/** Things that an earlier, killed start of the app may have left. */
 const kindsOfLeftovers = [
   processGroups,
   filesAside,
@@ -320,7 +320,7 @@ function takeSteps(steps: [name: string, run: () => void][]) {
     try {
       run();
     } catch (failure) {
-      console.error(`Starting, ${name}:`, failure); // the steps after it still run
+      console.error(`Starting, ${name}:`, failure); // the next steps still run
       recordCrash('main_exception', failure, { where: `starting, ${name}` });
     }
   }

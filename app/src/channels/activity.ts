@@ -1,4 +1,4 @@
-/** The owner sees what agents did on this computer, and takes a file's change back. */
+/** The activity log: what agents did on this computer, with undo. */
 import { list, undo } from '../owner-files/activity-log.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { shell } from '../shell/index.ts';

@@ -1,4 +1,4 @@
-/** What is asked about agents beyond one call passed on. */
+/** Channels about agents that need more than one forwarded request. Others: `pass-through-rows/agents.ts`. */
 import { api } from '../platform/client.ts';
 import { isMarketingAgent } from '../shared/marketing-agent.ts';
 import type { Agent } from '../shared/records/basics.ts';

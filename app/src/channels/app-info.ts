@@ -1,4 +1,4 @@
-/** The app itself and the computer it runs on. */
+/** Facts about the app and this computer, the clipboard, and links. */
 import { hostname } from 'node:os';
 import { hasTeamCanvas } from '../pages/live-team.ts';
 import {

@@ -59,7 +59,7 @@ describe('the corner window', () => {
     expect(corner().focused).toBe(true);
 
     cancelAll();
-    await drawCorner(); // a late word of the page brings nothing back
+    await drawCorner(); // a late message of the page doesn't show it again
     expect(corner().visible).toBe(false);
     expect(await shell.ask('approval:focus')).toBe(false);
   });
@@ -125,10 +125,10 @@ test('a card moves into the main window and back to the corner, announced once a
   main().blur();
   void ask(card);
   await drawCorner();
-  expect(shell.desktop.notices.shown).toEqual([]); // it would lie on the corner
+  expect(shell.desktop.notices.shown).toEqual([]); // a notice would cover the corner window
   const state = await host();
   expect(corner().visible).toBe(false);
-  // two clocks tell that time, and each rounds
+  // computed from two clocks, with rounding
   const armed_at = expect.closeTo(state?.item?.armed_at ?? 0, -1);
   const same = { ...state, item: { ...state?.item, armed_at } };
   expect(heardByMain('approval:update')).toEqual([same]);

@@ -1,4 +1,4 @@
-/** The owner's businesses. All but the overview ask about the whole account. */
+/** The owner's businesses. */
 import {
   accountApi,
   addBusiness,

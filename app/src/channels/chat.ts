@@ -1,4 +1,4 @@
-/** What the owner writes: messages that are sent, and drafts that are not yet. */
+/** Messages to agents, and unsent drafts. */
 import { randomUUID } from 'node:crypto';
 import { tellWindow } from '../foundation/event-hub.ts';
 import { api } from '../platform/client.ts';
@@ -16,7 +16,7 @@ import { answer } from './registry.ts';
 
 const keep = (message: LeavingMessage) => keepMessage({ ...message, writtenIn: 'chat' });
 
-/** A page without conversations begins one: the window shows it as on its way, like its own. */
+/** For a message from the launcher, which begins a conversation. The main window shows it like its own messages. */
 async function startElsewhere(agentId: string, input: ChatStartInput, workPlaces: WorkPlaces) {
   const { id = randomUUID(), message } = input;
   const begun = BEGUN + id;

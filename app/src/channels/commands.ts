@@ -1,4 +1,4 @@
-/** The owner sees the commands that agents left running, and stops any of them. */
+/** Background commands of agents: lists and stops them. */
 import { listJobs, ownerStop } from '../local-actions/executors/background-jobs.ts';
 import { stopChildOf } from '../local-actions/running-children.ts';
 import { answer } from './registry.ts';

@@ -1,4 +1,4 @@
-/** What the composer offers: documents and contacts to mention, an agent's abilities and services. A source that fails is not offered. */
+/** Lists for the message box: documents and contacts to mention, and an agent's skills. Lists that fail are left out. */
 import { api } from '../platform/client.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { AnswerOf } from '../shared/channels.ts';
@@ -109,7 +109,7 @@ async function readServices(agent: string): Promise<Skills['services']> {
 const read = (path: Route, timeoutMs: number, headers?: Record<string, string>) =>
   api('GET', path, undefined, { timeoutMs, headers });
 
-/** The records of an answer that is a list, or holds one under one of these names. */
+/** The records of an answer that is itself a list, or has one under one of these names. */
 function entries(answer: unknown, ...names: string[]): Entry[] {
   const list = [answer, ...names.map((name) => Object(answer)[name])].find(Array.isArray);
   return list?.map((entry) => Object(entry)) ?? [];

@@ -1,4 +1,4 @@
-/** What the composer hands to the platform before a message is sent: files, and the words typed so far. */
+/** Uploads files of the message box, and asks for suggestions while the owner types. */
 import { api, apiUpload } from '../platform/client.ts';
 import type { AnswerOf, SentTo } from '../shared/channels.ts';
 import { cut } from '../shared/cut.ts';
@@ -8,7 +8,7 @@ import { answer } from './registry.ts';
 
 export function registerComposerChannels({ suggestionMs = 8000, earlyCancelMs = 60_000 } = {}) {
   const uploads = new Map<string, AbortController>();
-  /** The wish to end an upload may be here before its bytes are. */
+  /** A cancel may arrive before its upload, so either creates the entry. */
   function endOf(uploadId: string) {
     const end = uploads.get(uploadId) ?? new AbortController();
     uploads.set(uploadId, end);
@@ -17,7 +17,7 @@ export function registerComposerChannels({ suggestionMs = 8000, earlyCancelMs = 
 
   answer('attach:cancel', (uploadId) => {
     endOf(uploadId).abort();
-    // it may as well have come after the upload's end, and then nobody else forgets it
+    // if the upload has ended already, nothing else would delete the entry
     setTimeout(() => uploads.delete(uploadId), earlyCancelMs).unref();
   });
   answer('attach:upload', (agent, filename, mime, bytes, options) => {

@@ -1,4 +1,4 @@
-/** The owner's desktop: its tray, a picture of the screen, and the agents that control a browser or the computer there. */
+/** The tray, pictures of the screen, quitting, and agents that control a browser or the computer. */
 import { dataAddress } from '../foundation/data-address.ts';
 import { deviceChanged } from '../foundation/event-hub.ts';
 import { controlSessions, stopAll } from '../local-actions/control/live-sessions.ts';
@@ -13,7 +13,7 @@ import { answer } from './registry.ts';
 export function registerDesktopChannels() {
   answer('screen:capture', captureScreen);
   answer('app:has-tray', () => shell.desktop.tray.available());
-  answer('app:quit', () => void setImmediate(() => shell.app.quit())); // once the page has its answer
+  answer('app:quit', () => void setImmediate(() => shell.app.quit())); // after the page has got its answer
   answer('app:unsaved-work', noteUnsavedWork);
   answer('app:answer-ending', hearEnding);
   answer('platform:repeat', hearRepetition);
@@ -31,7 +31,7 @@ export function registerDesktopChannels() {
   });
 }
 
-/** Displays come in no order, so the first screen is the primary one. */
+/** A picture of the primary display. */
 async function captureScreen() {
   const { screens } = shell.desktop;
   const pictures = await screens.pictures({ maxWidth: 1920, maxHeight: 1200 });

@@ -1,8 +1,6 @@
-// What the main window's page will ask for its first view, asked while the browser still comes up. For the page these
-// are several round trips in a row.
-//
-// Each early answer serves the very same call once, within seconds, unless something was changed meanwhile. A call that
-// the first view waits for gets a line here.
+// Makes the requests of the main window's first view while the browser is still starting, see `early-answers.ts`. Each
+// early answer is used once, by the same request within seconds, unless something was changed meanwhile. A request that
+// the first view waits for is added here.
 import { asFields, textOrJson } from '../foundation/outside-values.ts';
 import { withBusiness } from '../platform/business-scope.ts';
 import { listBusinesses, openBusiness } from '../session/open-business.ts';
@@ -13,7 +11,7 @@ import { conversationRows } from './pass-through-rows/conversations.ts';
 import { panelRows } from './pass-through-rows/panels.ts';
 import { makeEarly } from './pass-through.ts';
 
-/** Never fails: what wasn't answered, the page asks for itself, and tells what comes of it. */
+/** Never fails: the page repeats requests that have failed. */
 export async function askForFirstView() {
   if (loadSessionSecret()) await withBusiness(openBusiness(), askInTurn).catch(() => {});
 }
@@ -34,6 +32,6 @@ async function askInTurn() {
   ]);
   const manager = await makeEarly(agentRows['agents:manager']!());
   const agent = textOrJson(asFields(manager)['agent_id']);
-  // not the messages: those of a run that is going are old at once
+  // no messages, which would be outdated while a run is active
   if (agent) await makeEarly(conversationRows['agents:conversations']!(agent));
 }

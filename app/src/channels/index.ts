@@ -1,4 +1,4 @@
-// Every family of request channels. The order doesn't matter: the registry gives each the same frame.
+// Registers all request channels. The order doesn't matter.
 import { registerActivityChannels } from './activity.ts';
 import { registerAgentChannels } from './agents.ts';
 import { registerAppInfoChannels } from './app-info.ts';

@@ -1,4 +1,4 @@
-/** The owner sees and governs the other AI programs on this computer. */
+/** Other AI programs on this computer: lists, adds, removes and stops them. */
 import { asFields } from '../foundation/outside-values.ts';
 import { localAi } from '../local-actions/kinds.ts';
 import { answer } from './registry.ts';

@@ -1,4 +1,4 @@
-// Pictures and clips behind the session, and the files that agents made.
+// Private pictures and videos, and files that agents have made.
 import { downloadArtifact, listArtifacts } from '../screen-bridges/artifacts.ts';
 import { fetchMedia } from '../screen-bridges/private-media.ts';
 import { openSaved, showSaved } from '../screen-bridges/saved-files.ts';

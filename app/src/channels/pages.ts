@@ -1,4 +1,4 @@
-/** Pages that are not the app's own: beside the conversation, in pictures and in signed-in windows. */
+/** Web pages: the preview beside the conversation, small pictures of pages, and windows for platform pages. */
 import { textOrJson } from '../foundation/outside-values.ts';
 import { pagePicture } from '../pages/page-pictures.ts';
 import { goInPreview, hidePreview, openPreview, placePreview } from '../pages/preview.ts';

@@ -1,4 +1,4 @@
-// Most channels only turn a request into one platform call. Each is a row in `pass-through-rows/`; this runs them.
+// Runs channels that only make one platform request. Each is a row in `pass-through-rows/`.
 import { ownerSettled } from '../foundation/event-hub.ts';
 import { api, PlatformError, type CallOptions } from '../platform/client.ts';
 import type { AnswerOf, RequestChannel, SentTo } from '../shared/channels.ts';
@@ -7,29 +7,29 @@ import type { Method } from '../shared/records/screen.ts';
 import { finderOf, noteListed } from './listed-entries.ts';
 import { answer } from './registry.ts';
 
-/** For each channel: from what the page sent to the call that is made. */
+/** For each channel, a function that turns the page's values into a platform request. */
 export type Rows = { [Channel in RequestChannel]?: Row<Channel> };
 type Row<Channel extends RequestChannel> = (...values: SentTo<Channel>) => Call<AnswerOf<Channel>>;
 
 interface Call<Answer> extends Options<Answer> {
   method: Parameters<typeof api>[0];
   path: Route;
-  /** Without one no body is sent, which the platform tells from an empty record. */
+  /** If missing, no body is sent; for the platform that differs from `{}`. */
   body?: object;
 }
 
 interface Options<Answer> extends Pick<CallOptions, 'headers' | 'timeoutMs' | 'early' | 'id'> {
-  /** The refusals of a platform that lacks the route, and what the page gets instead, marked `unsupported`. */
+  /** For older platforms without the route: their errors, and the answer for the page, marked as `unsupported`. */
   older?: { on: readonly MissingRoute[]; answer: NoInfer<Answer> };
-  /** Where an entry that this makes is listed, so that it is found there if no answer comes. */
+  /** The list that will contain the new entry. It is checked if no answer comes. */
   listedAt?: Route;
-  /** The id of what waits no more once the call has gone through. */
+  /** The id of an approval or request that this call settles. */
   settles?: string;
-  /** What follows on this computer once it has. */
+  /** Runs after the call has succeeded. */
   afterwards?(): void;
 }
 
-/** The last is for routes whose 404 can also mean that the thing asked for is gone. */
+/** '404 Not Found' is for routes whose 404 can also mean that the record is gone. */
 type MissingRoute = 404 | 405 | '404 Not Found';
 
 const withoutBody =
@@ -60,7 +60,7 @@ function serve<Channel extends RequestChannel>(channel: Channel, row: Rows[Chann
   if (row) answer(channel, (...values) => make(row(...values)));
 }
 
-/** Makes a row's call before the page asks for it. */
+/** Makes a row's request ahead of the page, see `early-answers.ts`. */
 export const makeEarly = <Answer>(call: Call<Answer>) => make({ ...call, early: true });
 
 async function make<Answer>({

@@ -1,4 +1,4 @@
-/** The owner sees and changes what agents may do here. The policy itself tells of each change. */
+/** The permission policy: reads and changes what agents may do on this computer. */
 import {
   addFolder,
   addRule,
@@ -33,7 +33,7 @@ export function registerPermissionChannels() {
   );
   answer('permissions:begin-anew', thenView(beginAnew));
 
-  // A page never names the folder: only the owner does, in the chooser.
+  // a page can't name the folder; the owner chooses it in a dialog
   answer('permissions:add-folder', async (opts) => {
     const folder = await shell.desktop.dialogs.folder();
     if (!folder) return { ...policyView(), cancelled: true };

@@ -1,4 +1,4 @@
-// The small channels beside the pass-through rows: the owner's cards and switches, apps, attachments and the screen.
+// Tests small channels: the owner's plan and switches, apps, attachments and pictures of the screen.
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -1,4 +1,4 @@
-/** The owner's plan and invitations, and the capabilities they switch. */
+/** The owner's plan, invitations, and the switches for capabilities. */
 import { listCapabilities, switchCapability } from '../local-actions/capability-changes.ts';
 import { inviteCard, planSummary } from '../platform/account-cards.ts';
 import { messageAddress, shareAddress } from '../settings/share-targets.ts';
@@ -18,7 +18,7 @@ export function registerPreferenceChannels() {
   answer('features:set', switchCapability);
 }
 
-/** In the owner's mail program or browser. False when there is no such way to share. */
+/** Opens the owner's mail program or browser. False if there is no address. */
 async function begin(target: string, address: string | undefined): Promise<boolean> {
   if (!address) return false;
   await (target === 'email' ? shell.desktop.beginMail(address) : shell.desktop.openAddress(address));

@@ -1,5 +1,4 @@
-// The frame of every request channel: who may ask, for which business, and the mark that carries a failure's status and
-// code to the page.
+// The common code of all request channels: checks the sender, sets the business, and marks errors with status and code.
 import { setMaxListeners } from 'node:events';
 import { withAsker } from '../platform/asker.ts';
 import { withBusiness } from '../platform/business-scope.ts';
@@ -19,7 +18,7 @@ type Answer<Channel extends RequestChannel> = AnswerOf<Channel> | Promise<Answer
 
 const answered = new Set<string>();
 
-/** Serves a channel. Everything the handler starts keeps the business of its call. */
+/** Registers a channel's handler. Everything that the handler starts runs in the business of the call. */
 export function answer<Channel extends RequestChannel>(
   channel: Channel,
   handler: (...values: SentTo<Channel>) => Answer<Channel>,
@@ -27,7 +26,7 @@ export function answer<Channel extends RequestChannel>(
   answerFrom(channel, (_sender, ...values) => handler(...values));
 }
 
-/** For handlers to which it matters who asks. */
+/** The same for handlers that need the sender. */
 export function answerFrom<Channel extends RequestChannel>(
   channel: Channel,
   handler: (sender: Sender, ...values: SentTo<Channel>) => Answer<Channel>,
@@ -39,7 +38,7 @@ export function answerFrom<Channel extends RequestChannel>(
       const page = sender.isMainFrame ? ownPageAt(sender.address) : undefined;
       if (!page) throw new Error('untrusted_sender');
       if (askedBy && askedBy.page !== page) return refuse(askedBy.refusal);
-      // never the one that is open: the owner may have opened another one since the page began what it asks for
+      // no default: the owner may have opened another business since the page was drawn
       if (ofBusiness && !sender.business) throw new Error('business_missing');
       const work = () => handler(sender, ...(values as SentTo<Channel>));
       const inBusiness = () => withBusiness(ofBusiness ? sender.business : '', work);
@@ -55,12 +54,12 @@ export function answerFrom<Channel extends RequestChannel>(
 
 const documents = new WeakMap<ShellPage, AbortController>();
 
-/** Fires once another document stands there, or none. */
+/** Fires when the page is closed or reloaded. */
 function goneWith(page: ShellPage): AbortSignal {
   const known = documents.get(page);
   if (known) return known.signal;
   const own = new AbortController();
-  setMaxListeners(0, own.signal); // everything that the page has under way listens
+  setMaxListeners(0, own.signal); // no warning about many listeners: each running call has one
   documents.set(page, own);
   const stops = (['loading', 'gone'] as const).map((event) =>
     page.on(event, () => {
@@ -72,10 +71,10 @@ function goneWith(page: ShellPage): AbortSignal {
   return own.signal;
 }
 
-/** The making screens decide by the whole answer, such as the record in a refusal's `detail`. */
+/** The "create" screens need the platform's whole error answer. */
 const bringsRefusal = (channel: RequestChannel) => channel.startsWith('create:');
 
-/** The channels that pages know and nobody serves. */
+/** Channels that pages can call but that have no handler. */
 export function unansweredChannels(): string[] {
   return [...rules.keys()].filter((channel) => !answered.has(channel));
 }

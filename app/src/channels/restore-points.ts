@@ -1,4 +1,4 @@
-/** The owner puts a work folder back the way it was before a run. */
+/** Restore points: puts a folder back to its state before an agent's run. */
 import { asRecords, textOrJson } from '../foundation/outside-values.ts';
 import { record } from '../owner-files/activity-log.ts';
 import { clearAll, list, preview, restore } from '../owner-files/restore-points.ts';
@@ -19,7 +19,7 @@ export function registerRestorePointChannels() {
   answer('checkpoints:restore', async (id, files) => {
     const { owner_id = '' } = loadConfig();
     const result = await restore(String(id), files && readConfirmed(files));
-    // one that partly failed has changed the folder all the same
+    // also logged if it partly failed, since the folder was changed
     if (!('reason' in result) && (result.ok || result.came_back || result.removed)) {
       await record(restoreEntry(result, owner_id));
     }

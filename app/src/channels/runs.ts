@@ -1,4 +1,4 @@
-/** Following runs, and which ones go on. */
+/** Follows runs, and lists active ones. */
 import { followedRuns } from '../runs/followed-runs.ts';
 import { runningWork } from '../runs/running-work.ts';
 import { answer } from './registry.ts';

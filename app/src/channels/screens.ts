@@ -1,4 +1,5 @@
-// The three doors through which screens reach the platform.
+// Requests of the business screens to the platform. There are three groups: app screens, "create" screens and web
+// screens.
 import { textOrJson } from '../foundation/outside-values.ts';
 import { openAvatarCall } from '../pages/avatar-call.ts';
 import { mediaOrigin } from '../pages/live-team.ts';

@@ -1,4 +1,4 @@
-/** Signing in and out, and the owner's language. */
+/** Sign-in, sign-out, and the owner's language. */
 import { missingFonts } from '../foundation/missing-fonts.mjs';
 import { resetPlacedPages } from '../pages/placed-pages.ts';
 import { api } from '../platform/client.ts';
@@ -29,7 +29,7 @@ export function registerSessionChannels() {
     const lang = chosen || 'en';
     const before = currentLang();
     saveConfig({ ui_language: lang });
-    if (currentLang() !== before) resetPlacedPages(); // the language stands in their address
+    if (currentLang() !== before) resetPlacedPages(); // their addresses contain the language
     paintTrayMenu();
     paintTrayTooltip();
     void tellMissingFonts();
@@ -37,7 +37,7 @@ export function registerSessionChannels() {
   });
 }
 
-/** To whoever started the app in a terminal, and in English: the language itself would show as boxes. */
+/** Logged in English, since a terminal without the fonts can't show the language itself. */
 async function tellMissingFonts() {
   const fonts = await missingFonts([currentLang()]);
   if (!fonts.length) return;

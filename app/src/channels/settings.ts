@@ -1,4 +1,4 @@
-// The rows of the Settings window whose truth lies on the platform.
+// Settings that are stored on the platform.
 import * as settings from '../screen-bridges/owner-settings.ts';
 import { answer } from './registry.ts';
 

@@ -29,7 +29,7 @@ test.each(['here', 'elsewhere'])(
 
     if (where === 'elsewhere') platform.withdrawActions('run');
     else {
-      platform.answer('POST /api/agents/{agent}/runs/{run}/cancel', { body: {} }); // and takes its time to end the run
+      platform.answer('POST /api/agents/{agent}/runs/{run}/cancel', { body: {} }); // the run doesn't end at once
       passThrough(conversationRows);
       await shell.ask('runs:cancel', 'agent-maya', 'run');
     }
@@ -85,7 +85,7 @@ test('an effect whose row was not written gets it from the next start, once, wit
   await owedRows.clear();
   const [cutOff] = await list();
   expect(cutOff).toMatchObject({ status: 'failed', outcome_unknown: true, can_undo: true });
-  goOn(); // the undo would wait for it
+  goOn(); // otherwise the undo would wait for it
   expect(await undo(cutOff!.id)).toMatchObject({ ok: true });
   expect(readFileSync(path, 'utf8')).toBe('new');
 });

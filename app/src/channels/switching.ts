@@ -1,4 +1,4 @@
-/** The panel of a capture. What is captured, and that nothing is changed meanwhile, is decided in its room. */
+/** The panel for capturing another application. The work is done in `switching/`. */
 import { openAuthed } from '../pages/viewer-windows.ts';
 import { currentLang } from '../settings/main-words.ts';
 import { captures } from '../windows/capture.ts';

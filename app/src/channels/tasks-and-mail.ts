@@ -1,4 +1,4 @@
-/** Acting on the agents' tasks, and their mailbox. */
+/** Agents' tasks and their mailbox. */
 import { api, PlatformError } from '../platform/client.ts';
 import { cut } from '../shared/cut.ts';
 import { route } from '../shared/platform-path.ts';

@@ -1,4 +1,4 @@
-/** The team canvas: its place in the main window, what it says to that window, and the team's own window. */
+/** The live team (the team canvas), in the main window and in a window of its own. */
 import { tellWindow } from '../foundation/event-hub.ts';
 import { asFields, textOrJson } from '../foundation/outside-values.ts';
 import {
@@ -48,7 +48,7 @@ export function registerTeamChannels() {
   });
   whenNotSent((business, { status = 0, lost = NOT_ARRIVED }) => {
     const seen = canvasInSight();
-    if (seen && businessOfPage(seen.address) === business) return; // its page says so
+    if (seen && businessOfPage(seen.address) === business) return; // the page itself reports it
     tellWindow('team:not-sent', business, { status, code: status ? '' : lost });
   });
   hearCanvas(canvasChannels.takeBack, (_sender, id) => takeBack(textOrJson(id)));
@@ -59,14 +59,14 @@ export function registerTeamChannels() {
   });
 }
 
-/** What any other page says there is dropped. */
+/** Ignores messages from other pages. */
 function hearCanvas(channel: string, listener: (sender: Sender, ...values: unknown[]) => void) {
   shell.channels.receive(channel, (sender, ...values) => {
     if (isCanvas(sender.address)) listener(sender, ...values);
   });
 }
 
-/** Empty for what is no id. */
+/** The id, or "" if it isn't valid. */
 function idOf(given: unknown, longest: number): string {
   const id = textOrJson(given);
   return id.length <= longest && /^[\w-]+$/.test(id) ? id : '';

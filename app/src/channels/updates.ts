@@ -1,4 +1,4 @@
-/** The updates panel. The page only reads and asks; what is fetched, trusted and run is decided here and by the loader. */
+/** The updates panel. */
 import { messageOf } from '../shared/error-mark.ts';
 import { shell } from '../shell/index.ts';
 import { currentNotes } from '../updates/release-notes.ts';

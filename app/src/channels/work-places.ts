@@ -1,4 +1,4 @@
-/** The owner gives a conversation its place, sees what it changed there, and lets it work in a private copy. */
+/** A conversation's folder and files, its changes there, and its private copy. */
 import { policyChanged } from '../foundation/event-hub.ts';
 import { asList, textOrJson } from '../foundation/outside-values.ts';
 import { bringBack } from '../owner-files/bring-back.ts';
@@ -53,7 +53,7 @@ export function registerWorkPlaceChannels() {
   );
 }
 
-/** A page can only name a folder that the owner picked before. */
+/** Sets the folder. A page can only name one that was chosen before; otherwise the owner is asked. */
 async function chooseFolder(whose: Whose, named?: string) {
   if (named && !view(whose).recent.some(({ folder }) => folder === named)) refuse('unknown_folder');
   const folder = named || (await whileChosen(whose, shell.desktop.dialogs.folder()));
@@ -71,7 +71,7 @@ async function viewAfter(whose: Whose, change: Promise<unknown>) {
   return view(whose);
 }
 
-/** The owner is never the page's to name. A failure is answered, so that the page can say it in the owner's words. */
+/** Adds the signed-in owner, which a page can't choose, and returns errors as values. */
 function workCall<Values extends unknown[], Answer>(
   run: (whose: Whose, ...values: Values) => Answer | Promise<Answer>,
 ) {

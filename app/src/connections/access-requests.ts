@@ -1,4 +1,4 @@
-/** Agents' requests for an outside account. Only the platform knows where a request stands; here it gets one shape. */
+/** Reads agents' requests for outside accounts, and fills in missing fields. */
 import { asFields, asRecords, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { api } from '../platform/client.ts';
 import { route } from '../shared/platform-path.ts';

@@ -1,4 +1,4 @@
-/** Everything the owner can connect, from four sources. When some fail the rest is still listed, and no account is lost. */
+/** The list of everything that can be connected, from four routes. If some fail, the rest is still listed. */
 import { asFields, asRecords, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { api } from '../platform/client.ts';
 import type { CatalogConnector, ConnectionCatalog } from '../shared/records/connection.ts';
@@ -60,7 +60,7 @@ function offerGmail(connectors: CatalogConnector[]) {
   row.oauth_available = true;
 }
 
-/** A row of which nothing is known but its provider. */
+/** A row for a provider about which nothing else is known. */
 function managedRow(provider: string): CatalogConnector {
   return {
     provider,

@@ -1,6 +1,6 @@
 /**
- * Sign-ins at outside services. They run in the system browser, since some services refuse a page that an app controls.
- * The only proof of one is an account in the platform's list that wasn't there before; the owner's word is none.
+ * Sign-ins at outside services. They open in the owner's browser, since some services refuse to work inside an app. A
+ * sign-in has succeeded when the platform's list contains a new account.
  */
 import { AsyncResource } from 'node:async_hooks';
 import { randomUUID } from 'node:crypto';
@@ -17,18 +17,18 @@ import { asInstances } from './saved-accounts.ts';
 
 const TIMES = {
   betweenChecks: 3_000,
-  /** A read that takes longer counts as failed. */
+  /** A check that takes longer counts as failed. */
   forOneCheck: 30_000,
   untilDeadline: 6 * 60_000,
-  /** So that a view that is opened again can still read the outcome. */
+  /** How long the result is kept for a view that is opened again. */
   heldAfterwards: 10 * 60_000,
 };
 
 interface Attempt {
   view: OAuthAttempt;
-  /** By the clock that nobody can set. */
+  /** By `performance.now()`, which doesn't depend on the clock. */
   since: number;
-  /** Aborted once the attempt has ended or is forgotten: nothing changes it afterwards. */
+  /** Aborted when the attempt has ended. After that it never changes. */
   over: AbortController;
   readProof(): Promise<Proof | undefined>;
   forgetting?: NodeJS.Timeout;
@@ -41,10 +41,10 @@ export const outsideSignIns = makeOutsideSignIns((view) => tellWindow('oauth:sta
 
 export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = TIMES) {
   const attempts = new Map<string, Attempt>();
-  /** Aborted from `clearAll` until `open`. It reaches the starts that are no attempt yet. */
+  /** Aborted by `clearAll`, which also ends sign-ins that are just being prepared. Renewed by `open`. */
   let session = new AbortController();
 
-  /** Answers once the browser was asked to open; the outcome is sent. */
+  /** Resolves when the browser was opened. The result is reported by `send` later. */
   async function startOAuth(request: Partial<OAuthStart> = {}): Promise<OAuthAttempt> {
     const provider = providerName(textOrJson(request.provider));
     if (!provider) throw new Error('provider is required');
@@ -70,7 +70,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
   function hold(view: OAuthAttempt, before: Accounts): Attempt {
     const over = new AbortController();
     const limits = { signal: over.signal, timeoutMs: times.forOneCheck };
-    // Bound to the business of the start: the accounts of one that was opened meanwhile would all look new.
+    // always reads in the business of the start; in another one all accounts would look new
     const readProof = AsyncResource.bind(async () =>
       proofIn(await instancesFor(view.provider, limits), before, view.provider),
     );
@@ -87,7 +87,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
         await check(attempt);
         if (performance.now() - attempt.since > times.untilDeadline) change(attempt, { status: 'timeout' });
       } catch {
-        // A failed read is no verdict, also past the deadline: the account may well be there.
+        // after a failed check the account may still be there, so this goes on, even past the deadline
       }
     }
   }
@@ -97,7 +97,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
     if (proof) change(attempt, { status: 'connected', ...proof });
   }
 
-  /** The owner says they are done: looks at once. */
+  /** Checks at once, when the owner says that they have signed in. */
   async function checkOAuth(attemptId: string): Promise<OAuthAttempt | UnknownAttempt> {
     const attempt = attempts.get(attemptId);
     if (!attempt) return { status: 'unknown' };
@@ -109,7 +109,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
     return attempt.view;
   }
 
-  /** One that has ended keeps its outcome, which is sent once more. */
+  /** If the attempt has ended already, its result stays and is sent again. */
   function cancelOAuth(attemptId: string): OAuthAttempt | UnknownAttempt {
     const attempt = attempts.get(attemptId);
     if (!attempt) return { status: 'unknown' };
@@ -118,7 +118,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
     return attempt.view;
   }
 
-  /** The first ending stands, whatever answer is still under way. */
+  /** Does nothing once the attempt has ended. */
   function change(attempt: Attempt, changes: Partial<OAuthAttempt>) {
     if (attempt.over.signal.aborted) return;
     attempt.view = { ...attempt.view, ...changes };
@@ -136,7 +136,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
     ).unref();
   }
 
-  /** Ends and forgets all of them without a word, and lets none begin until `open`. */
+  /** For the sign-out. Ends and forgets all attempts without reporting it, and starts none until `open`. */
   function clearAll() {
     session.abort();
     for (const attempt of attempts.values()) {
@@ -156,7 +156,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
   return { startOAuth, checkOAuth, cancelOAuth, listOAuth, clearAll, open };
 }
 
-/** The accounts are read first, before anything could add one. */
+/** Reads the accounts before the sign-in, to recognise a new one. */
 async function prepare(provider: string, input: string | undefined, signal: AbortSignal) {
   const before = await instancesFor(provider, { signal });
   const address = textOrJson(await signInAddress(provider, input, { signal }));
@@ -178,7 +178,7 @@ async function instancesFor(provider: string, limits: CallOptions) {
   const { instances, providers } = asFields(await api('GET', path, undefined, limits));
   return {
     items: asInstances(instances).filter((instance) => instance.provider.toLowerCase() === provider),
-    /** Some providers have no instances, only this flag for the whole account. */
+    /** Some providers have no list of accounts, only this flag. */
     isConnected: asFields(asFields(providers)[provider])['connected'] === true,
   };
 }

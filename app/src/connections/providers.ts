@@ -1,6 +1,6 @@
-/** What a provider's name says about who runs it. Every other name is one of the platform's own connectors. */
+/** Special names of providers. All other names are the platform's own connectors. */
 
-/** An inbox that is connected through the integration service. */
+/** A Gmail inbox, which is connected through the integration service. */
 export const GMAIL = 'gmail_composio';
 export const IMAP = 'imap';
 
@@ -10,11 +10,11 @@ export const isMailbox = (provider: string) => provider === GMAIL || provider ==
 
 export const managedApp = (slug: string) => MANAGED_APP + slug;
 
-/** Nothing when the provider is no managed app. */
+/** The slug of a managed app; undefined for other providers. */
 export const slugOf = (provider: string) =>
   provider.startsWith(MANAGED_APP) ? provider.slice(MANAGED_APP.length) : undefined;
 
-/** The name under which the platform lists the accounts. An access request may write a managed app with "_". */
+/** The provider's name as in the list of accounts. Access requests may write "composio_" for "composio:". */
 export const providerName = (given: string) =>
   given
     .trim()

@@ -1,4 +1,4 @@
-/** The accounts that are connected: who may use one, removing one, and adding an MCP server, which needs no sign-in. */
+/** Connected accounts: removes them, sets which agents may use them, and adds MCP servers, which need no sign-in. */
 import { asFields, asRecords, textOrJson } from '../foundation/outside-values.ts';
 import { api } from '../platform/client.ts';
 import { cut } from '../shared/cut.ts';
@@ -14,7 +14,7 @@ import { isMailbox, slugOf } from './providers.ts';
 export const LIST_LIMIT = { timeoutMs: 15_000 };
 const CALL_LIMIT = { timeoutMs: 30_000 };
 
-/** The accounts of a platform's list, each with all its fields. */
+/** Reads a list of accounts. Keeps unknown fields. */
 export const asInstances = (list: unknown): ConnectionInstance[] =>
   asRecords(list).map((entry) => ({
     ...entry,
@@ -24,7 +24,7 @@ export const asInstances = (list: unknown): ConnectionInstance[] =>
 
 export async function connectMcp({ url, label, token }: Partial<McpRequest> = {}): Promise<McpConnected> {
   const address = new URL(textOrJson(url).trim());
-  // http too: many of these servers stand in the owner's own network
+  // http is allowed, since many of these servers are in the owner's local network
   if (!/^https?:$/.test(address.protocol) || address.username || address.password)
     throw new Error('Invalid MCP URL');
   const body = { url: address.href, label: cut(label, 200), token: textOrJson(token) };
@@ -38,7 +38,7 @@ export async function instanceGrants(instanceId: string): Promise<InstanceGrants
   return api('GET', grantsRoute(await ownedInstance(instanceId)), undefined, CALL_LIMIT);
 }
 
-/** Replaces them all. */
+/** Replaces all grants of the account. */
 export async function setInstanceGrants(instanceId: string, agentIds: string[]): Promise<InstanceGrants> {
   return api('PUT', grantsRoute(await ownedInstance(instanceId)), { agent_ids: agentIds }, CALL_LIMIT);
 }
@@ -47,7 +47,7 @@ export async function deleteInstance(instanceId: string): Promise<unknown> {
   return api('DELETE', removalRoute(await ownedInstance(instanceId)), undefined, CALL_LIMIT);
 }
 
-/** The provider comes from the account's own list, so a page cannot choose the route by naming one. */
+/** Reads the account from the platform, so that a page can't choose the route by naming another provider. */
 async function ownedInstance(instanceId: string): Promise<ConnectionInstance> {
   const { instances } = asFields(await api('GET', route`/api/connections/instances`, undefined, LIST_LIMIT));
   const instance = asInstances(instances).find(({ id }) => id && id === textOrJson(instanceId));

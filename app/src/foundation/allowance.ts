@@ -1,4 +1,4 @@
-/** Says yes at most `most` times in any `withinMs`. A no doesn't count, and setting the computer's clock changes nothing. */
+/** A rate limit: answers true at most `most` times in any `withinMs`. Refused calls don't count. */
 export function allowance(most: number, withinMs: number): () => boolean {
   let given: number[] = [];
   return () => {

@@ -1,4 +1,4 @@
-// Complete bytes take a file's place in one step, or the file stays as it was.
+// Writes a file beside its place and renames it: the place holds the old content or the whole new one, never a part.
 import { randomBytes } from 'node:crypto';
 import { constants, type Stats } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -11,19 +11,19 @@ import { realPath } from './real-path.ts';
 
 const LONGEST_NAME_BYTES = 255;
 
-/** Writing takes these marks off a file's mode, such as that of a shared folder's files. */
-const MARKS = 0o7000;
+/** The setuid, setgid and sticky bits, which the system clears when a file is written. */
+const SPECIAL_MODE_BITS = 0o7000;
 
-/** The unfinished files that lie beside their places, in the owner's folders too. */
+/** Unfinished files that a killed app has left in the owner's folders. */
 export const partFiles = leftovers<string>('part-file', async (path) => {
   if (/\.part-[0-9a-f]{16}$/.test(path)) await rm(path, { force: true });
 });
 
 interface WriteOptions {
   overwrite?: boolean;
-  /** Only the version is replaced that this is a copy of. Another one fails the write with `ChangedSince`. */
+  /** A copy of the version that may be replaced. If the file is another one by now, the write fails with `ChangedSince`. */
   kept?: string | undefined;
-  /** Of the file's last change; now, when missing. */
+  /** The modification time that the file gets; the present when missing. */
   time?: Date | undefined;
 }
 
@@ -47,9 +47,9 @@ export async function atomicWrite(
 
 /**
  * A copy with the source's mode and time takes the place of whatever has that name. A link there is replaced, never
- * followed. `whenReady` runs once the copy is whole, just before it does. When it answers a copy of what is there, or an
- * empty text where nothing should be, no other version is replaced: `ChangedSince`. Of many files it takes a tenth of the
- * time to call `flushFile` once all are there, which is for the caller to do then.
+ * followed. `whenReady` runs once the copy is whole, just before it takes its place. It may answer the path of a copy
+ * of the version to replace, or "" if nothing may be there; any other version fails with `ChangedSince`. With `flushes`
+ * false the caller calls `flushFile` after the last of many files, which takes a tenth of the time.
  */
 export async function atomicCopy(
   source: string,
@@ -80,16 +80,13 @@ export async function removeKnown(place: string, digest: string) {
     await unlessMissing(rename(place, temporary));
     if (!(await unlessMissing(lstat(temporary))) || (await sha256File(temporary)) === digest) return;
     await placeAsNew(temporary, place).catch((failure: unknown) => {
-      if (errorCode(failure) !== 'EEXIST') throw failure; // and a newer save may stand there already
+      if (errorCode(failure) !== 'EEXIST') throw failure; // a newer save may stand there already
     });
     throw new ChangedSince(place);
   });
 }
 
-/**
- * `write` fills a file beside its place, which then gets the first of `names` that is free: nothing is ever replaced.
- * Answers the place.
- */
+/** Makes a new file, filled by `write`, under the first of `names` that is free, and answers its path. Replaces nothing. */
 export async function createFreely(
   folder: string,
   names: Iterable<string>,
@@ -113,8 +110,8 @@ export async function createFreely(
 }
 
 /**
- * A new file with the source's bytes, mode and modification time; fails when the name is taken. `known` is what an
- * earlier look at the source told.
+ * A new file with the source's bytes, mode and modification time; fails when the name is taken. `known` saves another
+ * `stat` of the source.
  */
 export async function copyWithTime(
   source: string,
@@ -124,11 +121,11 @@ export async function copyWithTime(
   // the time from before the copy: a file that changes meanwhile must not pass for saved
   const { mtimeMs, mode, atimeMs = mtimeMs } = known ?? (await stat(source));
   await copyFile(source, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-  if (mode & MARKS) await chmod(copy, mode & 0o7777).catch(whereUnsupported);
+  if (mode & SPECIAL_MODE_BITS) await chmod(copy, mode & 0o7777).catch(whereUnsupported);
   await utimes(copy, atimeMs / 1000, mtimeMs / 1000);
 }
 
-/** Resolves when the file's bytes would outlast a power cut. */
+/** Resolves when the file's bytes are on the disk, safe from a power cut. */
 export async function flushFile(path: string) {
   // Windows flushes only what is open for writing; elsewhere reading is enough, and works on a read-only file.
   const file = await open(path, process.platform === 'win32' ? 'r+' : 'r').catch(whereUnsupported);
@@ -154,7 +151,7 @@ async function writeNew(path: string, data: string | Uint8Array, like: Stats | u
   }
 }
 
-/** A colleague's file can't be given back to them, but it can stay with the group through which they open it. */
+/** Gives a file the same owner, or at least the same group: only an administrator may give files to other accounts. */
 async function ownLike({ uid, gid }: Stats, change: (uid: number, gid: number) => Promise<void>) {
   await change(uid, gid)
     .catch(() => change(-1, gid))
@@ -176,7 +173,7 @@ async function withFileBeside(place: string, use: (temporary: string) => Promise
   }
 }
 
-/** Memory sticks and network folders know no owners, modes or flushing; that is no reason to fail a write. */
+/** Ignores failures of memory sticks and network folders, which may know no owners, modes or flushing. */
 function whereUnsupported(failure: unknown): undefined {
   if (!['EPERM', 'EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS'].includes(errorCode(failure))) throw failure;
 }

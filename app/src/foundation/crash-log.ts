@@ -1,4 +1,4 @@
-/** What went wrong on this computer, one scrubbed line each. It stays small however often things fail. */
+/** The log of crashes and errors on this computer, one scrubbed line each, limited in size and in entries a minute. */
 import { randomInt } from 'node:crypto';
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
@@ -24,7 +24,7 @@ const PER_MINUTE = 12;
 interface Surroundings {
   profile: string;
   home: string;
-  /** Both are asked for every entry: they are not known yet when the log opens. */
+  /** Functions, since neither is known yet when the log opens. */
   sessionSecret: () => string;
   build: () => { version: string; build_sha: string };
 }
@@ -36,7 +36,7 @@ export function openCrashLog(surroundings: Surroundings) {
   log = { ...surroundings, file, mayRecord: allowance(PER_MINUTE, 60_000) };
 }
 
-/** Null when the entry was not written. Never fails: that failure would arrive here again. */
+/** Null when the entry was not written. Never throws, since an uncaught failure would be recorded here again. */
 export function recordCrash(kind: CrashKind, failure: unknown, { where = '' } = {}): CrashEntry | null {
   try {
     if (!log?.mayRecord()) return null;
@@ -53,12 +53,12 @@ export function recordRenderer(payload: Partial<WindowError> | undefined) {
     message: payload?.message || 'error',
     stack: inSourceTerms(String(payload?.stack ?? '')),
   };
-  // of a script's address, its file and line
+  // from a script's address only the file and line
   const where = inSourceTerms(String(payload?.source ?? '')).replace(/^(?:.*\/)?(.*:\d+):\d+$/, '$1');
   return recordCrash('window_error', failure, { where });
 }
 
-/** A process that ended well is no problem, and neither is a helping one that somebody ended on purpose. */
+/** Records crashed processes. A clean exit is no crash, nor is a killed process, unless it showed a window. */
 export function recordProcessGone(gone: {
   type: string;
   reason: string;
@@ -110,7 +110,7 @@ function pageName(address: string): string {
     : '';
 }
 
-/** Oldest first, without the lines that are no entry. */
+/** Oldest first. Damaged lines are skipped. */
 function readEntries(file: string): CrashEntry[] {
   try {
     return readFileSync(file, 'utf8').split('\n').flatMap(readEntry);
@@ -129,7 +129,7 @@ function readEntry(line: string): CrashEntry[] {
   }
 }
 
-/** Too much for the file: the oldest quarter goes, so that the next entries have room too. */
+/** If the text is too long, drops the oldest quarter, so that the next entries have room too. */
 function asLines(entries: CrashEntry[]): string {
   const text = entries.map((entry) => `${JSON.stringify(entry)}\n`).join('');
   const fits = entries.length < 2 || Buffer.byteLength(text) <= MAX_FILE_BYTES;

@@ -1,4 +1,4 @@
-// How a room tells the rooms above it that something happened, without knowing them.
+// Events by which a folder tells those that import it that something happened.
 import type { EventChannel, EventValues } from '../shared/channels.ts';
 
 export function news<Values extends unknown[] = []>() {
@@ -14,13 +14,13 @@ export function news<Values extends unknown[] = []>() {
   };
 }
 
-/** What the platform knows of this computer changed: the device is announced again. */
+/** Something that the platform knows about this computer has changed, so the device is registered again. */
 export const deviceChanged = news();
 
-/** What agents may do here changed: the platform and the main window are told. */
+/** The permissions of agents on this computer have changed. The platform and the main window are told. */
 export const policyChanged = news();
 
-/** The owner has settled something that waited on the platform. A question is known by where its answer went. */
+/** The owner has decided an approval (`id`) or answered a question (the two other ids). */
 export const ownerSettled =
   news<[what: { id: string } | { conversationId: string; missionRequestId: string }]>();
 

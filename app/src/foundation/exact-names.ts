@@ -1,8 +1,8 @@
 /**
- * Files under the exact names that the disk has. On Linux a name is bytes, and old archives bring some that are no UTF-8.
- * Here each byte that isn't text becomes one half of a character, which no text has: such a name is a string like any
- * other, also in JSON, and leads back to the same file. The functions are called as in `node:fs/promises`, which itself
- * would look for another name.
+ * The functions of `node:fs/promises` for file names that aren't valid UTF-8. On Linux a name is bytes, and old
+ * archives contain such names; Node itself would look for another file. Here each byte that isn't UTF-8 becomes a lone
+ * surrogate, which no real text has. So the name is a string like any other, also in JSON, and leads back to the same
+ * file.
  */
 import { createReadStream, existsSync as existsAt, lstatSync as lstatAt, statSync as statAt } from 'node:fs';
 import type { MakeDirectoryOptions, Mode, RmOptions, StatSyncOptions, Stats } from 'node:fs';
@@ -20,12 +20,12 @@ const LONGEST_TURN_MS = 8;
 const REPLACED = '\uFFFD';
 const BYTE = /([\uDC80-\uDCFF])/u;
 const BYTES_BEGIN = 0xdc00;
-/** By the first byte of a character: how many it has. */
+/** How many bytes a UTF-8 character has, by its first byte. */
 const lengthFrom = (first: number) => (first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4);
 
 export const isTextName = (name: string) => !BYTE.test(name);
 
-/** A name as the system gave it. */
+/** The string for a name whose bytes the system gave. */
 export function nameOf(bytes: Buffer): string {
   const text = bytes.toString();
   if (!text.includes(REPLACED) || bytes.equals(Buffer.from(text))) return text;
@@ -42,7 +42,7 @@ export function nameOf(bytes: Buffer): string {
   return name;
 }
 
-/** The path as the system's own functions take it. */
+/** The path as Node's own functions need it: bytes if it isn't UTF-8. */
 export const onDisk = (path: string): string | Buffer => (isTextName(path) ? path : bytesOf(path));
 
 function bytesOf(path: string): Buffer {
@@ -54,7 +54,7 @@ function bytesOf(path: string): Buffer {
   );
 }
 
-/** As in an address of the file. */
+/** The name as it stands in a `file:` address. */
 export function percentEncoded(name: string): string {
   if (isTextName(name)) return encodeURIComponent(name);
   const letter = (byte: number) =>
@@ -72,12 +72,12 @@ export async function entriesOf(folder: string): Promise<Entry[]> {
   return exact.map((entry) => ({ name: nameOf(entry.name), isFolder: entry.isDirectory() }));
 }
 
-/** Where the link leads, as it is written there. */
+/** The link's target as it is written in the link. */
 export async function readlink(path: string): Promise<string> {
   return nameOf(await files.readlink(onDisk(path), 'buffer'));
 }
 
-/** Every link followed. Fails where nothing is. */
+/** Follows every link. Fails if nothing is there. */
 export async function realpath(path: string): Promise<string> {
   return nameOf(await files.realpath(onDisk(path), 'buffer'));
 }
@@ -115,7 +115,7 @@ export const utimes = (path: string, atime: number | Date, mtime: number | Date)
 export const lutimes = (path: string, time: number) =>
   files.lutimes(onDisk(path), exactTime(time), exactTime(time));
 
-/** Node rounds seconds down, which can be the millisecond before, and takes a time before 1970 for the present one. */
+/** Node rounds seconds down, which can lose a millisecond, and replaces a time before 1970 by the present. */
 function exactTime(time: number | Date): number | Date {
   if (typeof time !== 'number') return time;
   return time < 0 ? new Date(time * 1000) : time + 5e-7;
@@ -123,7 +123,7 @@ function exactTime(time: number | Date): number | Date {
 
 let turnBegan = 0;
 
-/** What the system knows at once: waking one of Node's file threads takes ten times as long. The windows get their turn. */
+/** Asks synchronously, which is ten times as fast as Node's file threads. Gives way to other work every few milliseconds. */
 async function inItsTurn<Answer>(ask: () => Answer): Promise<Answer> {
   if (performance.now() - turnBegan > LONGEST_TURN_MS) {
     await nextTurn();

@@ -1,16 +1,14 @@
-// What a file or folder carries besides its text and mode on Linux: an access list, and the tags that programs gave it. Node has no
-// call for them, but Perl, which nearly every Linux has.
+// Reads and writes the access lists and the tags (extended attributes) of files on Linux. Node has no call for them, so
+// Perl does it, which nearly every Linux has.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { onDisk } from './exact-names.ts';
 import { findProgram } from './find-program.ts';
 
-/** By their names, in hexadecimal. */
+/** The values in hexadecimal, by the attributes' names. */
 export type Attributes = Record<string, string>;
 
-/**
- * How the call is numbered that sets one. Those that read, list and remove one come three, six and nine later.
- */
+/** The number of the system call `setxattr`. Reading, listing and removing have that number plus 3, 6 and 9. */
 const SET: Partial<Record<NodeJS.Architecture, number>> = {
   x64: 188,
   arm64: 5,
@@ -23,7 +21,7 @@ const SET: Partial<Record<NodeJS.Architecture, number>> = {
 };
 export const setAttributeCall = SET[process.arch] ?? 0;
 
-/** What the system itself notes on a file is left to it. */
+/** Perl functions that read and write attributes. Those that the system keeps for itself are left alone. */
 export const ATTRIBUTES = `
 my $most = 65536;
 my @lists = ('system.posix_acl_access', 'system.posix_acl_default');
@@ -70,13 +68,13 @@ equip($set, $file, \\%wanted);
 `;
 
 export const ACCESS_LIST = 'system.posix_acl_access';
-/** What an entry of such a list is about, in the order in which they stand. */
+/** The kinds of entries of an access list, in their order. */
 const OF = { owner: 1, account: 2, group: 4, otherGroup: 8, most: 16, others: 32 };
 const NOBODY = 0xffffffff;
 
 /**
- * An access list with which these may do what the owner and the group of a file with that `mode` may. `present` is the one
- * that it had.
+ * An access list that gives `accounts` the rights of the file's owner, and `groups` those of its group. `mode` is the
+ * file's mode, `present` its access list so far.
  */
 export function listWith(
   { accounts, groups }: Record<'accounts' | 'groups', number[]>,
@@ -113,12 +111,12 @@ export function listWith(
   return list.toString('hex');
 }
 
-/** Whether the saved ones are all there. Tags may have come since, but nobody may have been let in. */
+/** Whether all saved attributes are there. Further tags are fine, a further access list isn't. */
 export const holdsAttributes = (present: Attributes = {}, saved: Attributes = {}) =>
   Object.entries(saved).every(([name, value]) => present[name] === value) &&
   Object.keys(present).every((name) => name in saved || name.startsWith('user.'));
 
-/** Of those files and folders that have any. None where the system doesn't tell. */
+/** By path, only for files and folders that have any. Empty where they can't be read. */
 export async function attributesOf(paths: string[]): Promise<Map<string, Attributes>> {
   const byName = new Map(paths.map((path) => [inHex(path), path]));
   const found = new Map<string, Attributes>();
@@ -140,17 +138,17 @@ export async function giveAttributes(path: string, wanted: Attributes) {
   await run(WRITE, [inHex(path), ...parts]);
 }
 
-/** A name may be no text, and no program can be given such a one as it is. */
+/** A path for a program's arguments, which can't hold names that aren't UTF-8. */
 export const inHex = (path: string) => Buffer.from(onDisk(path)).toString('hex');
 
-/** The system's own, which no agent can write. */
+/** Only the system's own Perl, which agents can't replace. */
 export const systemsPerl = () =>
   process.platform === 'linux' ? findProgram('perl', '/usr/bin:/bin') : undefined;
 
 async function run(script: string, values: string[], input = ''): Promise<string> {
   const perl = setAttributeCall && systemsPerl();
   if (!perl) return '';
-  // nothing of the owner's surroundings may load code into it
+  // an empty environment: a variable such as PERL5OPT could load code
   const child = spawn(perl, ['-e', script, String(setAttributeCall), ...values], { env: {} });
   child.on('error', () => {});
   child.stdin.on('error', () => {});

@@ -2,18 +2,15 @@
 import { createHash } from 'node:crypto';
 import { readFile, readingStream, stat } from './exact-names.ts';
 
-/** Reading these at once takes a third of the time. */
+/** Up to this size a file is read at once, which takes a third of the time. */
 const SMALL = 64 * 1024;
 
-/** A text counts as its UTF-8 bytes. */
+/** A string is hashed as UTF-8. */
 export function sha256(data: string | Uint8Array): string {
   return createHash('sha256').update(data).digest('hex');
 }
 
-/**
- * Empty when it is no plain file or can't be read. Piece by piece, so a large file holds nobody up. With `length` only that
- * much of its beginning counts.
- */
+/** Empty when it is no plain file or can't be read. With `length` only the first bytes are hashed. */
 export async function sha256File(path: string, length = Infinity): Promise<string> {
   try {
     const found = await stat(path);

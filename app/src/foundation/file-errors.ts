@@ -18,12 +18,12 @@ export async function unlessMissing<Value>(call: Promise<Value>): Promise<Value 
   }
 }
 
-/** Whether anything has that name, a link that leads nowhere too. False also where there is no telling. */
+/** Whether anything has that name, even a broken link. False also if the system doesn't say. */
 export function isThere(path: string): Promise<boolean> {
   return lstat(path).then(Boolean, () => false);
 }
 
-/** Also through a link. False where there is no telling. */
+/** Also for a link to a folder. False also if the system doesn't say. */
 export function isFolder(path: string): boolean {
   try {
     return statSync(path).isDirectory();

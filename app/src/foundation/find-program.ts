@@ -1,9 +1,9 @@
-// Programs are started by their full path. By its bare name a system may find one in the working folder, which is the
-// owner's, and agents write there.
+// Finds the full path of a program to start. With only a name the system might start one from the working folder, where
+// agents can write.
 import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, isAbsolute, join } from 'node:path';
 
-/** The first program of this name on the search path. Entries that count from the working folder are passed over. */
+/** The first program of this name on the search path. Relative entries are skipped. */
 export function findProgram(
   name: string,
   searchPath = process.env['PATH'] ?? '',
@@ -17,7 +17,7 @@ export function findProgram(
     .find(isProgram);
 }
 
-/** One that comes with Windows, named from the Windows folder on. */
+/** A program that comes with Windows. `path` is relative to the Windows folder. */
 export function windowsProgram(path: string): string {
   return join(process.env['SystemRoot'] || 'C:\\Windows', path);
 }

@@ -1,6 +1,6 @@
 import { readdirSync, type Dirent } from 'node:fs';
 
-/** Of a folder that can't be read, or isn't there, none. */
+/** Empty if the folder is missing or can't be read. */
 export function entriesOf(folder: string): Dirent[] {
   try {
     return readdirSync(folder, { withFileTypes: true });

@@ -1,6 +1,6 @@
 import { statfsSync } from 'node:fs';
 
-/** What is free on the disk that holds this folder; endless where there is no telling. */
+/** The free space on the disk that holds this folder; `Infinity` if the system doesn't say. */
 export function freeBytes(folder: string): number {
   try {
     const { bavail, bsize } = statfsSync(folder);

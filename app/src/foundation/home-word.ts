@@ -2,5 +2,5 @@ import { homedir } from 'node:os';
 
 const HOME = /^(~|\$HOME|\$\{HOME\}|%USERPROFILE%|\$env:USERPROFILE)(?=[\\/]|$)/i;
 
-/** A path or a word of a command line with the home folder in place of its sign, as a shell hands it over. */
+/** Replaces "~", "$HOME" or the like at the beginning of a path by the home folder, as a shell does. */
 export const withHome = (word: string) => word.replace(HOME, () => homedir());

@@ -1,4 +1,5 @@
-// Files are written whole beside their place and renamed, so a crash leaves the old file or the new one.
+// JSON files of the profile. They are written beside their place and renamed, so a crash leaves the old file or the
+// new.
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -9,7 +10,7 @@ export function readJson(file: string): unknown {
   return readJsonOrFailure(file).value;
 }
 
-/** `failure` says why a file that is there can't be read. One that holds no JSON is `broken`; a missing one has nothing. */
+/** Empty for a missing file, `broken` for one that isn't JSON, `failure` for one that can't be read. */
 export function readJsonOrFailure(file: string): { value?: unknown; failure?: unknown; broken?: true } {
   try {
     return { value: JSON.parse(readFileSync(file, 'utf8')) };
@@ -20,8 +21,8 @@ export function readJsonOrFailure(file: string): { value?: unknown; failure?: un
 }
 
 /**
- * Writes what `change` makes of the file's value. The value is undefined only when there is no file, or a broken one,
- * which then lies beside it under another name. A file that can't be read fails the change and stays as it is.
+ * Writes what `change` makes of the file's value. The value is undefined if the file is missing or isn't JSON; a broken
+ * file is kept under another name. Throws if the file can't be read, and leaves it as it is.
  */
 export function changeJson<Next>(file: string, change: (current: unknown) => Next): Next {
   const next = change(currentValue(file));
@@ -29,7 +30,7 @@ export function changeJson<Next>(file: string, change: (current: unknown) => Nex
   return next;
 }
 
-/** Removes what a start that was killed in the middle of a write has left in this folder. Never fails. */
+/** Removes temporary files of an earlier start that was killed while it wrote. Never fails. */
 export async function clearTornWrites(folder: string) {
   const torn = (name: string) => /\.\d+\.tmp$/.test(name) && !name.endsWith(`.${process.pid}.tmp`);
   try {

@@ -1,5 +1,5 @@
-// A finished file takes its place: a free one, or that of one version and no other. What somebody saves at that very
-// moment stays.
+// Moves a finished file to its place without losing what somebody saves there at the same moment: only a free place is
+// taken, or one that still holds the expected version.
 import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { lstat as lookAt } from 'node:fs/promises';
@@ -11,17 +11,17 @@ import { leftovers } from './leftovers.ts';
 import { writersOf } from './programs-there.ts';
 
 const NO_HARD_LINKS = ['ENOTSUP', 'EOPNOTSUPP', 'EPERM', 'ENOSYS', 'EXDEV'];
-/** The ending of a name that was made to be free. */
+/** The random ending of a temporary name. */
 const RANDOM_ENDING = /[0-9a-f]{16}$/;
 
-/** Nothing was written. */
+/** The file is no longer the expected version, and nothing was written. */
 export class ChangedSince extends Error {
   constructor(path: string) {
     super(`${path} has changed since it was read, so nothing was written. Read it again.`);
   }
 }
 
-/** How the call that lets two files change names is numbered. */
+/** The number of the system call `renameat2`, which can exchange the names of two files. */
 const EXCHANGE: Partial<Record<NodeJS.Architecture, number>> = {
   x64: 316,
   arm64: 276,
@@ -34,9 +34,10 @@ const EXCHANGE: Partial<Record<NodeJS.Architecture, number>> = {
 };
 
 /**
- * A look and a `rename` are two steps, and an editor saves between them. So the two files change names in one step, and
- * what came out is looked at: is it another version, they change back, until nothing newer comes out. A lease tells
- * whether anybody is still writing into a file. Node has no call for either, but Perl, which nearly every Linux has.
+ * Between a check and a `rename` an editor could save. So the two files exchange names in one step, and then the
+ * replaced file is checked. If it isn't the expected version they are exchanged back, until nothing newer comes out. A
+ * file lease tells whether a program is still writing. Node has no call for either, so Perl does it, which nearly every
+ * Linux has.
  */
 const SCRIPT = `${ATTRIBUTES}
 my ($call, $set, $new, $place, $kept) = (@ARGV[0, 1], map { pack 'H*', $_ } @ARGV[2 .. 4]);
@@ -82,7 +83,7 @@ export async function placeAsNew(temporary: string, place: string) {
     await link(temporary, place);
   } catch (failure) {
     if (!NO_HARD_LINKS.includes(errorCode(failure))) throw failure;
-    await (await open(place, 'wx')).close(); // takes the name, or fails when somebody has it
+    await (await open(place, 'wx')).close(); // fails if the name is taken
     await rename(temporary, place).catch(async (problem: unknown) => {
       await rm(place, { force: true });
       throw problem;
@@ -91,8 +92,8 @@ export async function placeAsNew(temporary: string, place: string) {
 }
 
 /**
- * Replaces the file only while it is what `kept` is a copy of. Afterwards `temporary` is gone, or holds what was
- * replaced, or is as it was.
+ * Replaces the file only if its content equals that of `kept`. Afterwards `temporary` is gone, holds the replaced
+ * version, or is unchanged.
  */
 export async function replaceKnown(temporary: string, place: string, kept: string) {
   const outcome = await exchangeKnown([temporary, place, kept]);
@@ -114,7 +115,7 @@ function exchangeKnown(files: string[]): Promise<Outcome> {
   const perl = call && systemsPerl();
   if (!perl) return Promise.resolve('unsupported');
   return new Promise((resolve, reject) => {
-    // nothing of the owner's surroundings may load code into it
+    // an empty environment: a variable such as PERL5OPT could load code
     const child = execFile(
       perl,
       ['-e', SCRIPT, String(call), String(setAttributeCall), ...files.map(inHex)],
@@ -128,7 +129,7 @@ function exchangeKnown(files: string[]): Promise<Outcome> {
   });
 }
 
-/** A file that has made room for its next version, which a kill then kept from coming. */
+/** Files that `replaceByStepping` had moved aside when the app was killed. The next start puts them back. */
 export const filesAside = leftovers<{ aside: string; place: string }>(
   'file-aside',
   async ({ aside, place }) => {
@@ -138,7 +139,7 @@ export const filesAside = leftovers<{ aside: string; place: string }>(
   },
 );
 
-/** Where no call exchanges two names. The file is away for a moment, so this is the second choice. */
+/** For systems that can't exchange two names. Second choice, since the file is missing for a moment. */
 async function replaceByStepping(temporary: string, place: string, kept: string) {
   const before = await versionOf(place);
   if (!before || (await sha256File(place)) !== (await sha256File(kept))) throw new ChangedSince(place);
@@ -157,7 +158,7 @@ async function versionOf(path: string): Promise<string | undefined> {
   return found && [found.dev, found.ino, found.size, found.mtimeNs].join(' ');
 }
 
-/** False when somebody has taken the place: what they put there is newer. */
+/** False if somebody has saved a newer file there meanwhile. */
 function unlessTaken(placing: Promise<void>): Promise<boolean> {
   return placing.then(
     () => true,

@@ -1,4 +1,4 @@
-// What a kill of the app would leave behind is noted while it lasts, and the next start clears it up.
+// Notes on the disk about temporary files and running processes. If the app is killed, its next start clears them up.
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
@@ -7,9 +7,9 @@ import { unlessMissing } from './file-errors.ts';
 import { readJson } from './json-file.ts';
 
 export interface Note<Facts> {
-  /** In place of what it said before. */
+  /** Replaces the note's content. */
   write(facts: Facts): void;
-  /** Nothing is left to clear up. */
+  /** Removes the note: nothing is left to clear up. */
   drop(): void;
 }
 
@@ -18,15 +18,15 @@ let folder = '';
 let launch = '';
 let count = 0;
 
-/** Until then nothing is noted. Touches no file. */
+/** Must be called before anything can be noted. Touches no file. */
 export function openLeftovers(profileFolder: string) {
   folder = join(profileFolder, 'leftovers');
   launch = randomUUID();
 }
 
 /**
- * One kind of leftover, which joins `kindsOfLeftovers` in `main.ts`. `clearUp` gets what an earlier launch noted, perhaps
- * twice; when it fails, the next start tries again.
+ * One kind of leftover; add it to `kindsOfLeftovers` in `main.ts`. `clearUp` gets what an earlier launch noted, perhaps
+ * twice. If it fails, the next start tries again.
  */
 export function leftovers<Facts>(kind: string, clearUp: (facts: Facts) => Promise<unknown>) {
   async function clearOne(file: string) {
@@ -62,7 +62,7 @@ export function leftovers<Facts>(kind: string, clearUp: (facts: Facts) => Promis
   };
 }
 
-/** Not flushed: it has to outlast this process only, and every write and command would wait for the disk. */
+/** Not flushed, which would slow down every write and command: a note must survive this process, not a power cut. */
 function writeNote(file: string, facts: unknown) {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   writeFileSync(`${file}.tmp`, JSON.stringify(facts), { mode: 0o600 });

@@ -8,7 +8,7 @@ export interface BodyOptions {
 
 const BYTES_AT_ONCE = 2 * 1024 * 1024;
 
-/** An answer's whole body. Over `limit` bytes it fails with the code `too_large`, when it stalls as a "TimeoutError". */
+/** Reads a response's body. Fails with the code `too_large` over `limit` bytes, with a "TimeoutError" when it stalls. */
 export async function readBodyLimited(
   response: Response,
   limit: number,
@@ -36,7 +36,7 @@ export async function readBodyLimited(
   }
 }
 
-/** In one go, a long clip would hold up everything else. */
+/** Joins the pieces with pauses, so that a long video doesn't block the process. */
 async function joined(pieces: Uint8Array[], length: number): Promise<Buffer> {
   const whole = Buffer.allocUnsafe(length);
   let at = 0;

@@ -1,4 +1,5 @@
-// Which lines two texts differ in: Myers's shortest edit script, bounded so that a wholesale rewrite holds nobody up.
+// Finds the lines in which two texts differ, by Myers's shortest edit script. Limited, so that a complete rewrite is
+// fast.
 import { cut } from '../shared/cut.ts';
 import type { DiffHunk, DiffLine, LineDiff } from '../shared/line-diff.ts';
 
@@ -6,7 +7,7 @@ const MAX_EDITS = 800;
 
 type MaybeText = string | null | undefined;
 
-/** The kind of line end, and whether the last line has one, make no difference. */
+/** Ignores the kind of line ends, and whether the last line has one. */
 export function diffLines(before: MaybeText, after: MaybeText, context = 3): LineDiff {
   const [a, b] = [linesOf(before), linesOf(after)];
   const { head, tail } = commonEnds(a, b);
@@ -33,7 +34,7 @@ export function diffText({ hunks }: LineDiff, limit = 6000): string {
   return whole;
 }
 
-/** How many lines are the same at the start, and then at the end of what that leaves. */
+/** The number of equal lines at the start (`head`) and at the end (`tail`). They never overlap. */
 export function commonEnds(a: readonly string[], b: readonly string[]) {
   const shorter = Math.min(a.length, b.length);
   let head = 0;
@@ -54,7 +55,7 @@ function rowsOf(t: DiffLine['t'], lines: string[]): DiffLine[] {
   return lines.map((text) => ({ t, text }));
 }
 
-/** For each diagonal (old position minus new), the furthest old position that so many edits reach. */
+/** For a diagonal (old position minus new), the furthest old position that a given number of edits reaches. */
 type Reach = (diagonal: number) => number;
 
 function editScript(a: string[], b: string[]): DiffLine[] {
@@ -74,12 +75,12 @@ function editScript(a: string[], b: string[]): DiffLine[] {
   return [...rowsOf('-', a), ...rowsOf('+', b)];
 }
 
-/** Its tie-break is what shows a replaced line as removed first and added after. */
+/** Ties are decided so that a replaced line shows as removed first, then added. */
 function comesByAdding(reach: Reach, k: number, edits: number): boolean {
   return k === -edits || (k !== edits && reach(k - 1) < reach(k + 1));
 }
 
-/** `reaches[n]` is what was known before the nth edit. */
+/** Follows the shortest way back from the end. `reaches[n]` is the reach before the nth edit. */
 function walkBack(a: string[], b: string[], reaches: Reach[]): DiffLine[] {
   const pieces: DiffLine[][] = [];
   let [x, y] = [a.length, b.length];

@@ -1,4 +1,4 @@
-/** A file that only grows, one record a line. Past its largest size it keeps the newer half of its lines. */
+/** A log file with one JSON record a line. Past its largest size it keeps the newer half of its lines. */
 import { mkdir, open, readFile, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { atomicWrite } from './atomic-write.ts';
@@ -9,7 +9,7 @@ const MOST_WAITING = 1000;
 
 export function openLineLog(file: string, largest: number) {
   const turns = makeTurns<'log'>();
-  /** What a full disk didn't take. It is written with the next record that finds room. */
+  /** Lines that didn't fit on a full disk. They are written with the next record that does. */
   let waiting: string[] = [];
 
   async function append(line: string) {
@@ -26,7 +26,7 @@ export function openLineLog(file: string, largest: number) {
 
   async function write(line: string) {
     await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-    await keepNewerHalf().catch(() => {}); // no log yet, or it stays as it is
+    await keepNewerHalf().catch(() => {}); // there is no log yet, or it stays as long as it is
     const log = await open(file, 'a+', 0o600);
     try {
       // a line that a crash cut off must not take this one with it
@@ -54,7 +54,7 @@ export function openLineLog(file: string, largest: number) {
   };
 }
 
-/** From the end, each parsed only when it is asked for. What a crash cut off is passed over. */
+/** Reads from the end and parses each record only when asked for it. Skips lines that a crash has cut off. */
 export function* newestFirst<Stored>(log: Buffer): Generator<Stored> {
   for (let end = log.length; end > 0;) {
     const lineBreak = log.lastIndexOf('\n', end - 1);

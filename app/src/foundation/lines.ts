@@ -1,4 +1,4 @@
-/** Makes lines of text that arrives in pieces: trimmed, never empty. One that outgrows `longest` is ended there. */
+/** Splits text that arrives in pieces into trimmed, non-empty lines. A line longer than `longest` is split. */
 export function cutIntoLines(onLine: (line: string) => void, longest = 32_000_000) {
   let carried = '';
   function end() {
@@ -13,7 +13,7 @@ export function cutIntoLines(onLine: (line: string) => void, longest = 32_000_00
         carried += part;
       }
     },
-    /** Takes what is carried as a last line. */
+    /** Ends the last line, which may have no line break. */
     end,
   };
 }

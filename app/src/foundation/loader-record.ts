@@ -1,8 +1,8 @@
-// What the loader of an installation leaves for the payload that it starts. An installed loader never changes and meets
-// every later payload, so nothing here may be renamed or taken away.
+// The facts that the loader of an installation hands to the payload it starts. An installed loader never changes, yet
+// starts every later payload, so nothing here may be renamed or removed.
 
 export interface HeldLock {
-  /** Also tells the second launches that came before. Answers what gives the profile free. */
+  /** Also reports the second launches that came before. Answers a function that releases the lock. */
   takeOver(onSecondLaunch: (args: string[]) => void): () => void;
 }
 

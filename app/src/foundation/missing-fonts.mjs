@@ -1,4 +1,5 @@
-// The scripts that the app's own fonts don't have, and the small Debian packages that do. Uses Node's own modules only.
+// Languages that the app's own fonts can't write, each with a small Debian package of fonts. Uses Node's own modules
+// only.
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 
@@ -14,8 +15,8 @@ export const packages = new Map([
 ]);
 
 /**
- * The packages that would bring what no font on this computer has. Without `languages` all of the app's are meant.
- * Other systems than Linux come with every script.
+ * The packages to install for languages that no font on this computer can write; by default for all the app's
+ * languages. Only Linux needs any.
  */
 export async function missingFonts(languages = [...packages.keys()], system = process.platform) {
   const wanted = languages.filter((language) => packages.has(language));
@@ -27,7 +28,7 @@ export async function missingFonts(languages = [...packages.keys()], system = pr
   return [...new Set(missing)];
 }
 
-/** A system without fontconfig's own program has no fonts to speak of. */
+/** Empty without fontconfig's program: such a system has hardly any fonts. */
 async function coveredLanguages() {
   const { stdout } = await promisify(execFile)('fc-list', ['--format', '%{lang}|']).catch(() => ({
     stdout: '',

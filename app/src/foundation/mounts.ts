@@ -1,35 +1,35 @@
-// A folder can stand in two places without any link: where a disk, or a part of one, is mounted once more.
+// Reads which disks are mounted where. A disk that is mounted twice gives each of its files a second path.
 import { readFileSync } from 'node:fs';
 
-/** What the system calls disks that other computers write to as well. */
+/** Types of file systems that other computers can write to as well. */
 const NETWORK =
   /^(cifs|smb\w*|nfs\d?|afs|ceph|lustre|ncpfs|9p|virtiofs|vboxsf|davfs|fuse\.(sshfs|gvfsd-fuse|rclone|davfs2?|s3fs|gcsfuse|glusterfs|vmhgfs-fuse|google-drive-ocamlfuse))$/;
 
-/** Disks of other systems, such as memory sticks: all on them belongs to one account, and is open to the same people. */
+/** Disks without file owners, such as memory sticks: all their files have the same owner and the same mode. */
 const OWNERLESS = /^(vfat|msdos|exfat|ntfs3?|hfsplus|fuse(blk|\.(ntfs|exfat).*)?)$/;
 
-/** To read the table takes as long as to compare many paths. */
+/** How long the table is reused, since reading it is slow. */
 const TABLE_TRUSTED_MS = 1000;
 
 interface Mount {
   place: string;
   disk: string;
   type: string;
-  /** What of the disk is seen there. */
+  /** The folder of the disk that is mounted there. */
   folder: string;
 }
 
-/** By their place, which is "" for the root, each with all mounts of its disk. */
+/** By the place of the mount, "" for the root. `ofDisk` are all mounts of the same disk. */
 type MountTable = ReadonlyMap<string, { folder: string; type: string; ofDisk: Mount[] }>;
 
 let known: { at: number; mounts: MountTable } | undefined;
 
-/** A real path and the other names of its place. Only to compare: another disk may hide what they name. */
+/** All paths of the same file. Only to compare, never to open: another disk may be mounted over one of them. */
 export function namesAcrossMounts(real: string): string[] {
   return process.platform === 'linux' ? namesOf(real, presentMounts()) : [real];
 }
 
-/** The system's two numbers for the disk on which a real path lies, with ":" between them. */
+/** The device number of the disk on which a real path lies, as "major:minor". */
 export function diskAt(real: string): string {
   const mounts = presentMounts();
   return mounts.get(mountAbove(real, mounts))?.ofDisk[0]?.disk ?? '';
@@ -64,7 +64,7 @@ export function namesOf(real: string, mounts: MountTable): string[] {
 
 export function readMounts(table: string): MountTable {
   const mounts = table.split('\n').flatMap((line): Mount[] => {
-    const [facts = '', more = ''] = line.split(' - '); // between them stand as many options as there are
+    const [facts = '', more = ''] = line.split(' - '); // before " - " stands any number of options
     const [, , disk = '', folder, place] = facts.split(' ').map(plainText);
     const [type = ''] = more.split(' ');
     return folder && place ? [{ disk, type, folder: withoutEnd(folder), place: withoutEnd(place) }] : [];
@@ -81,7 +81,7 @@ function mountTable(): string {
   try {
     return readFileSync('/proc/self/mountinfo', 'utf8');
   } catch {
-    return ''; // a system that tells nobody
+    return ''; // no such table on this system
   }
 }
 

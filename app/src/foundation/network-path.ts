@@ -1,5 +1,5 @@
-// Paths that lead to another computer, as Windows spells them. To look one up is to sign in there, so they are judged by
-// their spelling until the owner has opened the place.
+// Windows paths that lead to another computer. Looking at such a file signs in there, so the path is judged by its
+// spelling alone until the owner has opened the place.
 import { hostname, networkInterfaces } from 'node:os';
 
 export const NO_USUAL_PATH =
@@ -17,7 +17,7 @@ export function openNetworkPlaces(places: typeof openedPlaces) {
   openedPlaces = places;
 }
 
-/** Whether looking at `path` would tell another computer of it before the owner has agreed. */
+/** Whether `path` lies on another computer, in a place that the owner hasn't opened. */
 export function isUnseenPlace(path: string): boolean {
   if (process.platform !== 'win32' || !serverOf(path)) return false;
   return !openedPlaces().some((place) => serverOf(place) && isBelow(path, place));
@@ -28,7 +28,7 @@ export function serverOf(path: string): string {
   return /^[\\/]{2}([^\\/?.][^\\/]*)/.exec(path)?.[1] ?? '';
 }
 
-/** On Windows the one spelling of a path that all rules know; elsewhere the path itself. */
+/** On Windows the usual spelling, which all rules are compared with; elsewhere the path itself. */
 export const usualPath = (path: string) =>
   process.platform === 'win32' ? usualWindowsPath(path, thisComputer) : path;
 
@@ -41,9 +41,12 @@ export function spelledUsually(path: string): string {
   }
 }
 
-/** A local file stays one behind a device's prefix or this computer's own name. Fails for what no usual path names. */
+/**
+ * Turns a path with a device prefix ("\\?\") or a share of this computer ("\\localhost\C$") into "C:\…". Fails if there
+ * is no usual path.
+ */
 export function usualWindowsPath(path: string, computer: () => Computer): string {
-  // a file's content has a name of its own, which opens it too
+  // "a.txt::$DATA" opens a.txt
   const slashed = path.replaceAll('/', '\\').replace(/::\$DATA$/i, '');
   const device = /^\\(?:\\[?.]|\?\?)\\(.*)$/s.exec(slashed)?.[1];
   if (device !== undefined) {

@@ -1,10 +1,10 @@
-// What programs of other accounts have open, such as a web server's or a container's, the system tells nobody. But it grants
-// no lease on a file into which somebody may be writing. Node has no call for that, but Perl, which nearly every Linux has.
+// Finds files that any program may be writing, also one of another account, such as a web server. Linux doesn't list
+// those, but refuses a lease on such a file. Node can't ask for a lease, so Perl does, which nearly every Linux has.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { inHex, systemsPerl } from './file-attributes.ts';
 
-/** On a file of another account nobody gets a lease, so there is no telling, and it counts as open. */
+/** Another account's file never gets a lease, so it counts as open. */
 const SCRIPT = `
 $SIG{IO} = 'IGNORE';
 while (my $name = <STDIN>) {
@@ -13,7 +13,7 @@ while (my $name = <STDIN>) {
   print $name, "\\n" if !fcntl($file, 1024, 0) and $! == 11 || $! == 13;
 }`;
 
-/** Those of the files into which any program may be writing. None where the system doesn't tell. */
+/** Those of the files into which any program may be writing. Empty on other systems. */
 export async function openForWriting(files: string[]): Promise<Set<string>> {
   const perl = files.length && process.platform === 'linux' ? systemsPerl() : undefined;
   if (!perl) return new Set();

@@ -1,5 +1,5 @@
-// Other accounts, such as a web server's, write into an owner's folders too. The system tells nobody which files their programs have
-// open, but whose a file is, who may write it, and which programs had something to do.
+// Guesses which files another account, such as a web server's, has written. Linux doesn't list the open files of other
+// accounts, but tells who owns a file, who may write it, and which programs were active.
 import { lstatSync } from './exact-names.ts';
 import { knowsOwners } from './mounts.ts';
 import { activeSince, factsOfProgram, type WrittenSoFar } from './programs-there.ts';
@@ -12,7 +12,7 @@ interface Written {
   isNew: boolean;
 }
 
-/** Those of the files that another account's program may have written since `before`. None where the system doesn't tell. */
+/** The files that another account's program may have written since `before`. Empty on other systems. */
 export async function writtenByOthers(files: Written[], before: WrittenSoFar): Promise<Set<string>> {
   const own = process.getuid?.();
   if (process.platform !== 'linux') return new Set();
@@ -32,7 +32,7 @@ export async function writtenByOthers(files: Written[], before: WrittenSoFar): P
   return theirs;
 }
 
-/** The groups of other accounts whose programs had something to do. The system's own account writes for no visitor. */
+/** The groups of other accounts whose programs were active. Leaves out root, which always is. */
 async function groupsAtWork(before: WrittenSoFar, own: number | undefined): Promise<Set<number>> {
   const groups = new Set<number>();
   for (const pid of await activeSince(before)) {

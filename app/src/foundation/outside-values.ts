@@ -2,7 +2,7 @@
 
 export type Fields = Record<string, unknown>;
 
-/** Empty when missing, and JSON for a record or a list. */
+/** The value as text: "" if missing, JSON for a record or a list. */
 export function textOrJson(value: unknown): string {
   if (value === undefined || value === null) return '';
   return typeof value === 'object' ? JSON.stringify(value) : String(value);
@@ -15,11 +15,11 @@ export const asFields = (value: unknown): Fields =>
 
 export const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-/** The records of a list; whatever else stands in it is left out. */
+/** The records of a list, without any other values in it. */
 export const asRecords = (value: unknown): Fields[] =>
   asList(value).filter((entry): entry is Fields => asFields(entry) === entry);
 
-/** A payload's number of things, whole and from `least` to `most`; `usual` when it is missing, 0 or no number. */
+/** A whole number from `least` to `most`; `usual` when it is missing, 0 or no number. */
 export function asCount(value: unknown, limits: { usual: number; least?: number; most?: number }): number {
   const { usual, least = 1, most = Infinity } = limits;
   return Math.min(Math.max(Math.floor(Number(textOrJson(value))) || usual, least), most);

@@ -1,9 +1,9 @@
-/** The scripts of pages are minified. Their maps, read only once a page has failed, give back the real names. */
+/** Translates places in the minified scripts of pages into source files and lines, for the crash log. */
 import { readFileSync } from 'node:fs';
 import { SourceMap, type SourceMapping } from 'node:module';
 import { join } from 'node:path';
 
-/** A place in a script of a page, with the function before it where it stands in a stack. */
+/** A place in a page's script, as "file.js:line:column", in a stack also with the function's name before it. */
 const places = /(?:([\w$]+) \()?\w+:\/\/[^/\s]+\/([\w-]+\/[\w.-]+\.js):(\d+):(\d+)/g;
 
 let pagesFolder = '';
@@ -13,7 +13,7 @@ export function findPageSourcesIn(folder: string) {
   pagesFolder = folder;
 }
 
-/** What no map knows stays as it is. */
+/** Places without a source map stay as they are. */
 export function inSourceTerms(text: string): string {
   return text.replace(
     places,
@@ -32,7 +32,7 @@ export function inSourceTerms(text: string): string {
   );
 }
 
-/** Where the nearest function of this name before a place got the name. Methods have kept their own. */
+/** The place where the nearest function of this minified name is declared. The names of methods aren't minified. */
 function declarationOf(name: string, lines: string[], row: number, offset: number) {
   const word = name.replaceAll('$', '\\$');
   const declarations = new RegExp(

@@ -1,24 +1,24 @@
-// One sentence for the owner from an app that has no window and can't get one. Whatever the system has says it, and goes
-// on when this process ends.
+// Shows a message to the owner when the app can't open a window, by whatever program the system has. The message stays
+// when this process ends.
 import { spawn } from 'node:child_process';
 import { inTime } from './in-time.ts';
 
 type CommandLine = [program: string, ...args: string[]];
 
-/** What shows a window stays until the owner closes it. */
+/** A program that still runs after this time has shown its window. */
 const FAILS_WITHIN_MS = 1500;
 
 export const PLAIN_WORD_SCRIPT = `Add-Type -AssemblyName System.Windows.Forms
 [void][Windows.Forms.MessageBox]::Show($env:QV_TEXT, $env:QV_TITLE, 'OK', 'Warning')`;
 
-/** False when nothing here could say it. */
+/** False if no program could show the message. */
 export async function sayPlainly(title: string, text: string): Promise<boolean> {
   for (const line of waysToSay(title, text))
     if (await begins(line, { QV_TITLE: title, QV_TEXT: text })) return true;
   return false;
 }
 
-/** Best first. None of them needs a place on the disk. */
+/** Best first. None of them writes to the disk, which may be full. */
 function waysToSay(title: string, text: string): CommandLine[] {
   if (process.platform === 'win32') {
     const script = Buffer.from(PLAIN_WORD_SCRIPT, 'utf16le').toString('base64');

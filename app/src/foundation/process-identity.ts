@@ -1,4 +1,5 @@
-// A process's number is given out again. With its start time it names one process, also for a later launch.
+// Recognises a process that an earlier start of the app has left running. Its number alone isn't enough, since the
+// system reuses numbers; number and start time together are.
 import { execFile } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
@@ -9,23 +10,23 @@ export interface GroupIdentity {
   leader: number;
   /** Milliseconds since 1970. */
   startedAt: number;
-  /** On Linux: the boot and the tick of the leader's start, which no change of the clock moves. */
+  /** On Linux: the id of the boot and the tick of the leader's start, which don't depend on the clock. */
   exactStart?: string;
   /** The value of `GROUP_MARK` in the environment of its processes. */
   mark: string;
 }
 
 export const GROUP_MARK = 'QV_PROCESS_GROUP';
-/** Other systems tell a start in whole seconds. */
+/** Other systems than Linux tell the start in whole seconds. */
 const LEEWAY_MS = 2000;
 const onLinux = process.platform === 'linux';
 
-/** Of a group that was started this moment. */
+/** For a group that has just been started. */
 export function identify(leader: number, mark: string): GroupIdentity {
   return { leader, mark, startedAt: Date.now(), exactStart: onLinux ? exactStartOf(leader) : undefined };
 }
 
-/** False in any doubt: what has the number now may be the owner's own program. */
+/** False in any doubt, since the number may belong to the owner's own program by now. */
 export async function isStillThere({ leader, startedAt, exactStart, mark }: GroupIdentity): Promise<boolean> {
   if (!Number.isInteger(leader) || leader <= 1) return false;
   if (!onLinux) return Math.abs((await startTimeOf(leader)) - startedAt) <= LEEWAY_MS;
@@ -33,7 +34,7 @@ export async function isStillThere({ leader, startedAt, exactStart, mark }: Grou
   return start && start === exactStart ? true : hasMarkedMember(leader, mark);
 }
 
-/** A shell may be gone while what it sent into the background runs on. */
+/** Finds background processes whose shell, the leader of the group, has ended. */
 async function hasMarkedMember(leader: number, mark: string): Promise<boolean> {
   const read = (pid: string, part: string) => readFile(`/proc/${pid}/${part}`, 'latin1').catch(() => '');
   for (const pid of await readdir('/proc')) {
@@ -48,17 +49,17 @@ function exactStartOf(pid: number): string | undefined {
     const boot = readFileSync('/proc/sys/kernel/random/boot_id', 'latin1').trim();
     return `${boot} ${statFields(readFileSync(`/proc/${pid}/stat`, 'latin1')).startTick}`;
   } catch {
-    return undefined; // it has ended
+    return undefined; // the process has ended
   }
 }
 
-/** Counted from the program's name on, which may hold blanks and brackets. */
+/** The fields after the program's name, which may itself contain blanks and brackets. */
 function statFields(stat: string) {
   const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
   return { group: Number(fields[2]), startTick: fields[19] };
 }
 
-/** Not a number when there is no such process. */
+/** `NaN` when there is no such process. */
 async function startTimeOf(pid: number): Promise<number> {
   const run = promisify(execFile);
   const asking =

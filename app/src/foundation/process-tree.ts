@@ -1,4 +1,4 @@
-// A program together with everything it starts: its output as text, its end, and a stop that leaves nothing behind.
+// Starts a program, reads its output as text, and can stop it together with all processes that it has started.
 import { spawn, type ChildProcess, type SpawnOptions } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import type { Readable } from 'node:stream';
@@ -9,28 +9,28 @@ import { leftovers } from './leftovers.ts';
 import { GROUP_MARK, identify, isStillThere, type GroupIdentity } from './process-identity.ts';
 
 export interface TreeOptions {
-  /** This process's own when empty. */
+  /** The working folder; this process's own when empty. */
   cwd?: string;
   env?: NodeJS.ProcessEnv;
-  /** All that it gets to read; a stream keeps its input open. */
+  /** The program's input. A text ends it, a stream keeps it open. */
   input?: string | Readable;
-  /** What the program leaves running when it ends is stopped. */
+  /** Stops background processes that still run when the program ends. */
   endsWithProgram?: boolean;
-  /** Never half a character; `bytes` is what the stream has brought so far. */
+  /** Gets whole characters only; `bytes` counts all that the stream has brought so far. */
   onOutput(text: string, from: { stream: 'stdout' | 'stderr'; bytes: number }): void;
   /** How long a stopped tree may tidy up before it is ended by force. */
   graceMs?: number;
 }
 
 export interface ProcessTree {
-  /** Once all its output was heard. Never fails. */
+  /** Resolves once the program has ended and all its output was read. Never fails. */
   ended: Promise<TreeEnd>;
-  /** `ended` follows within the time of grace, whatever the processes do. */
+  /** `ended` resolves within the time of grace, even if a process refuses to stop. */
   killTree(): void;
 }
 
 export interface TreeEnd {
-  /** -1 when it ended without one. */
+  /** -1 if the program was killed or never started. */
   exitCode: number;
   startFailure?: Error;
   inputFailure?: Error;
@@ -40,8 +40,8 @@ const onWindows = process.platform === 'win32';
 const GRACE_MS = 2000;
 
 /**
- * Every tree that is started here is noted while it lives: the next start ends those that a kill of the app left running,
- * and has cleared up once they have ended.
+ * Notes on all running trees. If the app is killed, its next start stops what still runs; clearing up ends when they
+ * have.
  */
 export const processGroups = leftovers<GroupIdentity>('process-group', async (group) => {
   if (!(await isStillThere(group))) return;
@@ -50,7 +50,7 @@ export const processGroups = leftovers<GroupIdentity>('process-group', async (gr
   while (performance.now() < until && signalGroup(group.leader, 0)) await pause(50);
 });
 
-/** Through the system's shell. */
+/** Runs a command line in the system's shell. */
 export function startCommandLine(command: string, options: TreeOptions): ProcessTree {
   return startTree(command, [], options, onWindows ? windowsProgram('System32/cmd.exe') : true);
 }
@@ -78,7 +78,7 @@ function startTree(
       windowsHide: true,
     });
   } catch (failure) {
-    // some reasons are thrown and not told: a working folder that is a file, a command line that is too long
+    // `spawn` throws for some reasons, such as a command line that is too long, instead of emitting "error"
     return { ended: Promise.resolve({ exitCode: -1, startFailure: failure as Error }), killTree() {} };
   }
 
@@ -105,14 +105,14 @@ function startTree(
       if (!mayStop) return;
       mayStop = false;
       if (child.pid) killTree(child.pid, graceMs, () => child.kill());
-      // One that left the group, or runs as another user, would hold the pipes open for ever.
+      // A process that left the group, or runs as another user, may keep the pipes open for ever.
       setTimeout(() => {
         for (const pipe of child.stdio) pipe?.destroy();
         giveUp();
       }, graceMs + 100).unref();
     },
   };
-  if (endsWithProgram && !onWindows) child.on('exit', tree.killTree); // there a tree is known only by its living root
+  if (endsWithProgram && !onWindows) child.on('exit', tree.killTree); // Windows finds a tree only while its root lives
   return tree;
 }
 
@@ -120,7 +120,7 @@ const PIECES_A_SECOND = 200;
 const BYTES_A_SECOND = 1024 * 1024;
 const BURST_MS = 1000;
 
-/** A program that writes without pause is made to wait, so that neither this process nor a window drowns in it. */
+/** Reads a program's output at a limited rate, so that endless output can't block this process or a window. */
 async function hear(child: ChildProcess, stream: 'stdout' | 'stderr', onOutput: TreeOptions['onOutput']) {
   const decoder = new StringDecoder('utf8');
   let bytes = 0;
@@ -141,7 +141,7 @@ async function* piecesOf(pipe: Readable | null): AsyncGenerator<Buffer> {
   try {
     yield* pipe ?? [];
   } catch {
-    // a pipe that was given up has said all it will
+    // `killTree` has destroyed the pipe
   }
 }
 
@@ -159,7 +159,7 @@ function killTree(pid: number, graceMs: number, lastResort = () => {}) {
   setTimeout(() => force(pid), graceMs).unref();
 }
 
-/** The groups that were asked to end. A quit doesn't wait for their time of grace. */
+/** Groups that were asked to end. If the app quits during their time of grace, they are killed at once. */
 const inGrace = new Set<number>();
 const forceAll = () => inGrace.forEach(force);
 
@@ -169,7 +169,7 @@ function force(leader: number) {
   if (!inGrace.size) process.off('exit', forceAll);
 }
 
-/** False when nobody is left in it. */
+/** False when the group has no processes left. */
 function signalGroup(leader: number, signal: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(-leader, signal);

@@ -1,4 +1,4 @@
-// Which programs have an owner's file or folder in use. Only Linux tells, and only of this account's programs.
+// Finds programs that use the owner's files or folders. Works on Linux only, and for programs of this account.
 import { lstatSync, readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs';
 import { dirname, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -6,18 +6,18 @@ import { diskAt, isOnNetwork } from './mounts.ts';
 import { GROUP_MARK } from './process-identity.ts';
 
 const LONGEST_TURN_MS = 8;
-/** The system notes only so exactly when somebody typed in a terminal. */
+/** Linux notes the time of typing in a terminal only in steps of 8 seconds. */
 const TERMINAL_STEP_MS = 8000;
-/** In the flags of an open file. */
+/** Bits in the flags of an open file. */
 const WRITABLE = 0o3;
 const APPENDING = 0o2000;
-/** How the system marks a file that is open and has no name any more. */
+/** The system's mark on the path of a file that is open but deleted. */
 const DELETED = / \(deleted\)$/;
 const TERMINAL = /^\/dev\/(pts\/|tty)\d/;
 
 interface OpenFile {
   path: string;
-  /** What the system says of it. */
+  /** The system's details on the open file, such as its flags. */
   facts(): string;
 }
 
@@ -25,13 +25,13 @@ interface OpenFile {
 export interface Holder {
   program: string;
   writes: boolean;
-  /** It only ever adds to the end. */
+  /** Whether it can only add to the end. */
   appends: boolean;
-  /** What it has is no longer at that path: somebody has deleted or replaced the file. */
+  /** Whether the file has been deleted or replaced since it was opened. */
   hasOld: boolean;
 }
 
-/** By the paths of those files that are open somewhere. Empty where the system doesn't tell. */
+/** By path, for those of the files that a program has open. Empty on other systems. */
 export async function holdersOf(files: Iterable<string>): Promise<Map<string, Holder[]>> {
   const wanted = new Set(files);
   const holders = new Map<string, Holder[]>();
@@ -52,21 +52,24 @@ export async function holdersOf(files: Iterable<string>): Promise<Map<string, Ho
   return holders;
 }
 
-/** The names of the programs that have the file open for writing. None where the system doesn't tell. */
+/** The names of the programs that have the file open for writing. Empty on other systems. */
 export async function writersOf(file: string): Promise<string[]> {
   const holders = (await holdersOf([file])).get(file) ?? [];
   const writers = holders.filter(({ writes, hasOld }) => writes && !hasOld);
   return [...new Set(writers.map(({ program }) => program))];
 }
 
-/** The names of the programs that have the folder itself as their place. */
+/** The names of the programs whose working folder this is. */
 export async function programsIn(folder: string): Promise<string[]> {
   const programs = new Set<string>();
   for await (const pid of runningPrograms()) if (placeOf(pid) === folder) programs.add(nameOf(pid));
   return [...programs];
 }
 
-/** The names of those that write a file whose path has this beginning, or stand in such a folder. A terminal doesn't count. */
+/**
+ * The names of programs that have a file open for writing whose path has this beginning, or whose working folder it is.
+ * Programs in a terminal don't count by their working folder.
+ */
 export async function writersBelow(beginning: string): Promise<string[]> {
   const programs = new Set<string>();
   for await (const pid of runningPrograms()) {
@@ -85,10 +88,10 @@ const placeOf = (pid: string) => quietly(() => readlinkSync(`/proc/${pid}/cwd`),
 const nameOf = (pid: string) => readQuietly(`/proc/${pid}/comm`).trim();
 
 /**
- * Whether somebody else than this app and its agents may be changing files in the folder. True also where the system
- * doesn't tell, and for folders that other computers open too. Somebody is there whose program watches one of the `changed`, as editors do, or stands in the folder or
- * has a file of it open and has written anything since `before`: a web server that nobody visits hasn't. A terminal counts
- * only if somebody has typed in it `since`.
+ * Whether anybody but this app and its agents may be changing files in the folder. True also on other systems and for
+ * network folders. A program counts if it watches one of the `changed` files, as editors do; or if it uses the folder
+ * and has written anything since `before`, which an idle web server hasn't. A terminal counts if somebody typed in it
+ * `since`.
  */
 export async function othersAreIn(
   folder: string,
@@ -104,7 +107,7 @@ export async function othersAreIn(
   return false;
 }
 
-/** Whether something runs on in the folder that an agent has started since `before`. False where the system doesn't tell. */
+/** Whether a program that an agent has started since `before` still uses the folder. False on other systems. */
 export async function hasLeftRunning(folder: string, before: WrittenSoFar): Promise<boolean> {
   const isBelow = (path: string) => path === folder || path.startsWith(folder + sep);
   for await (const pid of process.platform === 'linux' ? runningPrograms() : []) {
@@ -114,7 +117,7 @@ export async function hasLeftRunning(folder: string, before: WrittenSoFar): Prom
   return false;
 }
 
-/** By the ids of programs: what the system has counted of their writing. Only another count says something. */
+/** By process id: the system's counters of what it has written. They only show whether it has written since. */
 export type WrittenSoFar = Map<string, string>;
 
 export async function writtenSoFar(): Promise<WrittenSoFar> {
@@ -128,8 +131,8 @@ export async function writtenSoFar(): Promise<WrittenSoFar> {
 }
 
 /**
- * Calls count besides bytes: a page of a file that waits for the disk takes more without being counted again. Of other
- * accounts' programs only the time is told that they have worked.
+ * Counts calls besides bytes, since the bytes grow only when a new page of a file is touched. For other accounts'
+ * programs the system tells only how long they have run.
  */
 const writtenBy = (pid: string) =>
   (
@@ -138,7 +141,7 @@ const writtenBy = (pid: string) =>
     ]
   ).join();
 
-/** The ids of programs that have written, or at least worked. */
+/** The ids of programs that have written since, or for other accounts' programs: that have run. */
 export async function activeSince(before: WrittenSoFar): Promise<string[]> {
   const active: string[] = [];
   for await (const pid of runningPrograms()) if (before.get(pid) !== writtenBy(pid)) active.push(pid);
@@ -147,7 +150,7 @@ export async function activeSince(before: WrittenSoFar): Promise<string[]> {
 
 export const factsOfProgram = (pid: string) => readQuietly(`/proc/${pid}/status`);
 
-/** With many programs this takes a while, so the windows get their turn. */
+/** The ids of all processes. Gives way to other work every few milliseconds. */
 async function* runningPrograms(): AsyncGenerator<string> {
   let turnBegan = performance.now();
   for (const pid of quietly(() => readdirSync('/proc'), [])) {
@@ -159,7 +162,7 @@ async function* runningPrograms(): AsyncGenerator<string> {
   }
 }
 
-/** None of what has ended meanwhile, and of other accounts' programs. */
+/** Empty for programs of other accounts and for one that has ended. */
 function openFilesOf(pid: string): OpenFile[] {
   return quietly(() => readdirSync(`/proc/${pid}/fd`), []).map((name) => ({
     path: quietly(() => readlinkSync(`/proc/${pid}/fd/${name}`), ''),
@@ -182,7 +185,7 @@ function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs
   const stands = isBelow(placeOf(pid));
   const isWatching = open.some(watches);
   if (!isWatching && !stands && !open.some(({ path }) => isBelow(path))) return false;
-  // an index of all files watches them too, and writes none
+  // desktop search watches all files, but writes none
   if (readQuietly(`/proc/${pid}/cgroup`).includes('/background.slice/')) return false;
 
   const terminal = open.find(({ path }) => TERMINAL.test(path))?.path;
@@ -202,13 +205,13 @@ function isOurs(pid: string): boolean {
   return false;
 }
 
-/** Counted from the program's name on, which may hold blanks and brackets. */
+/** Read after the program's name, which may itself contain blanks and brackets. */
 function parentOf(pid: string): string {
   const stat = readQuietly(`/proc/${pid}/stat`);
   return stat.slice(stat.lastIndexOf(')') + 2).split(' ')[1] ?? '';
 }
 
-/** As the system writes it for a program that watches the file: the disk counts too, since each numbers its own files. */
+/** The file's number and its disk's, in the format in which the system lists watched files. */
 function inodeOf(path: string): string {
   return quietly(() => {
     const [major = 0, minor = 0] = diskAt(path).split(':').map(Number);

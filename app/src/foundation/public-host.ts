@@ -1,6 +1,7 @@
 /**
- * An address that an agent or a foreign page names may lead to the internet, but into the owner's own network only when
- * the owner was asked about it. `liesHere` tells, also of each redirect; the request then has `staysOutside`.
+ * Tells addresses on the internet from those of this computer and the local network. Agents and web pages may only lead
+ * the app into the local network if the owner was asked. Check each address and redirect with `liesHere`, and send the
+ * request with `staysOutside`.
  */
 import { lookup as lookupByCallback } from 'node:dns';
 import { lookup } from 'node:dns/promises';
@@ -10,7 +11,7 @@ const privateNetworks = new BlockList();
 for (const [address, prefix] of [
   ['0.0.0.0', 32],
   ['10.0.0.0', 8],
-  ['100.64.0.0', 10], // a provider's inner network, and the owner's own computers in a private one
+  ['100.64.0.0', 10], // used inside providers' networks and by private networks
   ['127.0.0.0', 8],
   ['169.254.0.0', 16],
   ['172.16.0.0', 12],
@@ -32,7 +33,7 @@ export function isPrivateHost(host: string): boolean {
   return name === 'localhost' || /\.(local|localhost|internal)$/.test(name);
 }
 
-/** Whether a web address leads to this computer or the network around it, also when only its name's address says so. */
+/** Whether a web address leads to this computer or the local network. Also looks its name up. */
 export async function liesHere(address: string): Promise<boolean> {
   const { hostname } = new URL(address);
   if (isPrivateHost(hostname)) return true;
@@ -40,7 +41,7 @@ export async function liesHere(address: string): Promise<boolean> {
   return found.some((one) => isPrivateHost(one.address));
 }
 
-/** For a connection: a name that was judged by one address may have another by now. */
+/** Checks the address again when the connection is made, since a name's address may have changed after the first check. */
 export const lookupOutside: LookupFunction = (name, options, answer) =>
   lookupByCallback(name, { ...options, all: true }, (failure, found) => {
     if (failure) return answer(failure, []);

@@ -9,7 +9,7 @@ import { isUnseenPlace, spelledUsually } from './network-path.ts';
 /** More than any system follows: a path that needs more can't be opened either. */
 const MOST_LINKS = 64;
 const LONGEST_NAME = 255;
-/** Stands for bytes of a name that are no text. The system can follow such a name; we can't. */
+/** Node's replacement for bytes that aren't UTF-8. We can't follow such a name, but the system can. */
 const UNREADABLE = '\uFFFD';
 const UNTRACEABLE = 'there is no telling where this path leads';
 const separators = sep === '/' ? '/' : /[\\/]/;
@@ -18,10 +18,9 @@ const separators = sep === '/' ? '/' : /[\\/]/;
 let remembered: Map<string, string> | undefined;
 
 /**
- * The place that opening or creating `path` would touch. Every link is followed, also one whose target doesn't exist
- * yet. ".." in `path` itself is read as text, so open this answer or `resolve(path)`, never the text as it was given.
- * Fails only where the system could follow a way that we can't. A place on another computer that the owner hasn't opened
- * is not looked at: its spelling counts.
+ * The place that opening or creating `path` would touch. Follows every link, also one whose target doesn't exist yet.
+ * Resolves ".." before the links, so open this answer or `resolve(path)`, never the given text. Fails if the system
+ * could follow the path but we can't. A path to another computer that the owner hasn't opened is only respelled.
  */
 export function realPath(path: string): string {
   const real = remembered?.get(path) ?? followLinks(path);
@@ -29,7 +28,7 @@ export function realPath(path: string): string {
   return real;
 }
 
-/** `realPath` for what we named ourselves: only here do bytes that are no text lead to their file. */
+/** `realPath` for paths with names from `exact-names.ts`, which may not be UTF-8. */
 export function exactPlace(path: string): string {
   if (isTextName(path)) return realPath(path);
   const parent = dirname(path);
@@ -40,7 +39,7 @@ export function exactPlace(path: string): string {
   }
 }
 
-/** For many questions in one breath: until `work` returns each path is followed once, and those known as `real` never. */
+/** Until `work` returns, `realPath` follows each path only once, and those in `real` not at all. For many checks at once. */
 export function rememberingPaths<Result>(real: readonly string[], work: () => Result): Result {
   const before = remembered;
   remembered = new Map(real.map((path) => [path, path]));
@@ -61,20 +60,20 @@ export function isRealPath(path: string): boolean {
 }
 
 /**
- * Whether `path` is `folder` or lies below it, once the links of both are followed, by any name that the place has where
- * its disk is mounted twice. Letter case makes no difference, so this is for rules that forbid or ask.
+ * Whether `path` is `folder` or lies below it, after following links. Generous: ignores letter case and knows folders
+ * that are mounted twice. For rules that forbid or ask.
  */
 export function isInside(path: string, folder: string): boolean {
   const folderForm = comparedForm(folder);
   return comparedForms(path).some((form) => formIsInside(form, folderForm));
 }
 
-/** As `isInside`, for rules that allow: "Work" is "work" only where the file system takes it so. */
+/** As `isInside`, but strict, for rules that allow: "Work" is "work" only if the file system says so. */
 export function isReallyInside(path: string, folder: string): boolean {
   return formIsInside(exactForm(path), exactForm(folder));
 }
 
-/** Whether the file system finds the nearest existing part of a real path in the opposite letter case too. */
+/** Whether the file system ignores letter case at this path, tested on its nearest existing part. */
 export function ignoresCase(real: string): boolean {
   if (isUnseenPlace(real)) return true;
   let existing = real;
@@ -85,21 +84,18 @@ export function ignoresCase(real: string): boolean {
   return opposite !== existing && ownSpelling(opposite) === existing;
 }
 
-/**
- * `path` counted from `folder`; empty unless it lies below it. For two real paths, and for deciding where to read or
- * write: letter case counts wherever the system tells it apart.
- */
+/** `path` relative to `folder`, both real; empty unless it lies below. Letter case counts where the file system says so. */
 export function pathBelow(folder: string, path: string): string {
   const way = relative(folder, path);
   return isAbsolute(way) || way.split(sep)[0] === '..' ? '' : way;
 }
 
-/** What two names of one place have in common. Letter case is gone on every system: never open this. */
+/** A form in which two paths of one place are equal. All lower-case, so only to compare, never to open. */
 export function comparedForm(path: string): string {
   return writtenForm(realPath(path));
 }
 
-/** More than one where the disk is mounted twice. What closes looks for each of them. */
+/** As `comparedForm`, more than one if the disk is mounted twice. Rules that forbid check all of them. */
 export function comparedForms(path: string): string[] {
   return namesAcrossMounts(realPath(path)).map(writtenForm);
 }
@@ -109,21 +105,21 @@ export function writtenForm(path: string): string {
   return slashed(resolve(spelledUsually(path))).toLowerCase();
 }
 
-/** Where a path really leads, in the letter case that the file system itself gives the place. */
+/** As `comparedForm`, in the file system's own letter case. */
 export function exactForm(path: string): string {
   return slashed(realPath(path));
 }
 
-/** Only the system's own separator: elsewhere a backslash is a letter of a name. */
+/** Only replaces the system's separator: outside Windows a backslash can be part of a name. */
 const slashed = (path: string) => path.replaceAll(sep, '/').replace(/\/$/, '');
 
-/** `isInside` for forms that were worked out before. */
+/** `isInside` for two paths in the same form. */
 export function formIsInside(form: string, folderForm: string): boolean {
   return form === folderForm || form.startsWith(`${folderForm}/`);
 }
 
 function followLinks(path: string): string {
-  // half a character, which stands for a byte only in `exact-names.ts`, is to the system what it is here
+  // for Node a lone surrogate is the replacement character; only `exact-names.ts` takes it for a byte
   const absolute = resolve(spelledUsually(path.toWellFormed()));
   if (isUnseenPlace(absolute)) return absolute;
   let ahead = absolute;
@@ -150,7 +146,7 @@ function walkToFirstLink(path: string): { arrived: string } | { ahead: string } 
     if (entry) {
       const target = readlinkSync(next);
       if (target.includes(UNREADABLE)) throw new Error(UNTRACEABLE);
-      // Not joined: a ".." in a link's target counts from where the links before it lead.
+      // Not `join`, which would resolve a ".." of the target before the links in front of it are followed.
       return { ahead: [isAbsolute(target) ? target : here + sep + target, ...rest].join(sep) };
     }
     const missing = resolve(join(ownSpelling(here), name, rest.join(sep)));
@@ -163,14 +159,14 @@ function entryAt(path: string, name: string) {
   try {
     return lstatSync(path, { throwIfNoEntry: false });
   } catch (failure) {
-    // Through links the system still reaches what lies this deep, and what it finds there may be another link.
+    // The path is too long for us, but the system may reach the place by links, and find another link there.
     const tooDeep = errorCode(failure) === 'ENAMETOOLONG' && Buffer.byteLength(name) <= LONGEST_NAME;
     if (tooDeep) throw new Error(UNTRACEABLE, { cause: failure });
     return undefined;
   }
 }
 
-/** Some systems know one place by short names, other letter case or another drive letter. */
+/** The file system's spelling: some know a place also by short names, other letter case or another drive letter. */
 function ownSpelling(existing: string): string {
   try {
     return realpathSync.native(existing);

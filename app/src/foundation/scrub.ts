@@ -1,4 +1,4 @@
-// Takes out of a text what must not leave this computer: the owner's folders, e-mail addresses and secrets.
+// Removes from a text what must not leave this computer: the owner's folders, e-mail addresses and secrets.
 
 export interface Private {
   profile: string;
@@ -7,10 +7,10 @@ export interface Private {
   sessionSecret: string;
 }
 
-/** Anything shorter would be found in every text. */
+/** Shorter values aren't replaced: they could stand in any text. */
 const SHORTEST = 4;
 
-/** In this order. Each takes time in step with the length of the text, whatever it holds. */
+/** Applied in this order. No pattern may backtrack, so that a long text takes linear time. */
 const patterns: [found: RegExp, replacement: string][] = [
   [/qve2_session=[^;\s"']*/gi, 'qve2_session=<redacted>'],
   [
@@ -30,7 +30,7 @@ export function scrub(text: string, { profile, home, sessionSecret }: Private): 
   return patterns.reduce((rest, [found, replacement]) => rest.replace(found, replacement), clean);
 }
 
-/** With either kind of slash, doubled as in JSON, in any letter case, and as the file addresses of a stack spell it. */
+/** Finds the folder with either slash, with backslashes doubled as in JSON, in any letter case, and URL-encoded. */
 function withoutFolder(text: string, folder: string, replacement: string): string {
   if (folder.length < SHORTEST) return text;
   const names = folder.split(/[\\/]/).map((name) => `(?:${literal(name)}|${literal(encodeURI(name))})`);

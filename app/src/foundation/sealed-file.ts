@@ -1,9 +1,9 @@
-/** Small files whose content nobody else shall read: encrypted where this computer can. */
+/** Small private JSON files, encrypted if this computer can. */
 import { readFileSync } from 'node:fs';
 import { replaceFile } from './json-file.ts';
 import type { SecretStorage } from './secret-storage.ts';
 
-/** Nothing for a file that is missing or makes no sense. */
+/** Undefined for a file that is missing or can't be read. */
 export function readSealed(file: string, secrets: SecretStorage): unknown {
   try {
     const bytes = readFileSync(file);
@@ -13,7 +13,7 @@ export function readSealed(file: string, secrets: SecretStorage): unknown {
   }
 }
 
-/** A record. On a full disk only the console hears of it: what is noted so keeps nobody from going on. */
+/** Never fails: a full disk is only logged, since the work can go on without this file. */
 export function writeSealed(file: string, secrets: SecretStorage, content: object) {
   const text = JSON.stringify(content);
   try {

@@ -4,7 +4,7 @@ import { stat } from 'node:fs/promises';
 import { Readable } from 'node:stream';
 import { contentTypeOf } from './content-type.ts';
 
-/** The part of a file that the request's `Range` names, or all of it, read while it is sent. 404 for all that is no file. */
+/** Answers a request with a file, or the part of it that the header `Range` names; with 404 if there is no file. */
 export async function serveFile(request: Request, path: string): Promise<Response> {
   const facts = await stat(path).catch(() => undefined);
   if (!facts?.isFile()) return new Response(null, { status: 404 });
@@ -13,7 +13,7 @@ export async function serveFile(request: Request, path: string): Promise<Respons
     'content-type': contentTypeOf(path).replace('text/html', '$&; charset=utf-8'),
     'accept-ranges': 'bytes',
     'cache-control': 'no-store',
-    'access-control-allow-origin': '*', // for a page's canvas; the server's cookie says who may ask at all
+    'access-control-allow-origin': '*', // so that a page can draw it on a canvas; only requests with the server's cookie get here
   };
 
   const range = rangeOf(request.headers.get('range') ?? '', size);
@@ -29,7 +29,7 @@ export async function serveFile(request: Request, path: string): Promise<Respons
   });
 }
 
-/** Of several ranges only the first. `end` is the last byte. */
+/** Only the first of several ranges. `end` is the last byte, included. */
 function rangeOf(header: string, size: number): { start: number; end: number } | 'outside' | undefined {
   const [, first = '', last = ''] = /bytes=(\d*)-(\d*)/.exec(header) ?? [];
   if (!first && !last) return undefined;

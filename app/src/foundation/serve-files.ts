@@ -2,7 +2,10 @@ import { readFile } from 'node:fs/promises';
 import { join, normalize } from 'node:path';
 import { contentTypeOf } from './content-type.ts';
 
-/** The build puts a digest of their content into these names. A browser that may keep a script keeps its compiled code too. */
+/**
+ * Files whose names contain a digest of their content, so the browser may cache them. With a script it also caches the
+ * compiled code.
+ */
 const neverChanges = /-[A-Z2-7]{8}\.(js|woff2)$/;
 
 /** Answers requests from the files of one folder. */

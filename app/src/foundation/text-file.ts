@@ -1,4 +1,4 @@
-// Every reader of a text file treats encodings, byte-order marks and line ends alike.
+// Reads text files: detects their encoding, byte-order mark and line ends.
 import { isUtf8 } from 'node:buffer';
 import { readFile, stat } from 'node:fs/promises';
 import { decoded, encodingOf, wideEncodingOf, type TextEncoding } from '../shared/table-text.ts';
@@ -8,15 +8,15 @@ export const BYTE_ORDER_MARK = '\uFEFF';
 
 export interface TextFile {
   raw: Buffer;
-  /** False when some bytes are no UTF-8: writing `body` back would damage the file. */
+  /** False when some bytes aren't UTF-8: writing `body` back would damage the file. */
   utf8: boolean;
   encoding: TextEncoding;
   bom: boolean;
-  /** Without the byte-order mark, with the line ends it has. */
+  /** The text without the byte-order mark, with its own line ends. */
   body: string;
   /** CRLF line ends outnumber the lone LF ones. */
   crlf: boolean;
-  /** It has both kinds. */
+  /** It has both kinds of line ends. */
   mixed: boolean;
   size: number;
 }
@@ -37,15 +37,15 @@ export async function loadText(path: string | Buffer): Promise<TextFile> {
 }
 
 /**
- * Its text beside one in that encoding. Where the two differ, other programs read other letters, so every line with such
- * letters has to look changed.
+ * The file's text for a comparison with a version in the encoding `other`. If the two encodings differ it is read as
+ * UTF-8, so that lines with non-ASCII letters show as changed, as they are for other programs.
  */
 export const textBeside = ({ raw, body, encoding }: TextFile, other: TextEncoding) =>
   encoding === 'utf-8' || encoding === other ? body : raw.toString('utf8');
 
 export const isBinary = (bytes: Buffer) => bytes.includes(0) && !wideEncodingOf(bytes);
 
-/** A byte-order mark stays in UTF-8. Old texts are in the code page of their system. */
+/** UTF-8 or else the detected encoding. In UTF-8 a byte-order mark stays in the text. */
 export function decodeText(bytes: Buffer): { text: string; utf8: boolean; encoding: TextEncoding } {
   const utf8 = isUtf8(bytes);
   const encoding = utf8 ? 'utf-8' : encodingOf(bytes);

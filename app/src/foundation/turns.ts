@@ -1,11 +1,11 @@
-/** Work that names the same key runs one after the other, in the order asked; all other work runs side by side. */
+/** A lock by key: work with the same key runs one after the other, in the order of the calls; other work in parallel. */
 export function makeTurns<Key = string>() {
-  /** The end of the latest work that named each key. */
+  /** For each key, resolves when its latest work has ended. */
   const chains = new Map<Key, Promise<unknown>>();
   return {
     /**
-     * Runs `work` once all earlier work on any of the keys has ended, well or not. All keys are taken in one step at
-     * the call, so no two can wait for each other.
+     * Runs `work` once all earlier work on any of the keys has ended, even if it failed. All keys are taken at once, so
+     * there is no deadlock.
      */
     take<Result>(keys: Key[], work: () => Promise<Result>): Promise<Result> {
       const result = Promise.all(keys.map((key) => chains.get(key))).then(work);
@@ -15,9 +15,9 @@ export function makeTurns<Key = string>() {
       for (const key of keys) chains.set(key, ended);
       return result;
     },
-    /** Whether work on these keys would have to wait now. */
+    /** Whether work on any of these keys is running or waiting. */
     isTaken: (keys: Key[]) => keys.some((key) => chains.has(key)),
-    /** Resolves when all that was asked so far has ended. */
+    /** Resolves when all work so far has ended. */
     ended: (): Promise<unknown> => Promise.all(chains.values()),
   };
 }

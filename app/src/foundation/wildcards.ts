@@ -1,10 +1,10 @@
-// Patterns with "*" and "?". No regular expression: on a hostile pattern one of those runs for minutes.
+// Patterns with "*" and "?". Not matched by a regular expression, which can take minutes on a malicious pattern.
 
 export const holdsWildcard = (text: string) => /[*?]/.test(text);
 
 /**
- * Whether the whole text fits, in any letter case unless `caseCounts`. "?" is any one character, "**" any run of characters, and "*"
- * any run without `starStopsAt`. The work is at most the pattern's length times the text's.
+ * Whether the whole text fits, in any letter case unless `caseCounts`. "?" is any one character, "**" any characters,
+ * and "*" any characters but `starStopsAt`. Takes at most the pattern's length times the text's.
  */
 export function fitsWildcards(
   pattern: string,
@@ -15,7 +15,7 @@ export function fitsWildcards(
   const pieces = compared(pattern).match(/\*+|./gsu) ?? [];
   const isRun = pieces.map((piece) => piece.startsWith('*'));
 
-  // reached[n]: the text read so far can lead up to piece n.
+  // reached[n]: the text so far fits the pieces before n
   let reached = new Uint8Array(pieces.length + 1);
   let next = new Uint8Array(pieces.length + 1);
   const reach = (places: Uint8Array, place: number) => {

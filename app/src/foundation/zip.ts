@@ -1,16 +1,16 @@
-// The entries of a zip archive, unpacked only when asked for. The sizes that an archive claims are never believed.
+// Reads zip archives, and unpacks each entry only when asked for it. Doesn't trust the sizes that an archive claims.
 import { inflateRawSync } from 'node:zlib';
 import { errorCode } from './file-errors.ts';
 
 const MIB = 1024 * 1024;
-/** One entry, unpacked. */
+/** The largest unpacked size of one entry. */
 const MAX_PART = 40 * MIB;
-/** All entries that are read. */
+/** The largest unpacked size of all entries together. */
 export const MAX_UNPACKED = 200 * MIB;
 
 export interface Archive {
   names: string[];
-  /** A missing entry is empty. Null when it holds more than `most` bytes, or more than the archive may still unpack. */
+  /** Empty for a missing entry. Null when it is larger than `most` or than what is left of `MAX_UNPACKED`. */
   read(name: string, most?: number): Buffer | null;
 }
 
@@ -34,7 +34,7 @@ export function unzip(file: Buffer): Archive {
       if (!entry) return Buffer.alloc(0);
       const limit = Math.min(most, left);
       const bytes = limit > 0 ? unpack(file, entry, limit) : null;
-      left -= bytes?.length ?? limit; // the work of finding it too large counts as well
+      left -= bytes?.length ?? limit; // an entry that is too large was unpacked up to the limit
       return bytes;
     },
   };

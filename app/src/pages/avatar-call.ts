@@ -1,6 +1,5 @@
-// A live call with an avatar: its public page in a window of its own, never signed in. It is the one page of the
-// platform that gets the camera. The grant goes with the window and names only an origin, so the window never leaves
-// its page.
+// A live call with an avatar, in a window of its own and without the owner's session. The page may use the camera. That
+// permission holds for the platform's whole origin, so the window may never leave this page.
 import { shell, type ShellWindow } from '../shell/index.ts';
 import { partitions } from './partitions.ts';
 import { samePlatform } from './platform-address.ts';
@@ -8,10 +7,10 @@ import { openInBrowser, surroundings } from './surroundings.ts';
 import { closeWindows } from './viewer-windows.ts';
 
 const calls = new Set<ShellWindow>();
-/** Those whose page has come, by its address. */
+/** The windows whose page has loaded, by its address. */
 const live = new Map<string, ShellWindow>();
 
-/** Resolves once the page has loaded; a call that goes on comes to the front instead. A window whose page fails stays until the owner closes it. */
+/** Resolves when the page has loaded. If the call is open already, brings its window to the front. */
 export async function openAvatarCall(target: string, base: string) {
   const address = liveUrl(target, base);
   const goingOn = live.get(address);
@@ -41,13 +40,13 @@ export async function openAvatarCall(target: string, base: string) {
   if (calls.has(window)) live.set(address, window);
 }
 
-/** No camera stays on for an owner who has left. */
+/** For the sign-out, so that no camera stays on. */
 export const closeAvatarCalls = () => closeWindows(calls);
 
-/** The avatar's page for its address or its path. Throws for anything else. */
+/** The address of an avatar's page, from its address or path. Throws for anything else. */
 export function liveUrl(target: string, base: string): string {
   const address = URL.canParse(target, base) ? new URL(target, base) : undefined;
-  // only a platform on this computer can be one without https
+  // the platform's protocol counts too, so http works only for a platform on this computer
   if (address && samePlatform(address.href, base) && /^\/avatar\/[\w-]{1,100}$/.test(address.pathname))
     return pageOf(address.href);
   throw Object.assign(new Error('not an avatar page'), { status: 403 });

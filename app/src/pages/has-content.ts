@@ -1,4 +1,4 @@
-// Whether a page has anything to show yet, and on what colour.
+// Waits until a page has something to show, and reads its background colour.
 import { inTime } from '../foundation/in-time.ts';
 import { textOrJson } from '../foundation/outside-values.ts';
 import type { ShellPage } from '../shell/index.ts';
@@ -21,7 +21,7 @@ const backgroundTest = `(() => {
   return painted ?? (isDark ? 'rgb(18, 18, 18)' : 'rgb(255, 255, 255)');
 })()`;
 
-/** Resolves when it has, when it is no longer wanted, or after some ten seconds: a page may stay empty for ever. */
+/** Resolves when the page has content, when `isWanted` is false, or after ten seconds, since a page may stay empty. */
 export async function untilContent(page: ShellPage, isWanted: () => boolean) {
   for (let round = 0; round < rounds && isWanted(); round++) {
     if ((await ask(page, contentTest)) === true) return;
@@ -29,8 +29,8 @@ export async function untilContent(page: ShellPage, isWanted: () => boolean) {
   }
 }
 
-/** A CSS colour. */
+/** The page's background as a CSS colour. */
 export const backgroundOf = async (page: ShellPage) => textOrJson(await ask(page, backgroundTest)) || 'white';
 
-/** A page that hangs or goes away meanwhile answers nothing. */
+/** Undefined if the page hangs or is closed. */
 const ask = (page: ShellPage, script: string) => inTime(answerMs, page.run(script)).catch(() => undefined);

@@ -1,5 +1,5 @@
-// The origin of the team canvas: its page, and below "/api/" the platform as the owner sees it. The app's own screens
-// show private files from there too. The shell lets only requests in that carry this launch's secret.
+// Serves the origin of the team canvas: its page, and below "/api/" the platform with the owner's session. The app's
+// own screens also load private files from there. The shell only accepts requests with a secret of this launch.
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
@@ -21,19 +21,19 @@ import { samePlatform } from './platform-address.ts';
 import { requireSession } from './session-cookie.ts';
 import { answerOfFile, dropFile, readTeamFile } from './team-files.ts';
 
-/** The same on the canvas's origin and on the platform's website. */
+/** The canvas's path, both here and on the platform's website. */
 export const canvasPath = '/agents-live';
 
-/** How long the page waits for a change: it is ended here, so that a late one is known as unanswered. */
+/** A header with the page's time limit for a change. It is applied here, so that a late change counts as unanswered. */
 const TIME_LIMIT = 'x-time-limit';
-/** What the call does, see `Method`. */
+/** A header with the call's method, see `Method`. */
 const CALL_METHOD = 'x-call-method';
-/** Where the page will ask for the answer of a change, which doesn't end with it. */
+/** A header with an id under which the page will fetch the answer later. Then the change goes on if the page is closed. */
 const ANSWER_AT = 'x-answer-at';
-/** By which the next page can ask what became of a change. */
+/** A header with the change's id, by which a next page can ask for its result. */
 const CHANGE_ID = 'x-change-id';
-/** Never sent on. The browser takes more packings than this process can unpack. */
-const HOP = [
+/** Headers that aren't forwarded. `accept-encoding`, since the browser accepts encodings that this process can't decode. */
+const NOT_FORWARDED = [
   'host',
   'origin',
   'referer',
@@ -46,9 +46,9 @@ const HOP = [
   CHANGE_ID,
   ANSWER_AT,
 ];
-/** The page's own reads, not what the browser loads or saves for it. */
+/** The modes of requests that the page's script makes, not the browser for a picture or a download. */
 const readModes = ['cors', 'same-origin'];
-/** Never passed back. */
+/** Headers of answers that aren't passed to the page. */
 const KEPT_BACK = [
   'set-cookie',
   'connection',
@@ -57,21 +57,21 @@ const KEPT_BACK = [
   'transfer-encoding',
   'content-security-policy',
 ];
-/** The browser would keep an answer on disk, past a change of business and past the sign-out. */
+/** Keeps the browser from storing answers, which must not outlive the sign-out. */
 const neverStored = { 'cache-control': 'no-store' };
 
-/** The page's script, style, fonts and words, and no way out of their folder. */
+/** The page's own files. The pattern allows no other folder. */
 const pageParts = /^\/agents-live\/[\w-][\w.-]*\.(js|css|woff2)$/;
 
-/** How the app's own screens ask for a file, see `mediaAddress`. */
+/** Addresses of private files for the app's own screens, see `mediaAddress`. */
 const ofBusiness = /^\/of\/([\w%-]{1,80})(\/.*)$/;
 
 const answerOfChange = /^\/agents-live\/answers\/([\w-]{1,80})$/;
 const answers = new Map<string, Promise<Response>>();
-/** The page asks for no more than a few at once, each for some minutes. */
+/** How long an answer is kept for the page. */
 const ANSWERS_KEPT_MS = 15 * 60_000;
 
-/** One that goes with a message. */
+/** The path of a file that is attached to a message. */
 const fileOfMessage = /^\/agents-live\/files\/([\w-]{1,80})$/;
 
 let hasPage = false;
@@ -97,7 +97,7 @@ export function serveTeamCanvas(pageFile: string) {
   });
 }
 
-/** What a screen puts in front of a private file's "/api/" path. */
+/** The origin for private files: a screen puts it before their "/api/" path. */
 export function mediaOrigin(): string {
   requireSession();
   return teamOrigin;
@@ -105,13 +105,13 @@ export function mediaOrigin(): string {
 
 export const isCanvas = (address: string) => samePlatform(address, teamOrigin);
 
-/** The platform's own page for an address of the canvas. */
+/** The same page on the platform's website. */
 export function websiteFor(address: string): string {
   const { pathname, search, hash } = new URL(address);
   return apiBase() + pathname + search + hash;
 }
 
-/** Tells the canvas the owner's language, and which computer "my computer" is. Empty, or with its "?". */
+/** The canvas's query with the owner's language and this device's id. Begins with "?" unless it is empty. */
 export function canvasQuery(more: Record<string, string> = {}): string {
   const [lang, deviceId] = [currentLang(), loadConfig().device_id ?? ''];
   const query = new URLSearchParams({
@@ -129,7 +129,7 @@ async function canvasPage(file: string): Promise<Response> {
   return readFile(file).then((page) => new Response(page, { headers }), notFound);
 }
 
-/** The page's address names the business that it was loaded for, also while it runs on after another one was opened. */
+/** The business for which the page was loaded, as its address says. The owner may have opened another one since. */
 export const businessOfPage = (page: string | null) =>
   (page && new URL(page).searchParams.get('business')) || MAIN_BUSINESS;
 
@@ -138,7 +138,7 @@ async function outcomes({ url }: Request): Promise<Response> {
   return Response.json(await outcomesOf(ids.split(',')), { headers: neverStored });
 }
 
-/** The page gives it with POST, and waits with GET for what the platform says of it. */
+/** POST uploads a file, GET waits for what the platform has read in it, DELETE removes it. */
 async function takeFile(id: string, asked: Request): Promise<Response> {
   const { method, headers, url } = asked;
   if (method === 'GET') return Response.json(await answerOfFile(id), { headers: neverStored });
@@ -180,7 +180,7 @@ async function sendOn(asked: Request, { pathname, business, body, signal }: Forw
   const id = asked.headers.get(CHANGE_ID) ?? undefined;
   const method = sentMethod(said) === asked.method ? said : asked.method;
   const { search } = new URL(asked.url);
-  const headers = canvasHeaders(without(HOP, asked.headers), pathname, business);
+  const headers = canvasHeaders(without(NOT_FORWARDED, asked.headers), pathname, business);
   const send = (own = signal) =>
     request(pathname + search, { method, headers, body, signal: own, id, business: false });
   const timeoutMs = Number(asked.headers.get(TIME_LIMIT));
@@ -188,7 +188,7 @@ async function sendOn(asked: Request, { pathname, business, body, signal }: Forw
     ? await abortable({ signal, timeoutMs }, (own) => send(own).then(whole))
     : await send();
   const passed = without(KEPT_BACK, answer.headers);
-  // a saved file is called what the page says, which this header would overrule
+  // this header would replace the file name that the page has chosen
   if (!readModes.includes(asked.headers.get('sec-fetch-mode') ?? 'cors'))
     delete passed['content-disposition'];
   return new Response(answer.body, {

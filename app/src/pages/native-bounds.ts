@@ -1,15 +1,15 @@
-// From the rectangle that a window's page has measured to the one a view is given.
+// Converts a rectangle that a page has measured into the place of a view.
 import type { PageRect } from '../shared/page-rect.ts';
 import type { Bounds, ViewPlace } from '../shell/index.ts';
 
-/** In whole pixels, none below zero. Our shell counts from the left in every language. */
+/** Rounds to whole pixels from zero on. Our shell counts from the left in every language. */
 export function viewPlace({ x, y, width, height, radius = 0 }: PageRect, containerWidth: number): ViewPlace {
   const whole = (value: number) => Math.max(0, Math.round(value));
   const rect = { x: whole(x), y: whole(y), width: whole(width), height: whole(height) };
   return { ...nativeBounds(rect, containerWidth, false), radius: whole(radius) };
 }
 
-/** For a shell that counts from the right. Mirrored twice, a rectangle is itself again. */
+/** With `rtl`, mirrors the rectangle for a shell that counts from the right. */
 export function nativeBounds(rect: Bounds, containerWidth: number, rtl: boolean): Bounds {
   return rtl ? { ...rect, x: Math.max(0, Math.round(containerWidth - rect.x - rect.width)) } : rect;
 }

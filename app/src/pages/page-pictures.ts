@@ -1,4 +1,4 @@
-// Pictures of the pages that agents build: taken one at a time, and kept in memory by their address.
+// Small pictures of the pages that agents build. They are taken one at a time and cached in memory.
 import { makeTurns } from '../foundation/turns.ts';
 import type { PagePicture } from '../shared/records/preview.ts';
 import { isWebAddress } from '../shared/web-address.ts';
@@ -7,15 +7,15 @@ import { takePicture } from './take-picture.ts';
 const KEEP = 60;
 const usualAgeMs = 600_000;
 const leastAgeMs = 5000;
-/** A page that had nothing to show may have something soon. */
+/** After this time a page that was empty is tried again. */
 const withoutPictureMs = 15_000;
 
-/** The one taken longest ago first. */
+/** By address, the oldest first. */
 const kept = new Map<string, { at: number; shot: PagePicture | null }>();
 const line = makeTurns();
 let owner = new AbortController();
 
-/** One that is younger than `age` milliseconds, or a new one. Never fails: null when the page has nothing to show yet. */
+/** A cached picture if it is younger than `age` milliseconds, or else a new one. Null if the page is empty. Never fails. */
 export async function pagePicture(address: string, age?: number): Promise<PagePicture | null> {
   if (!isWebAddress(address)) return null;
   const accepted = Math.max(leastAgeMs, Number(age) || usualAgeMs);
@@ -32,7 +32,7 @@ export async function pagePicture(address: string, age?: number): Promise<PagePi
   });
 }
 
-/** The one under way ends at once, and those that wait for their turn answer null. */
+/** For the sign-out. Pictures that aren't finished answer null. */
 export function forgetPictures() {
   owner.abort();
   owner = new AbortController();
@@ -45,7 +45,7 @@ function fresh(address: string, age: number) {
   return entry && Date.now() - entry.at < limit ? entry : undefined;
 }
 
-/** An earlier picture is better than none. */
+/** Caches a picture. If there is no new one, an older one stays. */
 function keep(address: string, taken: PagePicture | null) {
   const shot = taken ?? kept.get(address)?.shot ?? null;
   kept.delete(address);

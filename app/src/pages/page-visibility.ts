@@ -1,5 +1,5 @@
-// The browser takes the page of a hidden window, and a view that has stepped aside, for pages in sight; only of a
-// minimised window does it know better.
+// Tells pages whether they can be seen. The browser itself only notices minimised windows, not hidden windows and
+// views.
 import type { ShellPage, ShellWindow } from '../shell/index.ts';
 
 const markHidden = `Object.defineProperties(document, {
@@ -8,27 +8,24 @@ const markHidden = `Object.defineProperties(document, {
 })`;
 const unmark = 'delete document.hidden, delete document.visibilityState';
 
-/**
- * Keeps `document.hidden` and its event true to `isSeen`, so that a page out of sight doesn't act as if it were seen.
- * The answer is called whenever that may have changed.
- */
+/** Sets `document.hidden` by `isSeen`, and fires its event. Call the returned function whenever that may have changed. */
 export function visibilityTeller(page: ShellPage, isSeen: () => boolean): () => void {
   let told = true;
   function tell(seen: boolean) {
     if (seen === told) return;
     told = seen;
     const script = `${seen ? unmark : markHidden}; document.dispatchEvent(new Event('visibilitychange'))`;
-    // a page that is gone or not there yet is told when it has loaded
+    // if the page isn't there, it is told when it has loaded
     void page.run(script).catch(() => {});
   }
   page.on('document-ready', () => {
-    told = true; // as every new document believes
+    told = true; // the default of a new document
     tell(isSeen());
   });
   return () => tell(isSeen());
 }
 
-/** For a window's own page. */
+/** The same for a window's main page. */
 export function tellVisibility(window: ShellWindow) {
   const tell = visibilityTeller(window.page, () => window.isVisible() || window.isMinimised());
   window.on('hidden', tell);

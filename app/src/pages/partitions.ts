@@ -1,29 +1,29 @@
-// Who lives where. A page can use whatever lies in its partition, so this table decides what a foreign site can reach.
-// The app's own pages have a partition of their own, which nothing here ever joins.
+// The browser partitions (separate cookies and storage) of pages that aren't the app's own. A page can use everything
+// in its partition, so this decides what a foreign site can reach.
 import { controlPartition } from '../shared/own-origin.ts';
 import { shell } from '../shell/index.ts';
 import { samePlatform } from './platform-address.ts';
 
 export const partitions = {
-  /** The team canvas. Holds this launch's secret for the canvas's origin, and no session. */
+  /** The team canvas. Contains a secret of this launch for its origin, but not the session. */
   team: 'persist:team',
-  /** Viewer windows, and platform pages in the preview and in pictures. Holds the session cookie. */
+  /** Viewer windows, and platform pages in the preview and in pictures. Contains the session cookie. */
   platform: 'persist:platform',
-  /** Every other site in the preview and in pictures. Holds nothing of ours. */
+  /** All other sites in the preview and in pictures. */
   outside: 'persist:outside',
-  /** Call windows. Holds nothing of ours, and only in memory. */
+  /** Call windows. Only in memory. */
   avatarCall: 'avatar-live',
-  /** The browser that agents drive. Holds nothing of ours, and only in memory. */
+  /** The browser that agents control. Only in memory. */
   control: controlPartition,
 } as const;
 
-/** The two sides of the border that a linked page may stand on. */
+/** The partition in which a page is shown, by its address. */
 export type Side = 'platform' | 'outside';
 
 export const sideOf = (address: string, base: string): Side =>
   samePlatform(address, base) ? 'platform' : 'outside';
 
-/** The next person must find neither the last one's session nor their sign-ins to other sites. */
+/** For the sign-out: removes the session and all sign-ins to other sites. */
 export async function clearPartitions() {
   await Promise.all(
     Object.values(partitions).map((name) =>

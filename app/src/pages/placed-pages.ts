@@ -1,5 +1,5 @@
-// The page that lies over the pane of business screens. There is one, the team canvas. Once made it lives on, in sight
-// or not, so that coming back to it starts nothing anew.
+// The team canvas: a page that is placed over the main window's area for business screens. When the owner leaves it, it
+// is only hidden, so that it needn't load again.
 import { allowance } from '../foundation/allowance.ts';
 import { businessChanged, tellWindow } from '../foundation/event-hub.ts';
 import { businessOfWork } from '../platform/business-scope.ts';
@@ -20,21 +20,21 @@ import { canvasPath, canvasQuery, isCanvas, websiteFor } from './live-team.ts';
 interface Canvas {
   readonly host: ShellWindow;
   readonly view: ShellView;
-  /** Names the business that it shows, and the language that the owner had when it was made. */
+  /** Contains the business and the owner's language. */
   url: string;
   readonly stops: Stop[];
-  /** The page rests while nobody can see it. */
+  /** Tells the page whether it is visible; it pauses while it isn't. */
   readonly tellVisibility: () => void;
-  /** Missing until it is first shown, and again after a failure. */
+  /** Resolves when the page has loaded. Missing before the first show and after a failure. */
   loaded?: Promise<void>;
 }
 
 let canvas: Canvas | undefined;
 let latest: PageRect = { x: 0, y: 0, width: 0, height: 0 };
-/** Moved on by every show, hide and reset. */
+/** Changes with each show, hide and reset, so that an older show can notice it. */
 let turn = 0;
 
-/** In the window's pixels. Resolves once the page has loaded; a failure that nobody waits for any more is none. */
+/** `rect` is in the window's pixels. Resolves when the page has loaded. Fails only if the page is still wanted. */
 export async function showPlacedPage(name: string, rect?: PageRect): Promise<true> {
   if (name !== 'team') throw new Error('Unknown view');
   requireSession();
@@ -46,7 +46,7 @@ export async function showPlacedPage(name: string, rect?: PageRect): Promise<tru
   canvas.tellVisibility();
   await (canvas.loaded ??= load(canvas)).catch((failure: unknown) => {
     if (turn !== ownTurn) return;
-    resetPlacedPages(); // a view that failed may tell of it once more, into the next try
+    resetPlacedPages(); // a failed view could report its failure again during the next try
     throw failure;
   });
   return true;
@@ -63,7 +63,7 @@ export function hidePlacedPage() {
   canvas?.tellVisibility();
 }
 
-/** The next show makes the page anew. */
+/** Removes the page. The next show creates a new one. */
 export function resetPlacedPages() {
   turn++;
   const ending = canvas;
@@ -81,7 +81,7 @@ export function openPlacedPageInBrowser() {
   if (shown) leave(addressOf(shown));
 }
 
-/** Where the owner is in the page, for an agent to read: path and query without what we put there. */
+/** The page's present path and query, for agents, without the values that the app has added. */
 export function currentPlace(): string {
   const shown = shownCanvas();
   if (!shown) return '';
@@ -96,13 +96,13 @@ export function placedBounds(): Record<string, PlacedBounds> {
   return { team: { ...rect, native: rect, visible: canvas.view.place !== null } };
 }
 
-/** Tells the canvas which row of its feed the owner has pressed; false when there is no canvas. */
+/** Opens an item of the canvas's feed that the owner has clicked. False if there is no canvas. */
 export function openFeedItem(key: string): boolean {
   canvas?.view.send(canvasChannels.feedOpen, cut(key, 300));
   return canvas !== undefined;
 }
 
-/** For whoever gives it the owner's keys. */
+/** The view, if it is visible. For the keyboard focus. */
 export const canvasInSight = () => shownCanvas()?.view;
 
 const shownCanvas = () => (canvas?.view.place ? canvas : undefined);
@@ -137,7 +137,7 @@ function makeCanvas(): Canvas {
       host.on('placed', askForPlace),
       host.on('shown', askForPlace),
       host.on('closed', resetPlacedPages),
-      // a window's page that starts anew knows nothing of what lies over it
+      // the window's own page is reloaded and doesn't know that this one is open
       host.page.on('loading', resetPlacedPages),
       businessChanged.listen((business) => loadFor(made, business)),
       view.on('gone', () => (mayRepair() ? view.reload() : delete made.loaded)),
@@ -149,20 +149,20 @@ function makeCanvas(): Canvas {
 const addressFor = (business: string) =>
   teamOrigin + canvasPath + canvasQuery({ embed: 'desktop', ...(business && { business }) });
 
-/** What the page of another business has begun still goes there, to its end. */
+/** Loads the page for another business. Requests of the old page still go to the old business. */
 function loadFor(own: Canvas, business: string) {
   const url = addressFor(business);
   if (url === own.url) return;
   own.url = url;
   own.loaded = load(own);
-  own.loaded.catch(() => {}); // told by the show that waits for it; the next one tries again
+  own.loaded.catch(() => {}); // `showPlacedPage` reports it, and its next call tries again
 }
 
 async function load(own: Canvas) {
   const { url } = own;
   const outcome = await own.view.load(url);
   if (outcome.loaded && outcome.status < 400) return;
-  if (url !== own.url) return own.loaded; // another business's page took its place
+  if (url !== own.url) return own.loaded; // meanwhile another business's page is loading
   delete own.loaded;
   throw new Error(outcome.loaded ? `${canvasPath} -> ${outcome.status}` : outcome.reason);
 }
@@ -179,14 +179,14 @@ function keepToCanvas(view: ShellView) {
   view.on('download', ({ address, name }) => {
     if (!isPlatformFile(address)) return leave(address);
     const { pathname, search } = new URL(address);
-    // the owner's browser may not be signed in
+    // saved by the app, since the owner's browser may not be signed in
     surroundings
       .savePrivateFile(pathname + search, name)
       .catch((failure: unknown) => tellWindow('team:not-saved', messageOf(failure)));
   });
 }
 
-/** The page never goes there; it saves such a file. */
+/** Whether the address is a file of the platform, which is downloaded instead of opened. */
 const isPlatformFile = (address: string) =>
   isCanvas(address) && (checkedPath(new URL(address).pathname)?.startsWith('/api/') ?? false);
 

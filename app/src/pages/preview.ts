@@ -1,5 +1,5 @@
-// The page beside the conversation. The window says where it wants it; it stays out of sight until it has something to
-// show. To the owner it is one page, but it lives in two views: signed in for the platform, a plain visitor elsewhere.
+// The page beside the conversation. It is hidden until it has something to show. To the owner it is one page, but there
+// are two views: one with the owner's session for the platform, and one without for all other sites.
 import { tellWindow } from '../foundation/event-hub.ts';
 import { apiBase } from '../platform/address.ts';
 import type { PageRect } from '../shared/page-rect.ts';
@@ -13,19 +13,19 @@ import { plantSession } from './session-cookie.ts';
 import { openInBrowser, surroundings } from './surroundings.ts';
 import { makeTrail, type Step } from './trail.ts';
 
-/** A site's cookie notice is for its visitors, not for its owner looking at the work. */
+/** Hides the cookie notice of sites that agents build, which is only for visitors. */
 export const withoutCookieNotice = '#qve2-cookie-consent { display: none !important }';
 
-/** Two sites that send each other back and forth are given up, as a browser would. */
+/** The most redirects between the two views, in case two sites redirect to each other for ever. */
 const mostCrossings = 20;
 const unplacedSize = { width: 600, height: 800 };
 
-/** From asking for an address until the next is asked for. Whatever waited for an earlier visit ends without effect. */
+/** One opened address. Code that waited for an earlier visit compares it and stops. */
 interface Visit {
   readonly side: Side;
   readonly address: string;
   readonly crossings: number;
-  /** Until "arrived", the view still holds the page before. */
+  /** Before "arrived" the view still shows the previous page. */
   stage: 'preparing' | 'asked' | 'arrived' | 'ready' | 'failed';
   background: string;
 }
@@ -55,7 +55,7 @@ export function openPreview(address: string): PreviewState {
   return preview.state();
 }
 
-/** In the window's pixels. Without one, the rectangle before holds. */
+/** `rect` is in the window's pixels. Without it the last one stays. */
 export function placePreview(rect?: PageRect) {
   wanted = rect ?? wanted;
   preview?.lay();
@@ -75,10 +75,10 @@ export function goInPreview(action: PreviewAction): PreviewState {
   return preview?.state() ?? noPage;
 }
 
-/** For whoever gives it the owner's keys. */
+/** The view, if it is visible. For the keyboard focus. */
 export const previewInSight = () => preview?.inSight();
 
-/** The page ends with whatever it plays, and its history with it. */
+/** Closes the page and forgets its history. */
 export function resetPreview() {
   const ending = preview;
   preview = undefined;
@@ -95,7 +95,7 @@ function makePreview(host: ShellWindow) {
   const stops: Stop[] = [
     host.on('placed', () => tellWindow('preview:replace')),
     host.on('closed', resetPreview),
-    // a window's page that starts anew knows nothing of what lies over it
+    // the window's own page is reloaded and doesn't know that this one is open
     host.page.on('loading', resetPreview),
   ];
 
@@ -122,7 +122,7 @@ function makePreview(host: ShellWindow) {
     tellWindow('preview:state', now);
   }
 
-  /** Asked often; the shell hears only of a change. */
+  /** Shows, hides or moves the view. Called often; does something only after a change. */
   function lay() {
     const view = visit && views.get(visit.side);
     if (!visit || !view) return;
@@ -148,9 +148,9 @@ function makePreview(host: ShellWindow) {
     const own: Visit = { side, address, crossings, stage: 'preparing', background: '' };
     visit = own;
     left?.hide();
-    if (left && isWebAddress(left.address)) void left.load('about:blank'); // else it would play on
+    if (left && isWebAddress(left.address)) void left.load('about:blank'); // stops its sounds and videos
     reach('preparing');
-    // without a session the page loads as for a visitor
+    // if this fails the page loads without the session
     if (side === 'platform') await plantSession(view).catch(() => {});
     if (visit !== own) return;
     reach('asked');
@@ -177,11 +177,11 @@ function makePreview(host: ShellWindow) {
     tellWindow('preview:failed', { url, description });
   }
 
-  /** A link or a redirect over the border is refused where it starts, and opened in the other view. */
+  /** Opens a link or redirect that leads from the platform to another site, or back, in the other view. */
   function cross(from: Visit, address: string) {
     const crossings = from.stage === 'ready' ? 1 : from.crossings + 1;
     if (crossings > mostCrossings) return fail(from, address, 'ERR_TOO_MANY_REDIRECTS');
-    // a page that leads on before it shows anything would only lead on again after "back"
+    // a page that redirects at once gets no step in the history: "back" would only redirect again
     if (from.stage === 'arrived') trail.nextReplaces(true);
     open(address, crossings);
   }
@@ -193,12 +193,12 @@ function makePreview(host: ShellWindow) {
     views.set(side, view);
     surroundings.followTextSize(view);
 
-    /** The visit that this view is busy with. What it says at other times is about a page that nobody wants. */
+    /** The visit that this view is loading or showing. Without one, its events are about an old page and are ignored. */
     const serving = () => (visit?.side === side && visit.stage !== 'preparing' ? visit : undefined);
     const follow = (address: string, method: string) => {
       const own = serving();
       if (!own || !isWebAddress(address)) return false;
-      // a form's body can't be carried over
+      // a form's data can't be moved to the other view
       if (method !== 'GET' || sideOf(address, apiBase()) === side) return true;
       cross(own, address);
       return false;
@@ -211,7 +211,7 @@ function makePreview(host: ShellWindow) {
     view.on('history', (history) => {
       const own = isWebAddress(history.address) ? serving() : undefined;
       trail.moved(side, history, own !== undefined);
-      // it has moved within the document that stood there: no other will come
+      // only the fragment of the address has changed, so no new document will load
       if (own?.stage === 'asked' && history.address === new URL(own.address).href) {
         reach('arrived');
         void reveal(view, own);
@@ -223,7 +223,7 @@ function makePreview(host: ShellWindow) {
     });
     view.on('document-ready', () => {
       const own = serving();
-      if (own?.stage === 'failed') reach('arrived'); // the browser has tried again by itself
+      if (own?.stage === 'failed') reach('arrived'); // the browser itself has tried again
       if (own && own.stage !== 'asked') void reveal(view, own);
     });
     view.on('failed', ({ address, reason }) => {
@@ -255,7 +255,7 @@ function makePreview(host: ShellWindow) {
       const view = visit?.stage === 'ready' && visit.side === step.side && views.get(step.side);
       if (view && step.entry) view.returnTo(step.entry);
       else if (step.entry) void begin(step);
-      else open(step.address); // by its address: where a form once led is no side to load it on
+      else open(step.address); // opened anew, since after a form the address may belong to the other view
     },
     reload() {
       if (visit?.stage === 'ready') views.get(visit.side)?.reload();

@@ -1,4 +1,4 @@
-// How a platform page inside the app comes to be signed in.
+// Signs pages of the platform in, by a cookie with the owner's session.
 import { apiBase } from '../platform/address.ts';
 import { SESSION_COOKIE } from '../platform/request.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
@@ -11,7 +11,7 @@ export function requireSession(): string {
   return secret;
 }
 
-/** For a page of the platform's partition, before each load: a newer secret then replaces the older one. */
+/** Call it before each load of a platform page, so that the cookie has the latest session. */
 export async function plantSession(page: ShellPage) {
   const base = apiBase();
   await page.setCookie(base, {

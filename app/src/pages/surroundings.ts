@@ -1,12 +1,12 @@
-// What pages need of the windows, which they don't know, and of the desktop.
+// Functions of the windows that this folder needs but can't import. `main.ts` sets them.
 import { isWebAddress } from '../shared/web-address.ts';
 import { shell, type ShellPage, type ShellWindow } from '../shell/index.ts';
 
 interface Surroundings {
   mainWindow(): ShellWindow | undefined;
-  /** The page has the owner's text size from now on. */
+  /** Keeps the page at the owner's text size. */
   followTextSize(page: ShellPage): void;
-  /** Asks the owner where a file of the platform goes, and saves it there. */
+  /** Asks the owner for a place, and saves a file of the platform there. */
   savePrivateFile(path: string, name: string): Promise<unknown>;
 }
 
@@ -16,7 +16,7 @@ export function connectPages(given: Surroundings) {
   surroundings = given;
 }
 
-/** Any other than a web address is dropped. */
+/** Ignores everything but web addresses. */
 export function openInBrowser(address: string) {
   if (!isWebAddress(address)) return;
   shell.desktop

@@ -1,5 +1,5 @@
-// One picture of one page. It is drawn unseen and unheard in the main window, in the partition where the preview would
-// show it, and pictured once it has stopped changing.
+// Takes a picture of a web page. The page is loaded in an invisible, muted view, and the picture is taken when it has
+// stopped changing.
 import { dataAddress } from '../foundation/data-address.ts';
 import { inTime } from '../foundation/in-time.ts';
 import { asNumber } from '../foundation/outside-values.ts';
@@ -23,11 +23,11 @@ const readingMs = 2000;
 const betweenReadingsMs = 400;
 const entranceMs = 900;
 const pictureMs = 5000;
-/** A page that measures no more than this has nothing to look at. */
+/** A page with a measure up to this counts as empty. */
 const tooLittle = 40;
 const mostCrossings = 5;
 
-/** "esOrbit" is the platform's sign of an app that has no page yet. The status is that of wherever the page has led. */
+/** The page's amount of text and pictures; 0 for an error page or a placeholder ("esOrbit") of the platform. */
 const measure = `(() => {
   const [{ responseStatus = 200 } = {}] = performance.getEntriesByType('navigation');
   if (!document.body || !location.protocol.startsWith('http') || responseStatus >= 400) return 0;
@@ -36,14 +36,14 @@ const measure = `(() => {
   return document.body.innerText.trim().length + 200 * pictures.length;
 })()`;
 
-/** Null when the page has nothing to show. The signal removes the page at once, and this rejects. */
+/** Null if the page is empty. Fails when `signal` is aborted. */
 export async function takePicture(
   address: string,
   signal: AbortSignal,
   crossings = 0,
 ): Promise<PagePicture | null> {
   const host = surroundings.mainWindow();
-  if (!host || host.isMinimised() || crossings > mostCrossings) return null; // minimised, nothing is drawn
+  if (!host || host.isMinimised() || crossings > mostCrossings) return null; // a minimised window draws nothing
   const side = sideOf(address, apiBase());
   const view = host.addView({ partition: partitions[side], muted: true, style });
   view.drawUnseen(size);
@@ -66,7 +66,7 @@ export async function takePicture(
   return beyond ? takePicture(beyond, signal, crossings + 1) : picture;
 }
 
-/** A way over the border is refused here, and told. A form's body can't be carried over. */
+/** Blocks redirects from the platform to other sites and back, and reports them, so that the other partition is used. */
 function keepToSide(view: ShellView, side: Side, leadsOver: (address: string) => void) {
   view.guard({
     mayNavigate(address, method) {
@@ -80,7 +80,7 @@ function keepToSide(view: ShellView, side: Side, leadsOver: (address: string) =>
 }
 
 async function pictureOf(view: ShellView, address: string, side: Side, ended: AbortSignal) {
-  // without a session the page is taken as a visitor sees it
+  // if this fails the page loads without the session
   if (side === 'platform') await plantSession(view).catch(() => {});
   ended.throwIfAborted();
   const outcome = await inTime(loadMs, view.load(address));
@@ -93,7 +93,7 @@ async function pictureOf(view: ShellView, address: string, side: Side, ended: Ab
   return { src: await dataAddress('image/jpeg', bytes), title: cut(view.title, 120) };
 }
 
-/** Of a page that keeps changing, the last reading. */
+/** Measures the page until it has stopped changing, or for the last time if it doesn't. */
 async function settledMeasure(view: ShellView, ended: AbortSignal): Promise<number> {
   let before = 0;
   for (let reading = 1; ; reading++) {

@@ -1,6 +1,6 @@
 /**
- * Files that go with a message of the live team. The page hands them over whole when they are chosen, so that a message
- * that has left gets them whether or not the page is still there.
+ * Files attached to messages of the live team. The page uploads them to the app as soon as they are chosen, so that a
+ * sent message gets them even if the page is closed.
  */
 import { makeTurns } from '../foundation/turns.ts';
 import { withBusiness } from '../platform/business-scope.ts';
@@ -22,7 +22,7 @@ interface TeamFile {
   read: Promise<FileState>;
   end(state: FileState): void;
   isHere?: boolean;
-  /** A message that has left names it. */
+  /** Whether a sent message needs it. */
   isSent?: boolean;
   answer?: FileAnswer;
 }
@@ -31,7 +31,7 @@ export interface GivenFile {
   business: string;
   agentId: string;
   name: string;
-  /** The form that the platform wants, with its type. */
+  /** The encoded form for the platform. `type` is its content type. */
   bytes: Uint8Array<ArrayBuffer>;
   type: string;
 }
@@ -39,7 +39,7 @@ export interface GivenFile {
 const files = new Map<string, TeamFile>();
 const turns = makeTurns();
 
-/** A message may name it before it has arrived. */
+/** Creates the entry if needed, since a message may refer to a file before its upload has arrived. */
 function fileOf(id: string): TeamFile {
   const known = files.get(id);
   if (known) return known;
@@ -50,37 +50,38 @@ function fileOf(id: string): TeamFile {
   return file;
 }
 
+/** For a message that is being sent: resolves when the platform has read the file. */
 export function readingOf(id: string): Promise<FileState> {
   const file = fileOf(id);
   file.isSent = true;
   return file.read;
 }
 
-/** What the platform says of it, once it does. */
+/** The platform's answer to the file, for the page. */
 export async function answerOfFile(id: string): Promise<FileAnswer> {
   const file = files.get(id);
   await file?.read;
   return file?.answer ?? { status: 0 };
 }
 
-/** The owner has taken it back. One whose turn hasn't come isn't read. */
+/** The owner has removed the file. If the platform isn't reading it yet, it won't. */
 export const dropFile = (id: string) => void files.delete(id);
 
 let page: ShellPage | undefined;
 
-/** They end with this page. */
+/** Forgets all files when this page is closed or reloaded. */
 export function endFilesOf(there: ShellPage) {
   if (page !== there) for (const event of ['loading', 'gone'] as const) there.on(event, dropFiles);
   page = there;
 }
 
-/** What a message that has left names is read all the same. */
+/** Files of sent messages are still read, if they have arrived. */
 export function dropFiles() {
   for (const file of files.values()) if (!file.isHere) file.end('lost');
   files.clear();
 }
 
-/** An agent's files are read one after the other. */
+/** Has the platform read a file. One at a time for each agent. */
 export async function readTeamFile(id: string, given: GivenFile): Promise<void> {
   const file = fileOf(id);
   file.isHere = true;

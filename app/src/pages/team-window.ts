@@ -1,4 +1,4 @@
-// The team at work as the platform's website shows it, in a viewer of which there is only one.
+// The live team's page of the platform's website, in a window of its own.
 import { businessOfWork } from '../platform/business-scope.ts';
 import type { ShellWindow } from '../shell/index.ts';
 import { canvasPath, canvasQuery } from './live-team.ts';
@@ -6,10 +6,10 @@ import { openViewer } from './viewer-windows.ts';
 
 const size = { width: 1440, height: 900, minWidth: 900, minHeight: 600 };
 
-/** From the first wish until the window closes or fails to come. */
+/** Set while the window is open or loading. */
 let teamWindow: Promise<ShellWindow> | undefined;
 
-/** Resolves once its page has loaded. One that is open is brought forward. */
+/** Resolves when the page has loaded. If the window is open already, brings it to the front. */
 export async function openTeam() {
   if (teamWindow) return (await teamWindow).show();
   const forget = () => (teamWindow = undefined);

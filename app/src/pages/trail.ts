@@ -1,11 +1,11 @@
-// One way back and forward through two views, each of which knows only its own history.
+// The common history of the preview's two views, each of which knows only its own.
 import type { PageHistory } from '../shell/index.ts';
 import type { Side } from './partitions.ts';
 
 export interface Step {
   side: Side;
   address: string;
-  /** In its view's history; none once the view has forgotten it. */
+  /** The id in the view's own history; missing if the view has dropped it. */
   entry?: number;
 }
 
@@ -19,7 +19,7 @@ export function makeTrail() {
   return {
     has: (distance: -1 | 1) => steps[at + distance] !== undefined,
 
-    /** Moves along the trail; whatever arrives next is taken for that step. */
+    /** Goes back or forward. The page that loads next belongs to that step. */
     go(distance: -1 | 1): Step | undefined {
       const step = steps[at + distance];
       if (!step) return undefined;
@@ -28,12 +28,12 @@ export function makeTrail() {
       return step;
     },
 
-    /** Whether what arrives next takes the place of the current step. */
+    /** Whether the next page replaces the current step instead of adding one. */
     nextReplaces(does: boolean) {
       replaces = does;
     },
 
-    /** A view has moved. Only the one in front leaves a step. */
+    /** A view's history has changed. Only the visible view adds a step. */
     moved(side: Side, { address, current, entries }: PageHistory, isInFront: boolean) {
       const forgotten = steps.filter(
         (step) => step.side === side && step.entry && !entries.includes(step.entry),

@@ -1,4 +1,4 @@
-// Platform pages that have no screen in the app, each signed in and in a plain window of its own.
+// Windows for platform pages that have no screen in the app, with the owner's session.
 import { inTime } from '../foundation/in-time.ts';
 import { apiBase } from '../platform/address.ts';
 import { shell, type ShellWindow, type WindowOptions } from '../shell/index.ts';
@@ -19,7 +19,7 @@ export async function openAuthed(route: string | undefined) {
   await openViewer(route, { width: 1200, height: 820 }, (window) => window.show());
 }
 
-/** `appear` is called when there is a page to see; a window whose page doesn't come is never seen. */
+/** Calls `appear` when the page is ready to be shown. A window whose page fails is closed without being shown. */
 export async function openViewer(
   route: string | undefined,
   size: ViewerSize,
@@ -62,16 +62,16 @@ function keepToPlatform({ page }: ShellWindow) {
     wantsWindow(address) {
       if (!samePlatform(address, apiBase())) return openInBrowser(address);
       const { pathname, search, hash } = new URL(address);
-      openAuthed(pathname + search + hash).catch(() => {}); // nobody waits for this one
+      openAuthed(pathname + search + hash).catch(() => {}); // no caller to report it to
     },
   });
-  // nothing is saved from here; the owner's browser can
+  // files are downloaded in the owner's browser
   page.on('download', ({ address }) => openInBrowser(address));
 }
 
 export const closeViewers = () => closeWindows(viewers);
 
-/** Resolves once they are gone; one that hangs doesn't keep the owner signed in. */
+/** Resolves when they are closed, or after some seconds, so that a window that hangs can't stop the sign-out. */
 export async function closeWindows(windows: Set<ShellWindow>) {
   const closing = [...windows];
   windows.clear();

@@ -1,4 +1,4 @@
-// What a script loads is named in the script alone. Most often it lies beside it.
+// Finds the code that a script may load. Only the script itself names it, but it usually lies in the same folder.
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, extname, join } from 'node:path';
@@ -7,16 +7,16 @@ import { entriesOf } from '../foundation/folder-entries.ts';
 import { isInside } from '../foundation/real-path.ts';
 
 const CODE = /^\.([cm]?[jt]sx?|py|rb|pl|pm|php|lua|r|sh|bash|zsh|ps1|psm1|bat|cmd)$/i;
-/** They run scripts of every language, as may a program whose name tells none. */
+/** Shell scripts, and files without an ending, may run code of any language. */
 const RUNS_ALL = /^(\.(sh|bash|zsh|ps1|bat|cmd))?$/i;
-/** An agent can't write there without being asked about it. */
+/** Not searched: agents can't write there without an approval anyway. */
 const GUARDED = /^(\..*|node_modules|site-packages|__pycache__)$/;
 const MOST_FOLDERS = 500;
 const MOST_FILES = 2000;
 
 /**
- * Code in the script's language from its folder and below, the nearest first. The home folder holds all else too, so there
- * only what lies beside the script counts.
+ * Files in the script's language from its folder and below, the nearest first. For a script in the home folder or
+ * above, only files right beside it.
  */
 export function codeBeside(script: string): string[] {
   const ending = extname(script);
@@ -39,7 +39,7 @@ export function codeBeside(script: string): string[] {
   return found;
 }
 
-/** "a.mjs" and "b.ts" load each other. */
+/** The file ending, the same for all kinds of JavaScript and TypeScript, which can load each other. */
 const languageOf = (name: string) =>
   extname(name)
     .toLowerCase()

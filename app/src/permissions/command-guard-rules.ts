@@ -1,4 +1,4 @@
-// The shapes of commands that can do lasting harm. They know no shell's grammar: a shape occurs, or it doesn't.
+// Text patterns of commands that can do lasting harm. They don't parse the command line.
 import type { Finding, RiskId } from '../shared/records/permission.ts';
 import {
   anywhere,
@@ -12,14 +12,14 @@ import {
 const git = /\bgit\b/;
 const writes =
   />|\s(-\w*o|--output\S*)[\s=]|\b(tee|cp|mv|ln|install|sed|rsync|patch|copy|move|(Copy|Move|New)-Item|(Set|Add)-Content|Out-File)\b/;
-/** What they say is run by itself: at a login, on a schedule, with a shell or with git. */
+/** Files whose commands run automatically: at a login, on a schedule, with a shell or with git. */
 const startFiles =
   /\.(bash(rc|_\w+)|profile|zsh(rc|env)|zprofile|zlogin|xprofile|xinitrc|xsession\w*)\b|\b(autostart|LaunchAgents|LaunchDaemons|cron\.\w+|systemd\/(user|system))\/|\.git\/hooks\/|\$PROFILE\b/;
 
 export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>> = {
   recursive_delete: {
     danger: [
-      // "git rm" removes only what git can bring back; a line that ends in "git" excuses nothing on the next.
+      // "git rm" is harmless, since git can restore the files; "git" and "rm" must be on the same line
       inOneCommand(
         /(?<!\bgit[ \t])\b(rm|rmdir|rd|del|erase)\b/,
         /\s(-[a-qs-z]*r[a-z]*f|-[a-eg-z]*f[a-z]*r|-[dfivx]*r[dfirvx]*\b|--re?\b|--recursive|\/s\b)/,
@@ -205,7 +205,7 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
   },
 };
 
-/** Marks that are harmless alone and make a text `obfuscated` once it holds so many of them. */
+/** Characters that make a text `obfuscated` if it contains at least so many of them. */
 export const HARD_TO_READ: [mark: RegExp, least: number][] = [
   [/\^/g, 6],
   [/`/g, 6],

@@ -1,4 +1,4 @@
-// What a command may do to the owner, told from its text and from the scripts it names.
+// Checks a command line, and the scripts that it names, for dangers.
 import { closeSync, constants, openSync, readSync, statSync } from 'node:fs';
 import { basename, isAbsolute, resolve, sep } from 'node:path';
 import { withHome } from '../foundation/home-word.ts';
@@ -15,7 +15,7 @@ const MOST_CHARACTERS = 20_000;
 const MOST_SCRIPTS = 5;
 const MOST_FOLDERS = 10;
 const LARGEST_SCRIPT = 512 * 1024;
-/** Options of shells and interpreters: "bash -o posix tidy". */
+/** Options of shells and interpreters that are followed by a value, as in "bash -o posix tidy". */
 const TAKES_VALUE = /^([-+]o|-[OWXr]|--(require|import|loader|rcfile|init-file))$/;
 const SCRIPT_EXT = /\.(ps1|psm1|bat|cmd|sh|bash|zsh|py|js|mjs|cjs|rb|pl|vbs|wsf)$/i;
 
@@ -24,21 +24,21 @@ interface Placed {
   before: string;
 }
 
-/** The findings of a command line and of the scripts it names; none while the owner has the guard switched off. */
+/** The dangers of a command line and of the scripts it names. Empty if the owner has switched the guard off. */
 export function inspectCommand(command: string, cwd = ''): Finding[] {
   if (!enabled('command_guard')) return [];
   const folders = foldersOf(command, cwd);
   const inScripts = scriptTargets(command).flatMap((script) =>
     [...folders]
       .flatMap((folder) => inspect(scriptText(script, folder)))
-      // without an ending it may be any tool, and many write to /dev/null or are full of backticks
+      // a file without an ending may be any tool, whose cautions and backticks mean nothing
       .filter(({ id, severity }) => SCRIPT_EXT.test(script) || (severity === 'danger' && id !== 'obfuscated'))
       .map((finding) => ({ ...finding, in: basename(script) })),
   );
-  return gravest([...inspect(command), ...inScripts]);
+  return worstOfEach([...inspect(command), ...inScripts]);
 }
 
-/** One finding for each harm whose shape occurs in the text, the dangers first. What is too long to read may hide any. */
+/** At most one finding for each risk, the dangers first. A text that is too long to check counts as obfuscated. */
 export function inspect(whole: string): Finding[] {
   const text = whole.slice(0, MOST_CHARACTERS);
   const unquoted = withoutQuoting(text);
@@ -49,7 +49,7 @@ export function inspect(whole: string): Finding[] {
   const hardToRead =
     whole.length > text.length ||
     HARD_TO_READ.some(([mark, least]) => (text.match(mark)?.length ?? 0) >= least);
-  return gravest(hardToRead ? [...findings, { id: 'obfuscated', severity: 'danger' }] : findings);
+  return worstOfEach(hardToRead ? [...findings, { id: 'obfuscated', severity: 'danger' }] : findings);
 }
 
 function findingsIn(text: string, severities: Finding['severity'][]): Finding[] {
@@ -59,7 +59,7 @@ function findingsIn(text: string, severities: Finding['severity'][]): Finding[] 
   );
 }
 
-/** Where a command line runs: it begins in `cwd`, and often goes on elsewhere. */
+/** The folders in which a command line runs: `cwd`, and those that it changes to by "cd". */
 export function foldersOf(command: string, cwd: string): Set<string> {
   let here = resolve(cwd);
   const folders = new Set([here]);
@@ -73,16 +73,13 @@ export function foldersOf(command: string, cwd: string): Set<string> {
   return folders;
 }
 
-/**
- * The first scripts that a command line names: each by its ending, or as what is run. Those that are surely run come
- * first.
- */
+/** The first few scripts in a command line: words that are run, then words with a script's ending. */
 export function scriptTargets(command: string): string[] {
   const commands = commandsIn(command.slice(0, MOST_CHARACTERS));
-  const words = commands.flatMap(inTheirPlaces);
+  const words = commands.flatMap(withWordBefore);
   const piped = commands.flatMap((one, index) => {
     const before = commands[index - 1];
-    return before && awaitsLines(one) ? inTheirPlaces(before).slice(1) : [];
+    return before && readsScriptFromInput(one) ? withWordBefore(before).slice(1) : [];
   });
   const run = [...words.filter(({ word, before }) => isRun(word, before)), ...piped].map(({ word }) => word);
   const named = words
@@ -92,21 +89,21 @@ export function scriptTargets(command: string): string[] {
 }
 
 /** A shell without a script of its own runs what the command before it prints: "cat tidy | sh". */
-function awaitsLines(command: Command): boolean {
-  const last = inTheirPlaces({ ...command, output: [] }).at(-1)?.word ?? '.';
+function readsScriptFromInput(command: Command): boolean {
+  const last = withWordBefore({ ...command, output: [] }).at(-1)?.word ?? '.';
   return last !== '.' && runsScripts(last) && !command.words.some(isWholeLine);
 }
 
-/** Each with the one before it, options and values aside. A file that a program is fed with counts as what it runs. */
-function inTheirPlaces({ words, input, output }: Command): Placed[] {
+/** The command's words, each with the word before it. Leaves out options. An input file ("<") counts as what is run. */
+function withWordBefore({ words, input, output }: Command): Placed[] {
   let before = '';
   const given = words.flatMap((one, index) => {
     const word = one.text;
-    if (isWholeLine(one, index, words)) return []; // it is read by itself
+    if (isWholeLine(one, index, words)) return []; // `commandsIn` has it as a command of its own
     if (!word || /^([-+]|\/[a-z]$|\d+[smhd]?$|\w+=)/i.test(word)) return [];
     const found = { word, before };
-    if (runsScripts(before) && TAKES_VALUE.test(words[index - 1]?.text ?? '')) return [found]; // the script comes after it
-    before = word === '.' && !before ? 'source' : word; // elsewhere it is a folder
+    if (runsScripts(before) && TAKES_VALUE.test(words[index - 1]?.text ?? '')) return [found]; // the option's value; the script comes after it
+    before = word === '.' && !before ? 'source' : word; // "." means "source" only as the first word
     return [found];
   });
   const program = given.find(({ word }) => runsScripts(word))?.word ?? '<';
@@ -117,11 +114,11 @@ function inTheirPlaces({ words, input, output }: Command): Placed[] {
   ];
 }
 
-/** Of "bash -c 'cd a; ./tidy'" the last word. */
+/** Whether the word is a whole command line, as the last word of "bash -c 'cd a; ./tidy'". */
 const isWholeLine = ({ text }: Word, index: number, words: Word[]) =>
   holdsLine(text) && /^-\w*c$/.test(words[index - 1]?.text ?? '');
 
-/** What a shell or an interpreter is given, or a file of the owner's where a program's name is expected. */
+/** Whether the word is run: as a shell's or interpreter's script, or as a program by its path. */
 function isRun(word: string, before: string): boolean {
   if (before !== '.' && runsScripts(before)) return true;
   return (
@@ -136,8 +133,8 @@ export function dangerous(findings: readonly Finding[] = []): boolean {
   return findings.some(({ severity }) => severity === 'danger');
 }
 
-/** Of each id the first danger, else the first caution. */
-function gravest(findings: Finding[]): Finding[] {
+/** For each risk the first danger, or else the first caution. */
+function worstOfEach(findings: Finding[]): Finding[] {
   const kept = new Map<RiskId, Finding>();
   const ordered = findings.toSorted((a, b) => rank(a) - rank(b) || a.id.localeCompare(b.id, 'en'));
   for (const finding of ordered) if (!kept.has(finding.id)) kept.set(finding.id, finding);
@@ -146,9 +143,9 @@ function gravest(findings: Finding[]): Finding[] {
 
 const rank = ({ severity }: Finding) => (severity === 'danger' ? 0 : 1);
 
-/** As much of a script as is inspected; empty when it is no plain file, too large or can't be read. */
+/** The beginning of a script. Empty if it isn't a plain file, is too large or can't be read. */
 function scriptText(script: string, cwd: string): string {
-  // Not joined: the system reads "link/../x.sh" from where the link leads, and so must the guard.
+  // not `join`, which would resolve ".." before the link in "link/../x.sh" is followed
   const named = withHome(script);
   const file = isAbsolute(named) ? named : cwd + sep + named;
   if (isUnseenPlace(spelledUsually(file))) return '';
@@ -156,7 +153,7 @@ function scriptText(script: string, cwd: string): string {
   try {
     const details = statSync(file);
     if (!details.isFile() || details.size > LARGEST_SCRIPT) return '';
-    // Should it have become a pipe meanwhile, waiting for it would hold the whole app.
+    // without O_NONBLOCK, a file that was just replaced by a pipe would block the whole app
     opened = openSync(file, constants.O_RDONLY | constants.O_NONBLOCK);
     const bytes = Buffer.alloc(Math.min(details.size, MOST_CHARACTERS * 4));
     const length = readSync(opened, bytes);

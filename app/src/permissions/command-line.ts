@@ -1,28 +1,29 @@
-// A command line as a shell reads it. All that judges one reads it here: where two readings differ, one is a way around.
+// Splits a command line into commands and words, as a shell does. All checks must use this one parser: if two parsers
+// disagreed, a command could get past one of them.
 
 export interface Command {
-  /** The program and what it is given. */
+  /** The program and its arguments. */
   words: Word[];
-  /** What "<" names. */
+  /** Files after "<". */
   input: Word[];
-  /** What ">" names. */
+  /** Files after ">". */
   output: Word[];
 }
 
 export interface Word {
-  /** As the program gets it: r''m is "rm". */
+  /** The word as the program gets it, without quotes: r''m is "rm". */
   text: string;
   written: string;
 }
 
-/** Of "$(…)" within "$(…)". */
+/** How deep "$(…)" within "$(…)" is read. */
 const MOST_LEVELS = 5;
 const onWindows = process.platform === 'win32';
-/** On Windows a backslash parts folders, and "^" escapes. Elsewhere $'\x72m' is "rm". */
+/** Quoted and escaped parts of a word. On Windows "^" escapes, and a backslash separates folders. */
 const QUOTED = onWindows
   ? /(?!)()|\$?"([^"]*)"?|\$?'([^']*)'?|\^([^]?)/g
   : /\$'((?:\\[^]|[^'\\])*)'?|\$?"((?:\\[^]|[^"\\])*)"?|'([^']*)'?|\\([^]?)/g;
-/** On Windows a copy is often called "tidy(1).bat". */
+/** Other characters of a word. On Windows also brackets in names such as "tidy(1).bat". */
 const PLAIN = onWindows
   ? /(?<=\w)\(\w+\)|\$(?!\()|[^ \t\r\n;&|<>()"'`$^]/
   : /\$(?!\()|[^ \t\r\n;&|<>()"'`$\\]/;
@@ -32,8 +33,8 @@ const WORD = [QUOTED, PLAIN].map(({ source }) => source).join('|');
 const TOKENS = new RegExp(`(?<redirect>${REDIRECT.source})|(?<end>${END.source})|(?<word>(?:${WORD})+)`, 'g');
 
 /**
- * The commands of a line in their order, also those in brackets and the one that "find" is given. Comments count as
- * commands: where one begins only a shell can tell, and what follows a wrong guess would go unread.
+ * The commands of a line in their order, including those in brackets and after "find -exec". Comments are read as
+ * commands too, since a wrong guess where a comment begins could hide a command.
  */
 export function readLine(line: string): Command[] {
   const commands: Command[] = [];
@@ -49,7 +50,7 @@ export function readLine(line: string): Command[] {
   return commands.filter((one) => wordsOf(one).length);
 }
 
-/** An escaped line end joins two lines, unless its escape is escaped itself. "$IFS" is a blank. */
+/** Joins lines that end in an escape character, and replaces "$IFS" by a blank. */
 const joined = (line: string) =>
   line.replace(
     onWindows ? /\^(\r?\n|[^])/g : /\\(\r?\n|[^])|\$(?:IFS\b|\{IFS\})/g,
@@ -58,7 +59,7 @@ const joined = (line: string) =>
 
 export const wordsOf = ({ words, input, output }: Command) => [...words, ...input, ...output];
 
-/** Also those of a line that a shell is given as one word, each before the command that it is given to. */
+/** All commands, including those inside quoted words, as in "sh -c 'ls; pwd'". These come before the command around them. */
 export function commandsIn(line: string): Command[] {
   return [line, ...quotedAnew(line)].flatMap(readLine).flatMap((command) => [
     ...wordsOf(command)
@@ -68,7 +69,7 @@ export function commandsIn(line: string): Command[] {
   ]);
 }
 
-/** Quotes begin anew in each "$(…)", also in a quoted one, and after a comment or a text that a program is fed with. */
+/** Parts of the line to read again by themselves, since quotes start anew there: in "$(…)" and after comments. */
 function quotedAnew(line: string): string[] {
   const parts = line.split(/\n(?<=(?:[^\\]|#.*)\n)/).slice(1);
   const take = (_: string, inBrackets?: string, inTicks = '') => {
@@ -80,10 +81,10 @@ function quotedAnew(line: string): string[] {
   return parts;
 }
 
-/** Whether one word may be a whole line for another shell. */
+/** Whether a word may itself be a command line for another shell. */
 export const holdsLine = (text: string) => /[ \t\r\n;&|`]|[$<>]\(/.test(text);
 
-/** The whole text as if it quoted nothing, also not within quotes, to look for shapes in it. */
+/** The text without any quotes and escapes, to search it for patterns. */
 export const withoutQuoting = (text: string) => textOf(joined(text)).replace(/\$?['"]|[\\^]/g, '');
 
 const textOf = (written: string) =>

@@ -1,4 +1,4 @@
-// Which command lines a rule's pattern speaks of, and the pattern that a card offers for one.
+// Compares command lines with the patterns of rules, and makes the patterns that a card offers.
 import { isUnseenPlace, spelledUsually } from '../foundation/network-path.ts';
 import { fitsWildcards, holdsWildcard } from '../foundation/wildcards.ts';
 import { commandsIn, holdsLine, readLine, type Command, type Word } from './command-line.ts';
@@ -6,20 +6,20 @@ import { knownCommand } from './known-commands.ts';
 import { MULTIPLEXERS, programName, READERS, RUNNING_WORDS, SHELLS, WRAPPERS } from './programs.ts';
 
 /**
- * Anything by which a shell runs a second command or touches a file beside the first one. Where "sh" is bash, "$[…]" and
- * "${…}" with more than a name in it can run one too.
+ * Characters by which a shell runs a second command or opens a file. In bash "$[…]" and a "${…}" with more than a name
+ * can run a command too.
  */
 const SHELL_CHAIN = /[&;|`<>\r\n]|\$[([]|\$\{(?!\w+\})/g;
-/** A shell reads "ls=1 cp a b" as a variable and the program "cp". */
+/** A variable before the program, as in "ls=1 cp a b", which runs "cp". */
 const ASSIGNMENT = /^[a-z_]\w*(\+?=|\[)/i;
-/** After a blank, or within a path or an option's value, a "*" goes on where it stands. */
+/** The pattern ends in a whole word, so that "*" after it stands for further words, not for the rest of this one. */
 const WORD_END = /[^ \t/\\:=*]$/;
-/** A shell that runs what another command prints: "bash <(echo git push)". */
+/** A shell that runs another command's output: "bash <(echo git push)". */
 const RUNS_OUTPUT = /(?<![\w.-])(\.|source|eval|(ba|da|a|z|k|c|tc|fi)?sh)(\s+-\w+)*\s+(<\s*)?["']?([$<]\(|`)/;
 
 /**
- * "ls*" allows "ls" and "ls -a", but not "lsof". Chains, variables and options that aren't known only as the pattern has
- * them itself: one may start any program, as "git log --ext-diff" does.
+ * Whether an allow rule covers a line. "ls*" allows "ls" and "ls -a", but not "lsof". Chains, variables and unknown
+ * options must be in the pattern itself, since they may start any program, as "git log --ext-diff" does.
  */
 export function allowsCommand(pattern: string, line: string): boolean {
   const command = withoutOuterBlanks(line);
@@ -34,7 +34,7 @@ export function allowsCommand(pattern: string, line: string): boolean {
   );
 }
 
-/** Whether all words of the line are known that stand behind its fixed beginning. To read another computer is to sign in there. */
+/** Whether all words after the fixed beginning are known to be harmless. Paths to other computers aren't. */
 function isKnownAfter(beginning: string, line: string): boolean {
   let fixed = readLine(beginning).flatMap(({ words }) => words).length;
   return readLine(line).every(({ words }) => {
@@ -44,14 +44,15 @@ function isKnownAfter(beginning: string, line: string): boolean {
 }
 
 /**
- * A rule that denies or asks also finds its command in a chain, in quotes or brackets, by its full path, behind variables
- * or a program that runs it, and with options before its second word.
+ * Whether a deny or ask rule covers a line. Also finds the command in a chain, in quotes or brackets, by its full path,
+ * after variables or another program that runs it, and with options before its second word.
  */
-export function closesCommand(pattern: string, line: string): boolean {
+export function forbidsCommand(pattern: string, line: string): boolean {
   const forms = [pattern, pattern.replace(' ', ' -* ')];
   const fits = (command: string, before = '') => forms.some((form) => fitsWildcards(before + form, command));
   const programs = onlyReads(line) ? programsOf(readLine(line)) : programsIn(line);
-  const feedsShell = RUNS_OUTPUT.test(line) || (/\||>\(/.test(line) && programs.slice(1).some(awaitsLines));
+  const feedsShell =
+    RUNS_OUTPUT.test(line) || (/\||>\(/.test(line) && programs.slice(1).some(readsScriptFromInput));
   return (
     fits(line.trim()) ||
     programs.some((words) =>
@@ -66,25 +67,25 @@ export function closesCommand(pattern: string, line: string): boolean {
   );
 }
 
-/** In `grep "git push" notes | head` a quoted line is a text that nobody runs. Any other program might. */
+/** Whether all programs only read, as in `grep "git push" notes | head`. Then quoted words are never run as commands. */
 function onlyReads(line: string): boolean {
   const commands = line.replace(/2>(&1|\/dev\/null)(?=[\s;&|]|$)/g, '');
   if (/[$`<>()\r\n]/.test(commands)) return false;
   return readLine(commands).every(({ words: [program] }) => READERS.has(program?.text ?? ''));
 }
 
-/** A shell that is given options alone: "echo git push | sh -s". */
-const awaitsLines = ([program, ...given]: Word[]) =>
+/** A shell without a script, which runs its input: "echo git push | sh -s". */
+const readsScriptFromInput = ([program, ...given]: Word[]) =>
   SHELLS.has(programName(program!.text)) && given.every(({ text }) => text.startsWith('-'));
 
-/** The words with which a program runs another. A whole line that a shell is given is read by itself. */
+/** The words that a program runs as another command, as "env" does. Whole command lines are checked elsewhere. */
 function givenToRun(first: string, rest: string[]): string[] {
   const program = programName(first);
   if (SHELLS.has(program)) return rest.filter((word) => !holdsLine(word));
   return WRAPPERS.has(program) || RUNNING_WORDS.test(`${program} ${rest[0]}`) ? rest : [];
 }
 
-/** The line up to its program, to be followed by "*": what "never allow" refuses. Empty where there is no such beginning. */
+/** For "never allow": the beginning of the line up to its program or subcommand. Empty if there is none. */
 export function commandPrefix(line: string): string {
   return prefixOf(line, ([first, second, third]) => {
     const program = programName(first!.text);
@@ -95,8 +96,8 @@ export function commandPrefix(line: string): string {
 }
 
 /**
- * As `commandPrefix`, for "always allow": only where nothing that may follow starts a program or writes a file.
- * `isBoundToFolder` says that this holds for the folder alone where the line runs.
+ * For "always allow": as `commandPrefix`, but empty unless every continuation is harmless. With `isBoundToFolder` that
+ * is true only in the folder where the line runs.
  */
 export function harmlessPrefix(line: string): { prefix: string; isBoundToFolder: boolean } {
   const [{ words, input, output } = { words: [], input: [], output: [] }, ...others] = readLine(line);
@@ -110,7 +111,7 @@ export function harmlessPrefix(line: string): { prefix: string; isBoundToFolder:
   return { prefix, isBoundToFolder: readsSettings };
 }
 
-/** `count` is given the words from the program on, and says how many of them stay. */
+/** The first words of the line. `count` gets the words from the program on and answers how many to keep. */
 function prefixOf(line: string, count: (words: Word[]) => number): string {
   const command = withoutOuterBlanks(line);
   const words = readLine(command)[0]?.words ?? [];
@@ -126,13 +127,13 @@ function prefixOf(line: string, count: (words: Word[]) => number): string {
 const chainOf = (command: string) => command.match(SHELL_CHAIN)?.join('') ?? '';
 const withoutFolder = (word: string) => word.slice(word.lastIndexOf('/') + 1);
 
-/** Of each command its program and what that is given. */
+/** For each command its words from the program on, without variables. */
 const programsIn = (line: string) => programsOf(commandsIn(line));
 
 const programsOf = (commands: Command[]): Word[][] =>
   commands.map(({ words }) => words.slice(programAt(words))).filter((words) => words.length);
 
-/** A shell knows fewer blanks than `trim` does: any other is a letter of the program's name. */
+/** Trims as a shell does, which knows fewer blanks than `trim`. Others are part of the program's name. */
 function withoutOuterBlanks(line: string): string {
   return line.replace(/^[ \t\n]+|(?<![ \t\n])[ \t\n]+$/g, '');
 }

@@ -1,7 +1,7 @@
-// A shape is a row of pieces with gaps between them. As one regular expression a gap is tried again from every place
-// where the piece before it fits, and a hostile text holds the app for minutes; here each piece is searched once.
+// Searches a text for several pieces in a row with anything between them. One regular expression for all pieces could
+// take minutes on a malicious text; here each piece is searched only once.
 
-/** What may not stand between two pieces. */
+/** Characters that may not occur between two pieces. */
 const BARRIERS = {
   line: '\n',
   pipeless: '\n|',
@@ -19,19 +19,19 @@ const within =
   (gap: Gap) =>
   (...pieces: RegExp[]): Shape => ({ gap, pieces: pieces.map(({ source }) => new RegExp(source, 'gi')) });
 
-// The pieces come in this order, in any letter case. Each must itself be found in one pass over the text.
+// Pieces are found in this order and in any letter case. Each must itself be a pattern that takes linear time.
 export const onOneLine = within('line');
 export const beforeAnyPipe = within('pipeless');
 export const inOneStage = within('stage');
 export const inOneCommand = within('command');
 export const anywhere = (piece: RegExp) => onOneLine(piece);
 
-/** Answers for any number of shapes whether they occur in `text`. */
+/** Returns a function that tells whether a shape occurs in `text`. */
 export function shapesIn(text: string): (shape: Shape) => boolean {
   const sections: Partial<Record<Gap, Uint32Array>> = {};
   return ({ gap, pieces }) => {
     const sectionAt = (sections[gap] ??= numberSections(text, BARRIERS[gap]));
-    // By section, where the pieces so far end at the earliest. A piece may itself reach into the next section.
+    // by section: the earliest end of the pieces so far; a piece may reach into the next section
     let reached: Map<number | undefined, number> | undefined;
     for (const piece of pieces) {
       const ends = new Map<number | undefined, number>();
@@ -46,7 +46,7 @@ export function shapesIn(text: string): (shape: Shape) => boolean {
   };
 }
 
-/** For each position, how many barriers stand before it. */
+/** For each position, the number of barriers before it. */
 function numberSections(text: string, barriers: string): Uint32Array {
   const sectionAt = new Uint32Array(text.length + 1);
   for (let position = 0, section = 0; position < text.length; position++) {
@@ -56,7 +56,7 @@ function numberSections(text: string, barriers: string): Uint32Array {
   return sectionAt;
 }
 
-/** Also those that overlap. */
+/** Includes overlapping ones. */
 function* occurrences(piece: RegExp, text: string): Generator<[start: number, end: number]> {
   piece.lastIndex = 0;
   for (let found = piece.exec(text); found; found = piece.exec(text)) {

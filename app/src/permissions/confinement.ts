@@ -1,4 +1,4 @@
-// How far an agent's work folders reach, and what is refused outside them.
+// Checks whether a path lies in an agent's work folders, and refuses requests outside them.
 import { exactForm, formIsInside, isReallyInside, realPath } from '../foundation/real-path.ts';
 import {
   confines,
@@ -10,7 +10,7 @@ import { holdsMoreThanOneProject, isDocument } from './documents.ts';
 import { CONFINED_KINDS, RUNNING_KINDS, WRITE_KINDS } from './kind-groups.ts';
 import { holdsFor, loadPolicy } from './policy-file.ts';
 
-/** What the asking agent may do at `path`. What its conversation picked counts as writable. */
+/** The agent's access to `path`. The conversation's own work place is always writable. */
 export function folderAccess(
   policy: PermissionPolicy,
   { agent_id, place = [] }: PolicyRequest,
@@ -26,8 +26,8 @@ export function folderAccess(
 }
 
 /**
- * Whether "Accept edits" covers a file that the agent may write. In a folder that holds the owner's whole home, or several
- * projects, anything but a document may be what some program runs later.
+ * Whether the mode "Accept edits" allows a file to be written. In a folder with the owner's whole home or several
+ * projects it allows only documents, since some program might run other files.
  */
 export function acceptsEdits(policy: PermissionPolicy, { agent_id, place = [], path = '' }: PolicyRequest) {
   const writable = foldersFor(policy, agent_id).filter(({ access }) => access === 'write');
@@ -39,7 +39,7 @@ export function acceptsEdits(policy: PermissionPolicy, { agent_id, place = [], p
   );
 }
 
-/** The sentence with which confinement refuses a request; empty when it doesn't. It begins with the first folder added by hand. */
+/** Why a request is refused as outside the work folders; "" if it isn't. Applies once the owner has added a folder. */
 export function outsideWorkFolders(policy: PermissionPolicy, request: PolicyRequest): string {
   const { kind, path, cwd, dirs = [] } = request;
   const folders = foldersFor(policy, request.agent_id);
@@ -62,7 +62,7 @@ export function outsideWorkFolders(policy: PermissionPolicy, request: PolicyRequ
   return WRITE_KINDS.has(kind) && access === 'read' ? `${path} is in a read-only work folder` : '';
 }
 
-/** The real path of the picked path, else of any agent's work folder, that holds `path`; empty when none does. */
+/** The folder that contains `path`: one of `picked`, or else any agent's work folder. Its real path, or "". */
 export function workFolderFor(path: string, picked: readonly string[] = []): string {
   if (!path) return '';
   const places = [...picked, ...loadPolicy().folders.map((folder) => folder.path)];

@@ -1,8 +1,9 @@
-// The one judgement of every request: run it, ask the owner, or refuse it, and the sentence that says why.
+// Decides every request of an agent: allow, ask the owner, or deny, each with a reason.
 //
-// In every mode it asks about files that some program runs by their name or place (`guarded-files.ts`) or that this app
-// starts (`local-actions/started-files.ts`), and about commands that may do harm (`command-guard.ts`). What may be
-// allowed for good is told by lists of what is harmless, never of what isn't: `known-commands.ts`, `documents.ts`.
+// Some requests are asked about in every mode: changes to files that programs run because of their name or folder
+// (`guarded-files.ts`) or that this app starts (`local-actions/started-files.ts`), and commands that may do harm
+// (`command-guard.ts`). The owner can only allow something permanently if it is on a list of harmless things
+// (`known-commands.ts`, `documents.ts`).
 import { platformNow } from '../platform/clock.ts';
 import { factsOf } from '../shared/action-kinds.ts';
 import type {
@@ -29,7 +30,7 @@ const ALWAYS_ASKS = {
   commands: 'a file that some program runs or takes its commands from always asks',
 } as const;
 
-/** Reads the policy as it is now and changes nothing. Of a request with several files the strictest verdict counts. */
+/** Decides by the present policy. For a request with several files the strictest decision counts. */
 export function decide(request: PolicyRequest, now = platformNow()): PolicyVerdict {
   const { policy, failure } = readPolicy();
   const mode = effectiveMode(policy, request.agent_id, now);
@@ -41,14 +42,17 @@ export function decide(request: PolicyRequest, now = platformNow()): PolicyVerdi
   return { ...strictest, mode };
 }
 
-/** Whether an ask rule names something reached under an approval without naming what was approved. */
+/** Whether an ask rule covers this request but not the approved one that contains it, such as a file in a folder. */
 export function requiresSeparateApproval(request: PolicyRequest, approved: PolicyRequest): boolean {
   return loadPolicy().rules.some(
     (rule) => rule.effect === 'ask' && matchesRule(rule, request) && !matchesRule(rule, approved),
   );
 }
 
-/** Another AI program gets its folders whole: nothing here can keep it out of a place below them. */
+/**
+ * Whether another AI program would get a folder with a protected or forbidden place in it. The app can't keep the
+ * program out of that place.
+ */
 export function holdsClosedPlace(request: PolicyRequest, policy?: PermissionPolicy): boolean {
   const { kind, cwd, dirs = [] } = request;
   if (kind !== 'agent_run') return false;
@@ -58,7 +62,7 @@ export function holdsClosedPlace(request: PolicyRequest, policy?: PermissionPoli
   );
 }
 
-/** What protects the places that a request touches, or the one file that it reads, writes or opens. */
+/** The protection of the request's folders or of its file; "" if there is none. */
 export function protectionFor(request: PolicyRequest, policy = loadPolicy()): Protection | '' {
   const { kind, path, cwd, dirs = [] } = request;
   const places = [path, cwd, ...dirs].map(protectionOf);
@@ -70,7 +74,7 @@ export function protectionFor(request: PolicyRequest, policy = loadPolicy()): Pr
   return fileGuard(openedByHand(request, policy), use)(path) ?? '';
 }
 
-/** To open a file is to have its program do what it says. */
+/** Opening a file counts as writing, since its program may run what the file says. */
 export function fileUseOf(kind: string): FileUse | undefined {
   if (WRITE_KINDS.has(kind) || kind === 'open_path') return 'write';
   return CONTENT_KINDS.has(kind) ? 'read' : undefined;
@@ -80,7 +84,7 @@ export function openedByHand({ agent_id, place = [] }: PolicyRequest, { folders 
   return [...place, ...folders.filter((folder) => holdsFor(folder, agent_id)).map(({ path }) => path)];
 }
 
-/** The order is the promise: first all that refuses, then all that always asks, only then what allows. */
+/** The order matters: first everything that denies, then what always asks, and only then what allows. */
 function judge(policy: PermissionPolicy, mode: PermissionMode, request: PolicyRequest): Judgement {
   const harmless = factsOf(request.kind)?.neverAsked;
   if (harmless) return allow(harmless);
@@ -120,7 +124,7 @@ function readOnlyRefusal(request: PolicyRequest): string {
   return mayWrite ? `${refusal}: another AI may only read here (access "read")` : '';
 }
 
-/** What holds where no rule speaks. */
+/** The decision if no rule applies. */
 function byMode(policy: PermissionPolicy, mode: PermissionMode, request: PolicyRequest): Judgement {
   if (mode === 'bypass') return allow('bypass mode is on');
   if (listsTools(request)) return allow('listing the tools of an MCP server the owner set up');
@@ -142,17 +146,17 @@ function byMode(policy: PermissionPolicy, mode: PermissionMode, request: PolicyR
   );
 }
 
-/** Sources are only read, also by an action that writes: being allowed to write its result opens none of them. */
+/** A request for each source. Sources are only read, so they need a right to read, even if the action writes. */
 function readingsOfSources({ kind, agent_id, place, sources = [] }: PolicyRequest): PolicyRequest[] {
   return sources.map((path) => ({ kind: READ_KINDS.has(kind) ? kind : 'read_file', agent_id, place, path }));
 }
 
-/** Between equals the one about a protected place counts, because its card offers no standing grant. */
+/** Of equal decisions the one about a protected place is stricter: its card has no "always allow". */
 function strictness(judgement: Judgement): number {
   return { allow: 0, ask: 2, deny: 4 }[judgement.decision] + (judgement.protected ? 1 : 0);
 }
 
-/** Only "server:". A tool whose own name ends in a colon is a call like any other. */
+/** Only "server:" lists the tools. A tool's own name may end in a colon too. */
 const listsTools = ({ kind, target = '' }: PolicyRequest) => kind === 'mcp_call' && /^[^:]*:$/.test(target);
 
 const allow = (reason: string): Judgement => ({ decision: 'allow', reason });

@@ -1,23 +1,23 @@
-// Where "Accept edits" stops at documents: in the home folder and above projects, a file of any other kind may be one that
-// some program runs later, by a name that stands anywhere.
+// In the home folder and in folders with several projects, "Accept edits" covers only documents, since some program
+// might run other files. This module tells documents and such folders.
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { entriesOf } from '../foundation/folder-entries.ts';
 import { isInside, realPath } from '../foundation/real-path.ts';
 
-/** What people read, look at and listen to. None holds macros or scripts, or names a program. */
+/** File types that can't contain macros or scripts. */
 const DOCUMENTS =
   /\.(txt|md|markdown|rtf|docx|odt|pages|pdf|epub|csv|tsv|xlsx|ods|numbers|pptx|odp|ics|vcf|eml|png|jpe?g|gif|webp|bmp|tiff?|heic|avif|mp3|wav|ogg|opus|m4a|flac|aac|mp4|m4v|mov|webm|mkv|avi|srt|vtt)$/i;
 
 const PROJECT_MARKS =
   /^(\.git|\.hg|\.svn|package\.json|composer\.json|pyproject\.toml|requirements\.txt|setup\.py|cargo\.toml|go\.mod|gemfile|pom\.xml|build\.gradle(\.kts)?|makefile|cmakelists\.txt|.*\.(sln|csproj))$/i;
-/** How deep below a folder projects are looked for, and in how many folders. */
+/** The depth and the number of folders that are searched for projects. */
 const LEVELS = 2;
 const MOST_FOLDERS = 200;
 
 export const isDocument = (path: string) => DOCUMENTS.test(realPath(path));
 
-/** For a file at `path` that lies in `folder`, or is what stands there itself. */
+/** `path` is a file in `folder`, or `folder` itself if that is a file. */
 export function holdsMoreThanOneProject(folder: string, path: string): boolean {
   const home = realPath(homedir());
   const [top, file] = [realPath(folder), realPath(path)];
@@ -27,13 +27,13 @@ export function holdsMoreThanOneProject(folder: string, path: string): boolean {
   return foldersUpTo(top, dirname(file)).some(isProject) || holdsProjects(top);
 }
 
-/** `place` and those around it, without `end`. */
+/** `place` and the folders above it, up to but without `end`. */
 function foldersUpTo(end: string, place: string): string[] {
   const isEnd = place === end || place === dirname(place);
   return isEnd ? [] : [place, ...foldersUpTo(end, dirname(place))];
 }
 
-/** Where there are too many folders to look into, it does. */
+/** True also if there are too many folders to search. */
 function holdsProjects(top: string): boolean {
   let level = [top];
   let seen = 0;

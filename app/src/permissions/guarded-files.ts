@@ -1,5 +1,5 @@
-// Files that some program runs or takes its commands from, and files that hold logins. They lie anywhere, so they are
-// known by their kind: a program's own settings, a usual name, a folder where programs are looked for.
+// Recognises files with logins, and files that some program runs or reads commands from. They can lie anywhere, so they
+// are recognised by their names and folders.
 import { closeSync, openSync, readSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join } from 'node:path';
@@ -9,13 +9,13 @@ import { MULTIPLEXERS } from './programs.ts';
 
 export type Guard = 'logins' | 'commands';
 
-/** How a program begins that is no script. */
+/** The first bytes of a compiled program. */
 export const MACHINE_CODE = /^(\x7fELF|[\xcf\xce]\xfa\xed\xfe|\xca\xfe\xba\xbe|MZ)/;
 
-/** Reading gives away logins alone; writing also changes what a program will do. */
+/** Reading is only guarded for files with logins, writing also for files with commands. */
 export type FileUse = 'read' | 'write';
 
-/** Most hidden files are settings, and many settings name a command. These never do. */
+/** Hidden files that never contain commands, unlike most others. */
 const HARMLESS = new Set(
   `.gitignore .gitkeep .keep .gitattributes .editorconfig .dockerignore .npmignore .eslintignore .prettierignore
   .env.example .env.sample .env.template .env.dist .nojekyll .well-known .nvmrc .node-version .python-version .ruby-version .ds_store`.split(
@@ -32,17 +32,17 @@ const LOGIN_NAMES = [
   /^(credentials|secrets?|auth|client_secret.*|service[-_]account.*)\.(json|ya?ml|toml|ini)$|^credentials$/,
   /(^|[-_. ])(credentials|secrets?|passwords?|logins|(api|access|root|private|deploy)[-_ ]?keys?|token|(recovery|backup)[-_ ]codes?|seed[-_ ]phrase|mnemonic)\.(json|ya?ml|toml|ini|csv|tsv|txt|docx?|odt|xlsx?|ods|numbers|properties|conf)$/,
   /^((private|deploy)[-_]?key|(access|api|auth|oauth)[-_]?token|kubeconfig(\.ya?ml)?|htpasswd|rclone\.conf|wg\d+\.conf|sitemanager\.xml|wallet\.dat|.*-adminsdk.*\.json)$/,
-  /(bitwarden|lastpass|1password|keepass).*\.(csv|json|xml|txt)$/, // what such programs write for another one
+  /(bitwarden|lastpass|1password|keepass).*\.(csv|json|xml|txt)$/, // exports of password managers
   /^(wp-config\.php|.*\.tfstate|login data|cookies|logins\.json|key4\.db|cookies\.sqlite)$/,
 ];
-/** Of a copy that somebody kept beside the file. */
+/** The ending of a backup copy. */
 const COPY_ENDING = /(\.(bak|backup|old|orig|save|copy|\d+)|~)+$/;
-/** Browsers, and programs for files in any language: "keys (1).csv", "keys copy 2.csv", "keys - Kopie.csv". */
+/** The mark of a copy, in any language: "keys (1).csv", "keys copy 2.csv", "keys - Kopie.csv". */
 const COPY_MARK = /( copy| - \p{L}+)?( \([^()]*\)| \d+)?(?=(\.\w+)*$)/u;
-/** The address of a repository often holds a token. */
+/** A repository's settings, whose address often contains a token. */
 const LOGIN_PATHS = /(^|\/)\.git\/config$/;
 
-/** What starts by itself: on a look into the folder, on an installation, at a double click, with every program of a kind. */
+/** Files that tools run or obey without being told: build files, dependency lists, shortcuts and the like. */
 const COMMAND_NAMES = [
   /^(package|composer)\.json$|^(pyproject|bunfig)\.toml$|^setup\.py$|^(gnu)?makefile$|\.mk$|^(just|task|rake|grunt|gulp)file(\.\w+)?$|^(sitecustomize|usercustomize|conftest)\.py$|\.pth$/,
   /^(cargo\.toml|build\.rs|deno\.jsonc?|gemfile|cmakelists\.txt|lefthook\.\w+)$|\.gradle(\.kts)?$/,
@@ -53,24 +53,24 @@ const COMMAND_NAMES = [
   /^(pom|build)\.xml$|^build\.sbt$|^gradle\.properties$|^go\.(mod|work)$|^rust-toolchain(\.toml)?$|^mix\.exs$|^package\.swift$|^meson\.build$|^(sconstruct|wscript|configure\.ac|config\.ru|mise\.toml)$/,
   /^\w+file$|^(fabfile|dodo|tasks|conanfile)\.py$|\.(rake|sbt|podspec|cmake|bzl|pbxproj|xcconfig|sublime-project)$/,
   /^(gradle|maven)-wrapper\.properties$|^(project\.clj|deps\.edn|build\.zig(\.zon)?|rebar\.config(\.script)?|setup\.hs|cmakepresets\.json|ansible\.cfg|latexmkrc|workspace|build)$/,
-  /^(eslint|prettier|stylelint|lint-staged|commitlint)\.config\.\w+$/, // ".eslintrc.js" by its newer name
-  /^(activate(\.(fish|csh|nu)|_this\.py)?|pyvenv\.cfg)$/, // of a Python environment
+  /^(eslint|prettier|stylelint|lint-staged|commitlint)\.config\.\w+$/, // the newer names of files such as ".eslintrc.js"
+  /^(activate(\.(fish|csh|nu)|_this\.py)?|pyvenv\.cfg)$/, // in a Python environment
   /\.(desktop|service|timer|code-workspace|lnk|url|scf|library-ms|reg|inf|plist|command|workflow|terminal)$/,
   /^(desktop\.ini|crontab|.*profile\.ps1)$/,
-  /^(agents|claude|gemini)(\.\w+)?\.md$/, // an AI program that works there does what it says
-  /^head$/, // git takes any folder with this file for a repository, and runs what its "config" says
+  /^(agents|claude|gemini)(\.\w+)?\.md$/, // instructions for AI programs
+  /^head$/, // makes any folder a git repository, whose "config" may name commands
   // Windows looks for a command's program in the folder first: "git status" would run a new "git.bat" there
   ...(process.platform === 'win32'
     ? [
         /\.(exe|com|scr|dll|msi|bat|cmd|ps1|psm1|vbs|vbe|jse|wsf|wsh|msc|hta|jar)$/,
-        new RegExp(`^(${[...MULTIPLEXERS].join('|')})\\.js$`), // any other script is most often a part of a website
+        new RegExp(`^(${[...MULTIPLEXERS].join('|')})\\.js$`), // other scripts usually belong to a website
       ]
     : []),
 ];
 
 /**
- * Tells the guard of one path after the other. `named` are the folders and files that the owner opened by hand: one that
- * lies among a program's settings opens what is below it, but for the names that mean the same everywhere.
+ * Returns a function that tells the guard of a path. `named` are the folders and files that the owner has opened. If
+ * one of them lies among a program's settings, files below it don't count as settings, but guarded names still count.
  */
 export function fileGuard(named: readonly string[], use: FileUse): (path: string) => Guard | undefined {
   const homes = formsOf(homedir());
@@ -113,12 +113,12 @@ const formsOf = (place: string) => [...new Set([writtenForm(place), ...comparedF
 
 const isHidden = (name = '') => name.startsWith('.') && !HARMLESS.has(name);
 
-/** Where a command says "*", a shell hands it this name, and "tar" or "zip" takes it for an order to run something. */
+/** A file named like an option: with "tar *" the shell passes the name, and tar obeys it. */
 const isOption = (name: string) => name.startsWith('-');
 
 /**
- * "shop.git" is a repository without a working tree, with hooks and settings like any ".git". Installed packages are
- * loaded by all that runs beside them, and nobody edits them by hand.
+ * Folders whose files can run: hidden ones, bare repositories such as "shop.git" (for their hooks), and installed
+ * packages.
  */
 const holdsCommands = (name: string) =>
   isHidden(name) ||
@@ -126,7 +126,7 @@ const holdsCommands = (name: string) =>
   name.endsWith('.git') ||
   /^(node_modules|site-packages|__pycache__)$/.test(name);
 
-/** Where programs keep their settings, beside the hidden files of the home folder. */
+/** Folders with programs' settings, besides the hidden files of the home folder. */
 function settingsAreas(): string[] {
   const { APPDATA, LOCALAPPDATA, XDG_CONFIG_HOME, XDG_DATA_HOME, XDG_STATE_HOME } = process.env;
   const home = homedir();
@@ -138,7 +138,7 @@ function settingsAreas(): string[] {
   return areas.filter((area) => area !== undefined).filter(Boolean);
 }
 
-/** The owner's documents in the cloud, and files that nobody keeps. */
+/** Folders among the settings that contain only documents or temporary files. */
 function exemptAreas(): string[] {
   const home = homedir();
   if (process.platform === 'darwin')
@@ -147,7 +147,7 @@ function exemptAreas(): string[] {
   return [join(process.env['LOCALAPPDATA'] || join(home, 'AppData', 'Local'), 'Temp')];
 }
 
-/** Many keep their settings in a folder of their own and link to them. A link to a whole folder of theirs is no setting. */
+/** Settings that are links, as of owners who keep theirs in another folder. Leaves out links to the owner's main folders. */
 function linkedSettings(): string[] {
   const home = homedir();
   const links = [home, join(home, '.config')].flatMap((folder) =>
@@ -177,9 +177,9 @@ function programFolders(homes: string[]): string[] {
   );
 }
 
-/** A file that is there and can be run. Some drives call every file runnable, so its first bytes count too. */
+/** Whether the file can be run. Also checks its first bytes, since on some disks every file is marked executable. */
 function isProgram(path: string): boolean {
-  if (process.platform === 'win32') return false; // there the name tells
+  if (process.platform === 'win32') return false; // Windows goes by the name
   try {
     const { mode } = statSync(path);
     if (!isFile(path) || !(mode & 0o111)) return false;

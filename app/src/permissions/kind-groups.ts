@@ -1,4 +1,4 @@
-// The kinds of action, by what they mean to the owner's rules. A kind joins by its row in `shared/action-kinds.ts`.
+// Sets of action kinds for the permission rules. They are made from the rows in `shared/action-kinds.ts`.
 import { kindsIn } from '../shared/action-kinds.ts';
 
 export const CONTENT_KINDS = kindsIn('content');
@@ -11,13 +11,14 @@ export const URL_KINDS = kindsIn('url');
 export const TARGET_KINDS = kindsIn('target');
 export const WHOLE_KINDS = kindsIn('whole');
 export const RUNNING_KINDS = kindsIn('program');
-/** Nobody tells which files they change. */
+/** Kinds whose changes to files aren't known beforehand. */
 export const PROGRAM_KINDS = kindsIn('program', 'target');
 export const CONFINED_KINDS = kindsIn('content', 'names', 'write', 'open', 'program');
 export const CHANGES_MACHINE = kindsIn('write', 'open', 'change');
 
 /**
- * What a rule closes one way is closed every way: one that denies or asks for a kind of `ruledBy` covers all of `covers`.
+ * A deny or ask rule for any kind in `ruledBy` also covers all kinds in `covers`, so that it can't be evaded by another
+ * kind of action.
  */
 export const FILE_GROUPS = [
   {
@@ -29,7 +30,7 @@ export const FILE_GROUPS = [
   { name: 'list_dir', ruledBy: NAME_KINDS, covers: FOLDER_KINDS },
 ] as const;
 
-/** A rule of the second kind also covers a request of the first, never the reverse. All that widens an allow rule. */
+/** A rule for the second kind also covers requests of the first, not the reverse. Only this widens allow rules. */
 export const SAME_AS: ReadonlyMap<string, string> = new Map([
   ['edit_file', 'write_file'],
   ['search_text', 'read_file'],

@@ -1,11 +1,10 @@
-// What commands are known to do nothing but read, and which options are known. Anything that isn't written here is taken
-// for one that starts a program or writes a file.
+// Lists commands and options that are known to be harmless. Anything else might start a program or write a file.
 import type { Word } from './command-line.ts';
 import { programName } from './programs.ts';
 
 const onWindows = process.platform === 'win32';
 
-/** Whatever they are given, they start no program and write nothing. */
+/** Commands that only read, with any options. */
 const ONLY_READ = new Set(
   `ls cat tac head tail wc grep egrep fgrep echo pwd cut nl tr seq cmp comm paste fold od stat du df basename dirname
   realpath readlink md5sum sha1sum sha256sum sha512sum cksum whoami id uname nproc uptime ps which jq
@@ -15,12 +14,12 @@ const ONLY_READ = new Set(
 );
 
 interface KnownOptions {
-  /** Single letters, as they may be written together. After one with a colon comes its value; "#" is any number, also "+7" and "-10M". */
+  /** Single letters. A colon after one means that it takes a value; "#" allows numbers such as "-3", "+7" and "-10M". */
   letters: string;
   words: Set<string>;
 }
 
-/** Each line: the commands, their letters, their whole options. */
+/** Reads a table whose rows are: commands | letters | long options. */
 function table(lines: string): Map<string, KnownOptions> {
   const rows = lines.trim().split(/\n(?! {4})/);
   return new Map(
@@ -32,7 +31,7 @@ function table(lines: string): Map<string, KnownOptions> {
   );
 }
 
-/** With these options alone they start no program and write nothing either. */
+/** Commands that only read, if they have no other options than these. */
 const READ_WITH = table(`
 rg | inlLwcvFsSoupaxHNUPqh0.#A:B:C:m:e:f:g:t:T:M:j:r:d:E: | --files --type --type-not --type-list --glob --iglob --hidden
     --no-ignore --no-ignore-vcs --ignore-case --smart-case --case-sensitive --line-number --no-line-number --count
@@ -66,8 +65,8 @@ git rev-parse | q | --abbrev-ref --short --verify --show-toplevel --show-prefix 
 `);
 
 /**
- * What these do is in the hands of the project, or they write. Owners have rules for them from before, and such an option
- * changes neither what is run nor what is written where.
+ * Commands that write, or that run what the project's files say. They are never offered for "always allow" by their
+ * beginning, but older rules may allow them. These options don't change what they run or where they write.
  */
 const ACT_WITH = table(`
 npm test, npm run, npm start, npm ci, npm install, npm i | sDEw: | --silent --if-present --workspace --workspaces --save-dev
@@ -88,18 +87,18 @@ git checkout, git switch, git restore, git branch, git merge, git stash, git tag
     --staged --worktree --source --show-current --list --delete --no-ff --ff-only --abort --continue --message --include-untracked
 `);
 
-/** What this command line's first words say it is: "ls", "git log". `size` is how many words that takes. */
+/** What is known about a command, such as "ls" or "git log". `size` is the number of its words. */
 export interface KnownCommand {
   size: number;
-  /** It starts nothing and writes nothing, as long as its options are known. */
+  /** Whether it only reads, if all its options are known. */
   isHarmless: boolean;
-  /** What it starts is said by settings in the folder where it runs. */
+  /** Whether settings in its folder can make it start programs. */
   readsSettings: boolean;
-  /** Whether this word changes nothing of that. */
+  /** Whether this argument is harmless. */
   isKnown(word: Word): boolean;
 }
 
-/** "make CC=x", "gcc @options", "dotnet build /l:logger.dll" */
+/** Arguments that work like options: "make CC=x", "gcc @options", "dotnet build /l:logger.dll". */
 const LIKE_OPTION = /^(@|\/\w+:|[\w/.:+-]*=)/;
 
 const UNKNOWN: KnownCommand = {
@@ -110,8 +109,8 @@ const UNKNOWN: KnownCommand = {
 };
 
 /**
- * Of programs for which owners have rules from before, and which run what a plain word says: the words that say nothing of
- * the kind, by their place in the line.
+ * Programs that can run commands given in a plain argument, as "awk" does. The functions tell whether the argument at
+ * this place is harmless. Only for older rules that allow these programs.
  */
 const PLAIN_WORDS = new Map<string, (text: string, at: number) => boolean>([
   ...['awk', 'gawk', 'mawk', 'nawk'].map((name) => [name, (text: string) => !/system|@/.test(text)] as const),
@@ -120,7 +119,7 @@ const PLAIN_WORDS = new Map<string, (text: string, at: number) => boolean>([
   ['tar', (text, at) => at > 1 || /^[crtuxvfzjk]+$/.test(text)],
 ]);
 
-/** `words` begin with the program. One that lies in no folder of the system is unknown, whatever it is called. */
+/** `words` begin with the program. A program outside the system's folders is unknown, whatever its name. */
 export function knownCommand(words: Word[]): KnownCommand {
   const [program = '', ...rest] = words.map(({ text }) => text);
   const name = program.replace(/^(\/usr)?\/bin\//, '').replace(onWindows ? /\.exe$/i : /(?!)/, '');
@@ -146,8 +145,8 @@ export function knownCommand(words: Word[]): KnownCommand {
 }
 
 /**
- * Also a word of which only the shell knows what it becomes: "*" may find a file that is named like an option, and a
- * variable that holds a blank makes two words of "a$PS4-delete".
+ * Whether a word is an option, or may become one in the shell: "*" may find a file that is named like an option, and a
+ * variable with a blank splits "a$PS4-delete" into two words.
  */
 function mayBeOption({ text, written }: Word): boolean {
   return (

@@ -1,5 +1,5 @@
-// What a command line may mean by its words: the files that it runs or reads, also those that aren't there yet, and the code
-// that these may load.
+// Finds the files that a command line may run or read, including ones that don't exist yet, and code that they may
+// load.
 import { existsSync } from 'node:fs';
 import { join, parse, resolve, sep } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
@@ -12,13 +12,13 @@ import { foldersOf, scriptTargets } from './command-guard.ts';
 import { commandsIn, withoutQuoting } from './command-line.ts';
 import { knownCommand } from './known-commands.ts';
 
-/** What is longer still names its files between blanks. */
+/** Only so many characters are parsed. A longer line is also simply split at blanks. */
 const READ_BY_WORDS = 20_000;
-/** Nobody writes so many by hand; looking for their parts too would hold the card up. */
+/** With more words than this, parts of words aren't searched, which would take too long. */
 const MANY_WORDS = 300;
-/** Of the files that one word with a wildcard may stand for. */
+/** The most files for one word with a wildcard. */
 const MOST_FITTING = 500;
-/** That are looked into for all of them. */
+/** The most folders that are searched for all words with wildcards. */
 const MOST_FOLDERS = 500;
 const MOST_NAMED_FOLDERS = 5;
 const LONGEST_NAME = 255;
@@ -26,10 +26,10 @@ const EXPANDED = /[*?]|\[[^\]]*\]|\{[^}]*\}|\$\{?\w+\}?/;
 /** "node build" runs "build.js", "python -m tool" runs "tool.py". */
 const ENDINGS =
   '.js .mjs .cjs .ts .py .rb .pm .lua .class .sh /index.js /index.ts /__init__.py /__main__.py'.split(' ');
-/** Between the names in one word, such as "--config=a" or 'load"a"'. */
+/** Characters between names in one word, as in "--config=a" or 'load"a"'. */
 const SEPARATORS = /[=,:@'"<;]/;
 
-/** None for a line that only reads: what it finds there makes no difference to what it does. */
+/** Full paths. Empty for a command that only reads, since files can't change what it does. */
 export function placesNamedIn(command: string, cwd: string): string[] {
   const commands = commandsIn(command.slice(0, READ_BY_WORDS));
   const isLong = command.length > READ_BY_WORDS;
@@ -57,7 +57,7 @@ export function placesNamedIn(command: string, cwd: string): string[] {
     folders
       .flatMap((folder) => some.map((name) => resolve(folder, withHome(name))))
       .filter((place) => !isUnseenPlace(spelledUsually(place)));
-  // "env -C part sh tidy", "make -Cpart": many programs go into a folder that an option names
+  // many programs change to a folder that an option names: "env -C part sh tidy", "make -Cpart"
   const withValues = names.flatMap((name) => (/^-\w./.test(name) ? [name, name.slice(2)] : [name]));
   const named = names.length > MANY_WORDS ? [] : placesIn(entered, withValues).filter(isFolder);
   const folders = [...new Set([...entered, ...named.slice(0, MOST_NAMED_FOLDERS)])];
@@ -74,7 +74,7 @@ export function placesNamedIn(command: string, cwd: string): string[] {
   ];
 }
 
-/** What a shell may make of "t*.py", "[t]ool.py" or "$name.py". */
+/** Existing files that a shell may insert for "t*.py", "[t]ool.py" or "$name.py". */
 function placesFitting(patterns: string[]): string[] {
   const known = new Map<string, string[]>();
   function namesIn(folder: string): string[] {
@@ -101,7 +101,7 @@ function placesFitting(patterns: string[]): string[] {
   });
 }
 
-/** "make -fnotes.txt", "sh $(pwd)/notes.txt": what stands before the name needs no understanding, since the file is there. */
+/** All endings of a word, since any may be a file's name: "make -fnotes.txt", "sh $(pwd)/notes.txt". */
 function endsOf(word: string): string[] {
   if (!/^[-/$~]/.test(word)) return [];
   const end = word.slice(-LONGEST_NAME);

@@ -1,4 +1,4 @@
-// Every way in which the policy changes. A refused change fails with its sentence and writes nothing.
+// All functions that change the permission policy. A refused change throws a sentence and writes nothing.
 import { randomUUID } from 'node:crypto';
 import { uptime } from 'node:os';
 import { isFolder } from '../foundation/file-errors.ts';
@@ -16,7 +16,7 @@ import { protectionOf } from './protected-places.ts';
 
 const HOUR = 3_600_000;
 
-/** With `agentId` the mode of that agent alone. Only a bypass for all ends after `hours`; without them it lasts. */
+/** Sets the mode for all agents, or only for `agentId`. `hours` limits a bypass for all; without them it has no end. */
 export function setMode(mode: string, { hours = 0, agentId = '' } = {}) {
   if (!isMode(mode)) throw new Error(`unknown mode: ${mode}`);
   return changePolicy((policy) => {
@@ -34,19 +34,19 @@ export function setMode(mode: string, { hours = 0, agentId = '' } = {}) {
   });
 }
 
-/** An answer on a card only ever makes a bypass longer. */
+/** Starts a bypass from a card. Never shortens one that lasts longer. */
 export function allowForHours(hours: number) {
   const policy = loadPolicy();
   const lastsLonger = bypassLeft(policy) > hours * HOUR;
   if (effectiveMode(policy) !== 'bypass' || !lastsLonger) setMode('bypass', { hours });
 }
 
-/** From now on an MCP server may start with that command line. */
+/** Remembers that the owner has approved an MCP server's command line. */
 export function confirmStart(digest: string) {
   changePolicy(({ known_starts }) => ({ known_starts: [...new Set([...known_starts, digest])] }));
 }
 
-/** One owner's bypass must not pass to the next. A failure is only logged: it must not keep anybody signed in. */
+/** For the sign-out, so that the next owner doesn't inherit a bypass. Never throws, which would stop the sign-out. */
 export function endBypass() {
   try {
     if (effectiveMode(loadPolicy()) === 'bypass') setMode('ask');
@@ -59,7 +59,7 @@ export function setConfine(on: boolean) {
   return changePolicy(() => ({ confine: on }));
 }
 
-/** A folder that the agent has already is widened, never narrowed. One that is `granted` by an answer confines nobody. */
+/** For a folder that the agent already has, only adds rights. For `granted` see `WorkFolder`. */
 export function addFolder(
   folder: string,
   options: { access?: FolderAccess; agentId?: string; granted?: true } = {},

@@ -1,4 +1,4 @@
-// The owner's policy on disk. Nothing is kept in memory, so the very next decision sees a change.
+// The file with the owner's permission policy. Not cached, so the next decision sees a change.
 import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { policyChanged } from '../foundation/event-hub.ts';
@@ -21,24 +21,24 @@ import {
 } from '../shared/records/permission.ts';
 import { protectProfile } from './protected-places.ts';
 
-/** In seconds, by the clock that this launch found: a later one tells by it whether the computer was started anew. */
+/** When the computer was started, in seconds since 1970. Tells after a restart of the app whether it was restarted too. */
 export const computerStart = Date.now() / 1000 - uptime();
-/** Clocks are put right a little all the time. */
+/** The same start may differ by this much, since clocks are adjusted. */
 const SAME_START_S = 60;
 
 let file = '';
 
-/** The profile folder holds the policy, and is closed to agents from now on. */
+/** Also closes the profile folder, where the policy is stored, to agents. */
 export function openPolicy(profileFolder: string) {
   file = join(profileFolder, 'permissions.json');
   protectProfile(profileFolder);
   openNetworkPlaces(() => loadPolicy().folders.map(({ path }) => path));
 }
 
-/** Never fails: without a usable file it is the blank policy. Whoever allows by it takes `readPolicy`. */
+/** Never fails: without a readable file it is the default policy. To allow something, use `readPolicy`. */
 export const loadPolicy = (): PermissionPolicy => readPolicy().policy;
 
-/** With a `failure` the file is there but can't be read or is broken, so the policy beside it is not the owner's. */
+/** With a `failure` the file exists but can't be read, and `policy` is only the default one. */
 export function readPolicy(): { policy: PermissionPolicy; failure?: unknown } {
   const { value, failure, broken } = readJsonOrFailure(file);
   if (broken || (value !== undefined && !isRecord(value))) {
@@ -48,11 +48,11 @@ export function readPolicy(): { policy: PermissionPolicy; failure?: unknown } {
   return { policy: asPolicy(value), failure };
 }
 
-/** Writes the fields that `change` answers, keeps all others, and tells whoever listens. */
+/** Writes the fields that `change` returns, keeps all others, and fires `policyChanged`. */
 export function changePolicy(
   change: (policy: PermissionPolicy) => Partial<PermissionPolicy>,
 ): PermissionPolicy {
-  // A change must not put a blank policy in the place of rules that only have a comma too many.
+  // a damaged file may still contain all the owner's rules, so it must not be overwritten
   const { failure } = readPolicy();
   if (failure) throw failure;
   const changed = changeJson(file, (stored) => {
@@ -63,13 +63,13 @@ export function changePolicy(
   return changed;
 }
 
-/** The owner gives a broken file up: it is kept under another name, and the blank policy holds. A sound one stays. */
+/** Replaces a damaged file by the default policy, and keeps it under another name. A valid file stays. */
 export function beginAnew() {
   if (errorCode(readPolicy().failure) === POLICY_BROKEN) setAside(file);
   changePolicy(() => ({}));
 }
 
-/** The mode in force for an agent, or without one for all that have none of their own. */
+/** The mode that applies to an agent; without `agentId` to all agents that have no mode of their own. */
 export function effectiveMode(policy: PermissionPolicy, agentId = '', now = platformNow()): PermissionMode {
   const own = policy.agents[agentId]?.mode;
   if (agentId && isMode(own)) return own;
@@ -79,8 +79,8 @@ export function effectiveMode(policy: PermissionPolicy, agentId = '', now = plat
 }
 
 /**
- * Milliseconds, by the clock that comes to its end first: the platform's, or the computer's running time, which begins
- * anew with each start.
+ * The milliseconds until the bypass ends. Measured by the platform's clock and by the computer's running time, and the
+ * shorter one counts. A restart of the computer ends the bypass.
  */
 export function bypassLeft({ bypass_until, bypass_uptime }: PermissionPolicy, now = platformNow()): number {
   if (!bypass_until) return Infinity;
@@ -90,7 +90,7 @@ export function bypassLeft({ bypass_until, bypass_uptime }: PermissionPolicy, no
   return isAnotherStart ? -1 : Math.min(bypass_until - now, (until - running) * 1000);
 }
 
-/** Fails when the file can't be read: that must not look like a policy without rules. */
+/** Throws if the file can't be read, which must not look like a policy without rules. */
 export function policyView(now = platformNow()): PolicyView {
   const { policy, failure } = readPolicy();
   if (failure) throw failure;
@@ -117,7 +117,7 @@ export const isMode = (value: unknown): value is PermissionMode => MODES.some((m
 export const holdsFor = (entry: { agent_id: string }, agentId: string) =>
   entry.agent_id === EVERY_AGENT || entry.agent_id === agentId;
 
-/** The file may have been edited by hand, or by a later version whose fields must survive. */
+/** Checks the stored fields, since owners may edit the file. Keeps unknown fields, which a later version may have added. */
 function asPolicy(stored: unknown): PermissionPolicy {
   const fields = asFields(stored);
   return {

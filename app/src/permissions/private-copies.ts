@@ -1,4 +1,4 @@
-// The open private copies. What the owner closed in a folder is as closed in a copy of it.
+// The private copies of folders that are open now. Rules that forbid something in a folder also hold in its copy.
 import { join } from 'node:path';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 
@@ -14,7 +14,7 @@ export function setPrivateCopies(open: readonly PrivateCopy[]) {
   copies = open;
 }
 
-/** The place in the owner's folder that `path` is a copy of; undefined outside every copy. */
+/** The path in the owner's folder of which `path` is a copy; undefined if it isn't in a copy. */
 export function originalOf(path: string): string | undefined {
   if (!copies.length) return undefined;
   const real = realPath(path);

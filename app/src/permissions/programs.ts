@@ -1,19 +1,19 @@
-// What is known of programs by their names. Like the guard it knows the usual ones, not all.
+// Lists of common programs that run other programs or scripts.
 
 const names = (list: string): ReadonlySet<string> => new Set(list.split(/\s+/));
 
-/** They do very different things by their second word. */
+/** Programs whose second word is a subcommand. */
 export const MULTIPLEXERS =
   names(`npm pnpm yarn npx git python py pip node docker cargo dotnet go make gh kubectl
   bun bunx deno uv uvx pipx poetry podman perl ruby php lua rscript java osascript`);
 
-/** They run the script that their second word names, or a line that they are given. */
+/** Shells: they run a script file or a command line. */
 export const SHELLS = names('sh bash dash zsh ksh ash csh tcsh fish source . powershell pwsh');
 
-/** The same with a script of their own language. */
+/** Programs that run a script in their own language. */
 export const INTERPRETERS = names('python py node tsx ts-node bun ruby perl php lua rscript');
 
-/** The rest of their line is a command. */
+/** Programs and shell words that are followed by another command. */
 export const WRAPPERS =
   names(`env xargs exec eval command builtin time timeout nice ionice nohup setsid stdbuf watch
   flock chroot unshare taskset strace script busybox parallel sudo doas su runuser pkexec ssh caffeinate cmd start call wsl
@@ -21,10 +21,10 @@ export const WRAPPERS =
   tmux screen ssh-agent gpg-agent noglob nocorrect
   ! { if then elif else while until do trap function coproc`);
 
-/** Nothing that they are given ever runs. */
+/** Programs that never run their arguments. */
 export const READERS = names('echo grep egrep fgrep cat head tail wc ls cd pwd');
 
-/** A multiplexer's second words after which any command may follow. */
+/** Subcommands that are followed by another command. */
 export const RUNNING_WORDS =
   /^((npm|pnpm|yarn|bun) (exec|x|dlx)|(docker|podman|kubectl|uv|pipx|poetry) (run|exec)|deno eval|git (config|bisect|submodule))$/;
 

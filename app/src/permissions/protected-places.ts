@@ -1,4 +1,4 @@
-// The places no rule and no mode opens: the app's own data, and where the computer keeps secrets and its system.
+// Places that no rule and no mode opens to agents: the app's own data, stored secrets, and the system's folders.
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { loaderRecord } from '../foundation/loader-record.ts';
@@ -12,12 +12,12 @@ export function protectProfile(profileFolder: string) {
   profile = profileFolder;
 }
 
-/** The real path of the app's own data; empty before the profile is open. */
+/** The real path of the profile folder; empty before it is known. */
 export function appDataFolder(): string {
   return profile && realPath(profile);
 }
 
-/** A link that leads into such a place is protected, and so is one that lies in it, wherever it leads. */
+/** The protection of a path. Also for a link that leads into a protected place, or lies in one. */
 export function protectionOf(path: string | undefined): Protection | '' {
   if (!path) return '';
   const real = comparedForms(path);
@@ -30,7 +30,7 @@ export function protectionOf(path: string | undefined): Protection | '' {
   return sensitivePlaces().some(holdsIt) ? 'sensitive' : '';
 }
 
-/** For the many real paths below one real folder: whether one lies in a protected place that begins below that folder. */
+/** Returns a fast check for many real paths below `folder`: whether one lies in a protected place inside the folder. */
 export function protectedBelow(folder: string): (path: string) => boolean {
   const forms = formsBelow(folder);
   if (!forms.length) return () => false;
@@ -53,7 +53,7 @@ function formsBelow(folder: string): string[] {
 function sensitivePlaces(): string[] {
   const home = homedir();
   const keys = below(home, '.ssh', '.aws', '.gnupg', '.kube', '.config/gcloud', '.docker');
-  const program = loaderRecord()?.installation; // its next start runs with the owner's sign-in
+  const program = loaderRecord()?.installation; // a changed program would run with the owner's sign-in
   return [
     ...keys,
     ...(program ? [program] : []),

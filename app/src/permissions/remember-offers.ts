@@ -1,4 +1,4 @@
-// The standing answers a card offers ("allow, and stop asking for this site"), and what choosing one writes.
+// The choices for "always allow" and "never allow" on a card, and the rules that they add.
 import { dirname } from 'node:path';
 import { isReallyInside, realPath } from '../foundation/real-path.ts';
 import { holdsWildcard } from '../foundation/wildcards.ts';
@@ -13,15 +13,15 @@ import { protectionOf } from './protected-places.ts';
 import { groupClosedBy } from './rule-matching.ts';
 
 /**
- * A protected place, a dangerous command, a job above a closed place and what can't be undone ask every time: their
- * cards offer neither a grant nor bypass.
+ * Whether the card has no "always allow" and no bypass: for protected places, dangerous commands, changes without undo,
+ * and jobs with a closed place in their folder.
  */
 export function alwaysAsks(request: PolicyRequest, verdict: PolicyVerdict): boolean {
   const { risk, no_undo } = request;
   return Boolean(verdict.protected ?? no_undo) || dangerous(risk) || holdsClosedPlace(request);
 }
 
-/** The narrowest first. None is made from a text that holds a wildcard: it would cover more than the card shows. */
+/** The narrowest choice first. None for a text with a wildcard, whose rule would cover more than the card shows. */
 export function rememberOptions(request: PolicyRequest): RememberOption[] {
   const { kind, path, command, target, url } = request;
   const rule = (id: Exclude<RememberOption['id'], 'folder'>, text: string, ending = ''): RememberOption[] =>
@@ -41,22 +41,22 @@ export function rememberOptions(request: PolicyRequest): RememberOption[] {
   return [];
 }
 
-/** Writes a grant for the agent that asked. */
+/** Adds the chosen rule or folder for the agent that asked. */
 export function remember(option: RememberOption, { agent_id }: Pick<PolicyRequest, 'agent_id'>) {
   if (option.type === 'rule') return addRule({ ...option.rule, agent_id });
-  // It was a real path when the card showed it. A link put there since would grant a folder the owner never saw.
+  // if the folder was replaced by a link since, the owner would allow another one than the card showed
   if (realPath(option.folder) !== option.folder) throw new Error('not a folder');
   return addFolder(option.folder, { access: option.access, agentId: agent_id, granted: true });
 }
 
-/** "Never allow": refuses the agent what the first offer would have allowed, without one the whole kind. */
+/** "Never allow": forbids what the first choice would have allowed, or the whole kind if there is none. */
 export function refuseForGood(request: PolicyRequest, pattern = refusalPattern(request)) {
   const kind = refusedKind(request, pattern);
   addRule({ effect: 'deny', kind, pattern, agent_id: request.agent_id });
   return { kind, pattern };
 }
 
-/** A refused download closes its folder to all writing, so card and rule speak of writing. */
+/** The kind for the rule and the card. A refused download, for example, forbids all writing in its folder. */
 export function refusedKind({ kind }: PolicyRequest, pattern: string): string {
   return groupClosedBy({ effect: 'deny', kind, pattern })?.name ?? kind;
 }
@@ -71,8 +71,8 @@ export function refusalPattern(request: PolicyRequest): string {
 }
 
 /**
- * The line as it was read, in its folder: elsewhere the same words may run another program. What only reads may also be
- * allowed by its beginning.
+ * The exact line in its folder, since elsewhere the same words may run another program. A command that only reads can
+ * also be allowed by its beginning.
  */
 function commandOffers(command: string, folder = ''): RememberOption[] {
   const rule = { effect: 'allow', kind: 'run_command' } as const;
@@ -85,7 +85,7 @@ function commandOffers(command: string, folder = ''): RememberOption[] {
   ];
 }
 
-/** For the folder on the card. One rule can't speak of several that lie apart. */
+/** Only if one folder contains all others, since a rule has only one. */
 function jobOffers({ kind, chosen = [] }: PolicyRequest, target: string): RememberOption[] {
   const [cwd = '', ...others] = chosen.map((folder) => realPath(folder));
   if (holdsWildcard(target) || !others.every((folder) => isReallyInside(folder, cwd))) return [];

@@ -1,4 +1,4 @@
-// Whether one of the owner's rules speaks of a request.
+// Tells whether one of the owner's rules covers a request.
 import { isAbsolute } from 'node:path';
 import {
   comparedForm,
@@ -11,12 +11,12 @@ import {
 } from '../foundation/real-path.ts';
 import { fitsWildcards, holdsWildcard } from '../foundation/wildcards.ts';
 import type { NewRule, PolicyRequest, PolicyRule } from '../shared/records/permission.ts';
-import { allowsCommand, closesCommand } from './command-patterns.ts';
+import { allowsCommand, forbidsCommand } from './command-patterns.ts';
 import { FILE_GROUPS, PATH_KINDS, SAME_AS, TARGET_KINDS, URL_KINDS } from './kind-groups.ts';
 import { holdsFor } from './policy-file.ts';
 import { originalOf } from './private-copies.ts';
 
-/** What allows is read narrowly, what denies or asks widely. */
+/** Allow rules are matched strictly, deny and ask rules generously. */
 export function matchesRule(rule: PolicyRule, request: PolicyRequest): boolean {
   if (!holdsFor(rule, request.agent_id)) return false;
   const { kind, path, cwd, dirs = [], url, command = '' } = request;
@@ -30,14 +30,14 @@ export function matchesRule(rule: PolicyRule, request: PolicyRequest): boolean {
   }
   if (!namesKind) return false;
 
-  // Allowing all pages is offered for a page at an address. For files it would open the whole disk.
+  // "always allow" for pages means web addresses; for files it would open the whole disk
   if (!pattern) return !(allows && rule.kind === 'view_page' && !url);
   if (kind === 'control_session') return pattern === request.session_mode;
   if (TARGET_KINDS.has(kind)) {
     const how = { starStopsAt: '/', caseCounts: allows && kind === 'mcp_call' };
     return fitsWildcards(pattern, request.target ?? '', how) && (!allows || allowsFolders(rule, request));
   }
-  if (kind === 'run_command') return allows ? allowsLine(rule, request) : closesCommand(pattern, command);
+  if (kind === 'run_command') return allows ? allowsLine(rule, request) : forbidsCommand(pattern, command);
   if (PATH_KINDS.has(kind) && path) return (allows ? coversPath : closesPath)(rule, path);
   if (URL_KINDS.has(kind) && url) return coversAddress(pattern, url);
   return false;
@@ -48,14 +48,14 @@ function allowsLine({ pattern, cwd: folder, whole }: PolicyRule, { command = '',
   return whole ? command === pattern : allowsCommand(pattern, command);
 }
 
-/** What the owner or this app chose for a job needs no rule, unless the agent named a folder when they were asked. */
+/** Whether an allow rule covers the job's folders. Those that the owner or this app has chosen need no rule. */
 function allowsFolders({ cwd: folder }: PolicyRule, { chosen = [], dirs = [], place = [] }: PolicyRequest) {
   if (folder === undefined || (!folder && !chosen.length)) return true;
   const known = [folder, ...place].filter(Boolean);
   return [...chosen, ...dirs].every((given) => known.some((one) => isReallyInside(given, one)));
 }
 
-/** Whether a rule that denies or asks may name a place somewhere below a folder that the request hands over whole. */
+/** Whether a deny or ask rule may cover a place below `folder`, which the request would open completely. */
 export function closesBelow(rule: PolicyRule, request: PolicyRequest, folder: string): boolean {
   if (!holdsFor(rule, request.agent_id) || !closesGroupOf(rule, request)) return false;
   const pattern = rule.pattern.replaceAll('\\', '/');
@@ -69,7 +69,7 @@ export function closesBelow(rule: PolicyRule, request: PolicyRequest, folder: st
   );
 }
 
-/** The group of kinds that a rule closes beside its own. A rule for all pages is about pages, not about files. */
+/** The group of kinds that a deny or ask rule also covers. None for a rule about all pages, which isn't about files. */
 export function groupClosedBy({ effect, kind, pattern }: NewRule) {
   if (effect === 'allow' || (kind === 'view_page' && !pattern)) return undefined;
   return FILE_GROUPS.find(({ ruledBy }) => ruledBy.has(kind));
@@ -82,14 +82,14 @@ function closesGroupOf(rule: PolicyRule, { kind, access }: PolicyRequest): boole
   );
 }
 
-/** Rules that ask or refuse follow their files into a private copy. */
+/** For deny and ask rules, which also hold in a private copy of the folder. */
 function closesPath(rule: PolicyRule, path: string): boolean {
   if (coversPath(rule, path)) return true;
   const original = originalOf(path);
   return original !== undefined && coversPath(rule, original);
 }
 
-/** Without a wildcard the pattern is a place, with all that lies below it. */
+/** A pattern without a wildcard covers the path and everything below it. */
 function coversPath({ effect, pattern }: PolicyRule, path: string): boolean {
   const allows = effect === 'allow';
   const slashed = pattern.replaceAll('\\', '/');
@@ -102,13 +102,13 @@ function coversPath({ effect, pattern }: PolicyRule, path: string): boolean {
   return comparedForms(path).some((form) => fitsWildcards(place, form, how));
 }
 
-/** The folder before a pattern's first wildcard may be a link, and paths are compared by where they lead. */
+/** Follows links in the part of a pattern before its first wildcard. */
 function whereItLeads(pattern: string): string {
   const end = pattern.lastIndexOf('/', pattern.search(/[*?]/));
   return end > 0 ? comparedForm(pattern.slice(0, end)) + pattern.slice(end) : pattern;
 }
 
-/** Also as a browser reads it: a missing "/", the usual port, a last dot or a user name don't make it another site. */
+/** Also compares the normalised address: without user name, default port and final dot, and with a "/" after the host. */
 function coversAddress(pattern: string, address: string): boolean {
   if (fitsWildcards(pattern, address)) return true;
   if (!URL.canParse(address)) return false;

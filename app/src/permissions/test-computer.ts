@@ -1,4 +1,4 @@
-// A home folder with a profile in it, for one test.
+// For tests: a temporary home folder with a profile in it.
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';

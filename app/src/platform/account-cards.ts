@@ -1,4 +1,4 @@
-/** The owner's plan and their invitation, each put together from several answers of the platform. */
+/** The summary of the owner's plan and their invitation link. Each combines several answers of the platform. */
 import { asNumber } from '../foundation/outside-values.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import type { Account, AccountPlanSummary, InviteCard } from '../shared/records/basics.ts';
@@ -21,7 +21,7 @@ interface ReferralStats {
 
 const creditsUnderWay = new Map<string, Promise<Partial<Credits>>>();
 
-/** The plan and the usage share this answer while it is under way; one that never comes must not hold them for good. */
+/** Calls at the same time share one request. It has a time limit, so that a lost answer doesn't block them for ever. */
 export function readCredits(): Promise<Partial<Credits>> {
   const asker = `${businessOfWork()} ${loadSessionSecret()}`;
   const answer =
@@ -33,7 +33,7 @@ export function readCredits(): Promise<Partial<Credits>> {
   return answer;
 }
 
-/** Fails without the credits, since a balance of 0 would be untrue. What else could not be read stays empty. */
+/** Fails if the credits can't be read, since a balance of 0 would be wrong. Other values that can't be read are empty. */
 export async function planSummary(): Promise<AccountPlanSummary> {
   const [credits, billing, me] = await Promise.all([
     readCredits(),
@@ -57,7 +57,7 @@ export async function inviteCard(): Promise<InviteCard> {
     api<{ code?: string }>('GET', '/api/referral/my-code'),
     readOrEmpty<ReferralStats>('/api/referral/my-stats'),
   ]);
-  // a link without it would be shared, and earn the owner nothing
+  // without the code the link would work, but earn the owner nothing
   if (!code) throw new Error('the platform gave no referral code');
   return {
     link: `${apiBase()}/?ref=${encodeURIComponent(code)}`,

@@ -1,4 +1,4 @@
-/** Which platform we talk to. It gets the owner's session, so every address that is saved or used is checked here. */
+/** The platform's address. The owner's session is sent there, so only safe addresses are accepted. */
 import { loadConfig } from '../settings/settings-record.ts';
 import { BUILT_IN_PLATFORM } from '../shared/platform-site.ts';
 
@@ -8,24 +8,24 @@ const BUILT_IN_AVATAR_CONSOLE = 'https://tavus.example';
 const BUILT_IN_CHECKOUT_HOST = 'checkout.stripe.example';
 const PLATFORM_ARGUMENT = '--platform=';
 
-/** The platform of this launch when the owner's settings name none. */
+/** The platform that is used when the settings name none. */
 export function defaultPlatform(): string {
   return platformAddress(namedPlatform() || BUILT_IN_PLATFORM);
 }
 
-/** Under which the owner's published apps have their subdomains. */
+/** The domain whose subdomains are the owner's published apps. */
 export const appDomain = () => process.env.QV_DESKTOP_APP_DOMAIN || BUILT_IN_APP_DOMAIN;
 
-/** The player that an owner's website loads for an avatar; the app itself never does. */
+/** The script that the owner's website loads to show an avatar. The app itself never loads it. */
 export const avatarScript = () => process.env.QV_DESKTOP_AVATAR_SCRIPT || BUILT_IN_AVATAR_SCRIPT;
 
-/** Where the owner sees their own account at the avatars' provider. */
+/** The owner's account page at the provider of the avatars. */
 export const avatarConsole = () => process.env.QV_DESKTOP_AVATAR_CONSOLE || BUILT_IN_AVATAR_CONSOLE;
 
-/** The only host on which an owner pays for a domain. */
+/** The host of the page on which the owner pays for a domain. */
 export const checkoutHost = () => process.env.QV_DESKTOP_CHECKOUT_HOST || BUILT_IN_CHECKOUT_HOST;
 
-/** What a launch without this one's environment needs to find the same platform. */
+/** Arguments for a later start, so that it finds the same platform without this process's environment variables. */
 export function platformArguments(): string[] {
   return namedPlatform() ? [PLATFORM_ARGUMENT + defaultPlatform()] : [];
 }
@@ -44,14 +44,14 @@ export function platformAddress(text: string): string {
   return origin + pathname.replace(/\/$/, '') + search + hash;
 }
 
-/** Read from the settings on every call: a new sign-in's platform applies to the next one. */
+/** Not cached, since a sign-in can change the platform. */
 export function apiBase(): string {
   const { api_base: saved, api_base_from } = loadConfig();
   if (api_base_from && namedPlatform() && api_base_from !== defaultPlatform()) return defaultPlatform();
   try {
     if (saved) return platformAddress(saved);
   } catch {
-    // Edited by hand; the session isn't sent there.
+    // somebody has written an unsafe address into the settings
   }
   return defaultPlatform();
 }

@@ -1,4 +1,4 @@
-/** The owner's apps and their pictures. The list takes a short-lived token, which never leaves this file. */
+/** The owner's apps and their pictures. The list needs a short-lived token, which is used only in this file. */
 import { dataAddress } from '../foundation/data-address.ts';
 import { readBodyLimited } from '../foundation/limited-body.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
@@ -24,7 +24,7 @@ export async function listApps(): Promise<AppRecord[]> {
   return apps;
 }
 
-/** Never fails: an app without its picture is still an app. */
+/** Never fails: an app can be shown without its picture. */
 export async function thumbnail(appId: string, timeoutMs = 12_000): Promise<AppThumbnail> {
   if (!/^[\w-]{1,160}$/.test(appId ?? '')) return { status: 'refused' };
   try {

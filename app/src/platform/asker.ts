@@ -1,10 +1,10 @@
-/** Who a piece of work is done for: a page's document. What it has begun goes on when it is gone, but it hears no answer. */
+/** Remembers which page has started a piece of work. When the page is closed the work goes on, but its answer isn't used. */
 import { AsyncLocalStorage } from 'node:async_hooks';
 
 interface Asker {
-  /** Fires when nobody is there any more. */
+  /** Fires when the page is closed or reloaded. */
   gone: AbortSignal;
-  /** The one opening of a screen, or a part of it, within that document. */
+  /** An id for one opening of a screen, or of a part of it, within the page. */
   visit?: string;
 }
 
@@ -16,13 +16,13 @@ export const withAsker = <Result>(gone: AbortSignal, work: () => Result, visit?:
 export const askerGone = (): AbortSignal | undefined => scope.getStore()?.gone;
 export const askersVisit = (): string | undefined => scope.getStore()?.visit;
 
-/** Nothing that is under way is older. */
+/** More than can still have work running. */
 const MOST_LEFT = 1000;
 const left = new Set<string>();
 
 /**
- * The owner has left that screen. Opened again, it doesn't know what it has begun: a change that it asks for once more
- * isn't sent again while the first is under way, and gets the answer of that.
+ * The owner has left that screen. Opened again it is a new visit, which doesn't know what the old one has started. If
+ * it requests the same change while the first is still being sent, it gets the first one's answer.
  */
 export function leaveVisit(visit: string) {
   left.add(visit);

@@ -1,7 +1,7 @@
-/** The business that a piece of work belongs to. It follows everything the work starts: promises, timers, callbacks. */
+/** Remembers for which business a piece of work runs, through all promises, timers and callbacks that it starts. */
 import { AsyncLocalStorage } from 'node:async_hooks';
 
-/** The platform paths that belong to one business when the team canvas asks for them. */
+/** Paths for which a request of the team canvas needs a business. */
 const SCOPED = /^\/api\/(agents|voice)(\/|$)/;
 
 const scope = new AsyncLocalStorage<string>();
@@ -11,7 +11,7 @@ export function withBusiness<Result>(id: string | undefined, work: () => Result)
   return scope.run(id ?? '', work);
 }
 
-/** The business that the present work runs for. Which one is open is known only to `session/`, and may change meanwhile. */
+/** The business of the current work, or "". Not necessarily the open one, which the owner may have changed meanwhile. */
 export const businessOfWork = () => scope.getStore() ?? '';
 
 export function businessHeader(): Record<string, string> {
@@ -19,7 +19,7 @@ export function businessHeader(): Record<string, string> {
   return id ? { 'X-Business-Id': id } : {};
 }
 
-/** Headers of a request that the team canvas makes and we forward: the page itself can't name a business. */
+/** Headers for a forwarded request of the team canvas. The page can't choose the business itself. */
 export function canvasHeaders(
   headers: Record<string, string>,
   pathname: string,

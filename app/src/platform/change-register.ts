@@ -1,7 +1,7 @@
 /**
- * Every change that is on its way to the platform, from the moment before it leaves until its answer is here. It stands on
- * the disk, so that the next start knows what this one never heard of. Once it has left, it hangs on nobody: who asked may
- * be gone, and its answer is heard all the same.
+ * The list of all changes (requests that write) that were sent to the platform and aren't answered yet. It is also on
+ * the disk, so that the next start of the app knows which changes have got no answer. A change stays here even if the
+ * page that asked for it is closed.
  */
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -14,12 +14,12 @@ import type { Content } from './request-body.ts';
 import { isDecision, messageIn, questionOf, tracedFields, type Sent } from './traceable-writes.ts';
 
 /**
- * What a call does: nothing, the same however often it comes (such as what stops, pauses or sets something), or something
- * new each time.
+ * What happens when a request is sent twice: "none" for one that only reads, "same" for one with the same result (such
+ * as stopping or setting something), "new" for one that does something again.
  */
 export type Effect = 'none' | 'same' | 'new';
 
-/** Own loops know by themselves what was done. */
+/** Routes of the app's own background loops, which handle lost answers themselves. */
 const OWN_LOOPS = /^\/api\/(desktop|switching)\//;
 
 function effectOf(method = 'GET', path: string): Effect {
@@ -29,33 +29,33 @@ function effectOf(method = 'GET', path: string): Effect {
 
 export interface Change {
   id: string;
-  /** Its id was made at the press. */
+  /** Whether the id comes from the caller, which made it when the owner pressed the button. */
   isNamed: boolean;
   effect: Effect;
-  /** As in the header that it leaves with. */
+  /** The value of the business header. */
   business: string;
-  /** The one among many things of its route that it is about, as the fragment of its address says. */
+  /** The fragment of its address ("#…"): which of the route's things the change is about. */
   about: string;
   sent: Sent;
-  /** Tells it from others that are sent to the same place, without saying what it holds. */
+  /** A digest of its content, to recognise the same change again. */
   print: string;
   /** In milliseconds since 1970, by the computer's clock. */
   sentAt: number;
-  /** The same by the platform's. */
+  /** The same time by the platform's clock. */
   leftAt: number;
   /**
-   * Only where the platform shows what became of it: answers what the lost answer would have said, and nothing if it
-   * wasn't done.
+   * Finds out on the platform whether the change was done. Answers what the lost answer would have said; undefined if
+   * it wasn't done. Missing where the platform doesn't show it.
    */
   lookUp?(): Promise<object | undefined>;
 }
 
-/** A change whose words are at hand, so that it can be compared with an earlier one. */
+/** A change that is about to be sent. Its content is known, so it can be compared with an earlier one. */
 export interface NewChange extends Change {
   printFor(id: string): string;
 }
 
-/** A whole answer, for as many as want to hear it. */
+/** A complete answer, which can be given to several callers. */
 export interface WholeAnswer {
   status: number;
   statusText: string;
@@ -64,22 +64,22 @@ export interface WholeAnswer {
 }
 
 export interface Underway extends Change {
-  /** "left": its answer may still come. "unsure": it won't. "done": it came, and nobody was there to hear it. */
+  /** "left": sent, the answer may still come. "unsure": no answer will come. "done": answered after its callers had gone. */
   state: 'left' | 'unsure' | 'done';
-  /** Who still waits for its answer. */
+  /** The number of callers that wait for the answer. */
   listeners: number;
-  /** In which it was begun, or is waited for since. */
+  /** The visit of the screen that waits for it, see `asker.ts`. */
   visit?: string;
-  /** Somebody has waited for as long as they could. */
+  /** Whether a caller's time limit has passed. */
   isLate: boolean;
-  /** An earlier start has left it: the owner has heard nothing of it yet. */
+  /** Whether it was sent by an earlier start of the app, so that the owner doesn't know its result. */
   isInherited?: boolean;
   answer?: WholeAnswer;
   over: Promise<void>;
   end(): void;
 }
 
-/** As it stands on the disk. What the platform shows later is kept with the words by which it is found. */
+/** A change as it is stored. `fields` are the values by which it can be found on the platform. */
 export interface StoredChange extends Pick<
   Change,
   'id' | 'isNamed' | 'effect' | 'business' | 'about' | 'print' | 'sentAt' | 'leftAt'
@@ -89,7 +89,7 @@ export interface StoredChange extends Pick<
   fields?: Fields;
 }
 
-/** What became of a change that has a name: for who asks later, also after another start. */
+/** The result of a change whose id came from the caller. Kept for callers that ask later, even after a restart. */
 export type Outcome = 'done' | 'refused';
 
 export interface RegisterContent {
@@ -101,43 +101,43 @@ export interface RegisterStore {
   read(): RegisterContent;
   write(content: RegisterContent): void;
   clear(): void;
-  /** For a change that an earlier start has left. */
+  /** Makes `lookUp` for a change that was read from the disk. */
   lookUp(change: Change): Change['lookUp'];
 }
 
 const MOST_OUTCOMES = 200;
 const MOST_STORED = 200;
-/** Nobody comes back to what is older. */
+/** Older changes are forgotten. */
 const LONGEST_STORED_MS = 7 * 24 * 60 * 60_000;
 
-/** By id, in the order in which they left. */
+/** By id, in the order in which they were sent. */
 const held = new Map<string, Underway>();
 const outcomes = new Map<string, Outcome>();
 let store: RegisterStore | undefined;
-/** What the start before has left there. */
+/** The same store until its file was read. */
 let unread: RegisterStore | undefined;
 
-/** Nothing is read before the first change: the start doesn't wait for it. */
+/** The file is read with the first change, so that it doesn't slow down the start. */
 export const openRegister = (opened: RegisterStore) => void (store = unread = opened);
 
 function all(): typeof held {
-  if (unread) takeUp(unread);
+  if (unread) loadStored(unread);
   return held;
 }
 
-function takeUp({ read, lookUp }: RegisterStore) {
+function loadStored({ read, lookUp }: RegisterStore) {
   unread = undefined;
   const { changes, outcomes: ended } = read();
   for (const [id, outcome] of ended) outcomes.set(id, outcome);
   for (const { path, fields, anyBusiness, ...kept } of changes) {
     if (Date.now() - kept.sentAt > LONGEST_STORED_MS) continue;
     const change: Change = { ...kept, sent: { path, fields: fields ?? {}, anyBusiness } };
-    if (fields) change.lookUp = lookUp(change); // without its words it would never be found
+    if (fields) change.lookUp = lookUp(change); // it can only be found by these values
     held.set(change.id, { ...underway(change), state: 'unsure', isInherited: true });
   }
 }
 
-/** The account ends here. */
+/** For the sign-out. */
 export function forgetChanges() {
   for (const { end } of all().values()) end();
   all().clear();
@@ -146,8 +146,8 @@ export function forgetChanges() {
 }
 
 /**
- * Nothing for a call that changes nothing. `named` is an id that was made at the press, and is the same for each further
- * try; without one, tries are known by what they send.
+ * The change that a request makes; undefined if it only reads. `named` is the caller's id, which stays the same when
+ * the change is tried again. Without one, tries are recognised by their content.
  */
 export function changeOf(
   method: string | undefined,
@@ -163,7 +163,7 @@ export function changeOf(
     path,
     anyBusiness: headers.get('x-business-id') === '',
     get fields() {
-      return fieldsIn(text); // seldom asked for, and long with a picture inside
+      return fieldsIn(text); // parsed only on demand, since it can be long
     },
   };
   const own = named ?? randomUUID();
@@ -192,7 +192,7 @@ function fieldsIn(text: string): Fields {
   }
 }
 
-/** Enough of a long file to tell it from another. */
+/** The length of a file's beginning that is compared. */
 const HEAD = 1_000_000;
 
 const headOf = (data: Uint8Array | undefined) => Buffer.from(data?.subarray(0, HEAD) ?? []).toString();
@@ -217,54 +217,54 @@ function underway(change: Change): Underway {
   };
 }
 
-/** Call it right before the change leaves. */
-export function leaves(change: Change): Underway {
+/** Adds a change. Call it right before the change is sent. */
+export function noteSent(change: Change): Underway {
   Object.assign(change, { sentAt: Date.now(), leftAt: platformNow() });
   const one = underway(change);
   all().set(one.id, one);
-  outcomes.delete(one.id); // what an earlier try was answered says nothing of this one
+  outcomes.delete(one.id); // the result of an earlier try no longer counts
   if (isStored(one)) write();
   return one;
 }
 
-/** The answer is here. It is kept for a while where nobody was there to hear it. */
-export function isAnswered(one: Underway, answer?: WholeAnswer) {
+/** The change was answered. If no caller waits any more, the answer is kept for a while. */
+export function noteAnswer(one: Underway, answer?: WholeAnswer) {
   const isDone = !answer || answer.status < 400;
   if (all().get(one.id) !== one) return;
   if (one.isNamed) noteOutcome(one.id, isDone ? 'done' : 'refused');
   Object.assign(one, { state: 'done', answer });
-  if (!isDone || one.listeners || !answer) return take(one);
+  if (!isDone || one.listeners || !answer) return removeChange(one);
   one.end();
   write();
-  setTimeout(() => take(one), ALIKE_MS).unref();
-  if (one.isLate) tellWindow('platform:outdated'); // what is shown was read before it
+  setTimeout(() => removeChange(one), ALIKE_MS).unref();
+  if (one.isLate) tellWindow('platform:outdated'); // the window has read the record before the change was done
 }
 
-/** It left, and no answer will come any more. */
-export function isLost(one: Underway) {
+/** The change was sent, but no answer will come. */
+export function noteLost(one: Underway) {
   if (all().get(one.id) !== one) return;
   one.state = 'unsure';
   one.end();
 }
 
-/** Nobody needs to ask about it again. */
-export function take(one: Underway) {
+/** Removes a change, whose result is known or no longer matters. */
+export function removeChange(one: Underway) {
   one.end();
   if (all().get(one.id) !== one) return;
   all().delete(one.id);
   if (isStored(one)) write();
 }
 
-/** The owner sees by now that it was done: the next one like it needs no question. `place` is its path, with its fragment. */
+/** A screen has seen that the change was done, so a similar one needs no question. `place` is its path with its fragment. */
 export function settleChange(place: string) {
   for (const one of all().values())
-    if (one.state !== 'left' && one.sent.path + one.about === place) take(one);
+    if (one.state !== 'left' && one.sent.path + one.about === place) removeChange(one);
 }
 
-/** After this long, the same words are meant anew. */
+/** After this time the same content counts as a new change, not as another try. */
 export const ALIKE_MS = 5 * 60_000;
 
-/** The earlier tries of a change. One with another name is another change, whatever it says. */
+/** The earlier tries of a change. Changes with different ids from callers are never the same. */
 export const triesBefore = (next: NewChange): Underway[] =>
   next.effect === 'new' ? [...all().values()].filter((one) => isSameChange(one, next)) : [];
 
@@ -275,13 +275,13 @@ function isSameChange(earlier: Underway, next: NewChange): boolean {
   return isDecision(next.sent.path) || earlier.print === next.printFor(earlier.id);
 }
 
-/** Of two tries: whether the answer of the first is the answer to the next. A yes is none to a no. */
+/** Whether the earlier try's answer also answers the next one. False if one approves and the other rejects. */
 export const saysTheSame = (earlier: Underway, next: NewChange): boolean =>
   earlier.id === next.id || earlier.sent.path === next.sent.path;
 
-/** A yes and a no are sent to one place, and may be given from a list over all businesses. */
+/** What a change is about. The same for approving and rejecting, and whichever business the decision was sent for. */
 function placeOf({ sent: { path }, business, about }: Change): string {
-  const ofBusiness = isDecision(path) || business === 'default' ? '' : business; // the live team names the main one
+  const ofBusiness = isDecision(path) || business === 'default' ? '' : business; // the live team sends an id for the main business, others send none
   return `${ofBusiness} ${questionOf(path)}${about}`;
 }
 
@@ -289,12 +289,12 @@ const isOnItsWay = ({ state }: Underway) => state === 'left';
 
 export const areUnderway = () => [...all().values()].some(isOnItsWay);
 
-/** An answer that isn't here by then is looked up, or asked about, at the next start. */
+/** How long quitting waits. The next start handles changes without an answer. */
 const ANSWERS_WITHIN_MS = 8000;
-/** From an answer until the next call of the same work leaves. */
+/** After an answer the same work may send a next change within this time. */
 const NEXT_STEP_MS = 100;
 
-/** For what ends the session or the app: resolves once nothing is on its way any more, or after some seconds. */
+/** Before sign-out or quitting: resolves when all changes are answered, or after some seconds. */
 export const answersInTime = () => inTime(ANSWERS_WITHIN_MS, allAnswered());
 
 async function allAnswered() {
@@ -304,10 +304,10 @@ async function allAnswered() {
   }
 }
 
-/** After this long, what the platform doesn't show wasn't done. */
+/** If the platform doesn't show a change after this time, it wasn't done. */
 const SHOWN_WITHIN_MS = 15_000;
 
-/** What became of changes that were named: "left" while nobody knows. One that isn't there surely wasn't done. */
+/** The results of changes by their callers' ids. "left" while unknown; missing if surely not done. */
 export async function outcomesOf(ids: string[]): Promise<Record<string, Outcome | 'left'>> {
   const found = ids.map(async (id) => {
     const isLeft = all().get(id)?.state === 'left';
@@ -319,8 +319,8 @@ export async function outcomesOf(ids: string[]): Promise<Record<string, Outcome 
 }
 
 /**
- * What a named change was answered, for who asks later, also after another start. Waits while it is on its way. Nothing if
- * it surely wasn't done; fails while nobody can tell.
+ * The answer to a change by its caller's id, even after a restart. Waits for an answer that may still come. Undefined
+ * if the change surely wasn't done; fails if that is unknown.
  */
 export async function answerTo(id: string): Promise<object | undefined> {
   const one = all().get(id);
@@ -330,8 +330,8 @@ export async function answerTo(id: string): Promise<object | undefined> {
     ? JSON.parse(Buffer.from(one.answer!.bytes).toString() || '{}')
     : all().has(id) && (await one?.lookUp?.());
   if (found) {
-    if (all().has(id)) noteOutcome(id, 'done'); // not for the next account
-    take(one!);
+    if (all().has(id)) noteOutcome(id, 'done'); // unless the owner has signed out
+    removeChange(one!);
     return found;
   }
   if (all().has(id) && !(one?.lookUp && Date.now() - one.sentAt > SHOWN_WITHIN_MS))
@@ -346,7 +346,7 @@ function noteOutcome(id: string, outcome: Outcome) {
   if (outcomes.size > MOST_OUTCOMES) outcomes.delete(oldest);
 }
 
-/** What leaves the same behind needs no question after another start. */
+/** Changes that may be repeated freely needn't be stored. */
 const isStored = ({ effect, isNamed }: Change) => effect === 'new' || isNamed;
 
 function write() {

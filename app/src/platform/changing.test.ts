@@ -27,15 +27,15 @@ import { askAboutRepetition, sendChange } from './changing.ts';
 
 afterEach(forgetChanges);
 
-/** Where nobody listens. */
+/** An address without a server. */
 const NOBODY = 'http://127.0.0.1:47';
 
-/** Carries everything out. The first answer to each path is lost as the path's last word says. */
+/** A platform that does everything, but loses the first answer to each path. The path's last word tells how. */
 async function losing() {
   const done: string[] = [];
   await startPlatform((request, response) => {
     const url = request.url ?? '';
-    if (url === '/api/auth/me') return void response.end('{}'); // whether it is there at all
+    if (url === '/api/auth/me') return void response.end('{}'); // the check whether the platform answers at all
     const isFirst = !done.includes(url);
     done.push(url);
     if (!isFirst) response.end('{}');
@@ -95,7 +95,7 @@ test('of a route that serves many things, only what is sent about the same one i
   await expect(post('/api/posts/lost#bread')).rejects.toMatchObject({ code: NO_ANSWER });
   await post('/api/posts/lost#cake');
   settleChange('/api/posts/lost#cake');
-  await post('/api/posts/lost#bread', { to: 'b' }); // in other words it is another one
+  await post('/api/posts/lost#bread', { to: 'b' }); // with another content it is another change
   expect(question).not.toHaveBeenCalled();
   await expect(post('/api/posts/lost#bread')).rejects.toMatchObject({ code: CHECK_FIRST });
   expect(done).toHaveLength(3);
@@ -182,7 +182,7 @@ test('a screen that was left and opened again gets the answers of what it has be
   const again = ['next', 'next', 'next', 'next'].map((visit) => order(visit)); // as many as were begun, and one more
   await Promise.all([...begun, ...again, order('next', 'Four loaves')]);
   expect(done).toHaveLength(5);
-  await order('later'); // another order by now
+  await order('later'); // a new order, since all earlier ones are answered
   expect(done).toHaveLength(6);
 });
 

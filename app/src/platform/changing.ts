@@ -1,14 +1,18 @@
 /**
- * How a change leaves and how it ends: it is answered, it never left, or nobody knows (`NO_ANSWER`). In the last case the
- * platform is asked what has become of it, or the same change once more waits for the owner.
+ * Sends changes (requests that write). A change ends in one of three ways: it is answered, it was never sent, or its
+ * result is unknown (`NO_ANSWER`). If unknown, the app looks on the platform whether it was done. If that isn't
+ * possible, the owner is asked, once and in the main window, before the same change is sent again.
  *
- * The method of a call says what it does: `ASK` changes nothing; `SET` leaves the same behind however often it comes
- * (it stops, pauses, sets or takes back, or has an id by which the platform knows it again); `POST` does something each
- * time. A change is the same one by the `id` that its caller made at the press, without an id by its words and for some
- * minutes. Where one route serves many things, the path's fragment names the thing: `/api/content/slots#7`.
+ * The method of a request says what repeating it does. `ASK` changes nothing. `SET` has the same result however often it
+ * is sent: it stops, pauses, sets or removes something, or has an id by which the platform recognises it. `POST` does
+ * something each time.
  *
- * What is repeated is looked up first: `traceable-writes.ts` for messages, decisions, runs and mail, `listedAt` for
- * what joins a panel's list, `orFound` in a screen. Else the owner is asked, once and in the main window.
+ * Two changes are the same if they have the same `id`, which the caller creates when the owner presses the button.
+ * Without an id they are the same if their content is, for some minutes. If one route serves many things, the path's
+ * fragment names the thing: `/api/content/slots#7`.
+ *
+ * Where the app looks whether a change was done: `traceable-writes.ts` for messages, decisions, runs and mail, `listedAt`
+ * for new entries of a panel's list, `orFound` in a screen.
  */
 import { subscribe } from 'node:diagnostics_channel';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -18,11 +22,11 @@ import type { UnansweredWrite } from '../shared/records/problem.ts';
 import { askerGone, askersVisit, isLeft } from './asker.ts';
 import {
   ALIKE_MS,
-  isAnswered,
-  isLost,
-  leaves,
+  noteAnswer,
+  noteLost,
+  noteSent,
   saysTheSame,
-  take,
+  removeChange,
   triesBefore,
   type NewChange,
   type Underway,
@@ -30,19 +34,19 @@ import {
 } from './change-register.ts';
 import { isRun } from './traceable-writes.ts';
 
-/** True when it is to be done again. */
+/** Asks the owner whether to send the change again. */
 type Question = (write: UnansweredWrite) => Promise<boolean>;
 
-/** Why connections never came about. Nothing has left on them, whatever their code. */
+/** Errors of connections that failed before anything could be sent. */
 const unconnected = new WeakSet<object>();
 subscribe('undici:client:connectError', (told) => void unconnected.add((told as { error: Error }).error));
 
-/** No platform is at it for longer. */
+/** The longest wait for an answer. */
 const LONGEST_MS = 60 * 60_000;
-/** A busy platform may still be at it. */
+/** After a lost answer, the pauses between looks: a busy platform may still be working on the change. */
 const LOOKS_AFTER_MS = [0, 1500, 4000];
 
-/** What has become of an earlier try can't be read. */
+/** Stands for a look that has failed. */
 const UNKNOWN = {};
 
 const questions = new WeakMap<Underway, Promise<boolean>>();
@@ -50,64 +54,64 @@ let askOwner: Question = () => Promise.resolve(false);
 
 export const askAboutRepetition = (question: Question) => void (askOwner = question);
 
-/** Who asks: until when they wait, and how their time stands still while the owner is asked something. */
+/** The caller of a request. `patiently` stops its time limit while the owner is asked something. */
 export interface Asker {
   signal?: AbortSignal;
   patiently<Result>(question: Promise<Result>): Promise<Result>;
 }
 
 /**
- * Answers what an earlier try of the same change has been answered, or nothing when it is to leave. Fails when the owner
- * wants to look first.
+ * The answer to an earlier try of the same change. Undefined if the change must be sent. Fails if the owner wants to
+ * check first.
  */
 export async function answeredBefore(next: NewChange, asker: Asker): Promise<Response | undefined> {
   for (const earlier of triesBefore(next)) {
     const isMeant = earlier.id === next.id || isStillMeant(earlier);
     if (!isMeant && isRun(next.sent.path) && earlier.state !== 'left') {
-      take(earlier);
+      removeChange(earlier);
       continue;
     }
     if ((isOnTime(earlier) || earlier.answer) && !saysTheSame(earlier, next)) continue;
-    // a screen's own next steps may be alike; the one that was opened since doesn't know what is under way
+    // an open screen may send the same thing twice on purpose; one that was opened again doesn't know of the first
     const isInSight = !isLeft(earlier.visit) || earlier.visit === askersVisit();
     const isHeard = earlier.listeners > 0 && isInSight && earlier.id !== next.id;
-    if (isOnTime(earlier) && isHeard) continue; // pressed once more while it runs, it is meant as another
-    // whoever began it has gone: who asks now hears the rest
+    if (isOnTime(earlier) && isHeard) continue; // the owner pressed again and means another one
+    // the page that has sent the change is closed, so this caller gets its answer
     if (isOnTime(earlier)) {
       earlier.visit = askersVisit();
-      await hearRest(earlier, asker.signal);
+      await waitForEarlier(earlier, asker.signal);
       if (earlier.answer) return toResponse(earlier.answer);
-      if (earlier.state === 'left') continue; // it never did
+      if (earlier.state === 'left') continue; // it was never sent
     }
-    const found = earlier.answer ? undefined : await asker.patiently(becameOf(earlier, next));
+    const found = earlier.answer ? undefined : await asker.patiently(findEarlier(earlier, next));
     const answer = earlier.answer ? toResponse(earlier.answer) : found && Response.json(found);
-    take(earlier);
+    removeChange(earlier);
     if (answer && isMeant) return answer;
   }
   return undefined;
 }
 
-/** Words that an earlier start has left come back to their box, however much later. */
+/** Whether the same content now still means the same change. Drafts of an earlier start come back however much later. */
 const isStillMeant = ({ sentAt, isInherited, sent }: Underway) =>
   Date.now() - sentAt < ALIKE_MS || (isInherited && !isRun(sent.path));
 
-/** The platform may be at it for long: that it shows nothing of it says nothing yet. */
+/** While the answer may still come, the platform may not show the change yet. */
 const mayStillCome = ({ state }: Underway) => state === 'left';
 
 const isOnTime = ({ state, isLate }: Underway) => state === 'left' && !isLate;
 
-async function hearRest(earlier: Underway, signal: AbortSignal | undefined) {
+async function waitForEarlier(earlier: Underway, signal: AbortSignal | undefined) {
   try {
-    await listened(earlier, signal, earlier.over);
+    await untilCallerLeaves(earlier, signal, earlier.over);
   } catch (thrown) {
-    throw endOf(thrown, earlier);
+    throw failureOf(thrown, earlier);
   }
 }
 
-/** What the platform shows of it. Nothing when it wasn't done, or is to be done again. */
-async function becameOf(earlier: Underway, next: NewChange): Promise<object | undefined> {
+/** Looks for the earlier change on the platform. Undefined if it wasn't done, or if the owner wants to repeat it. */
+async function findEarlier(earlier: Underway, next: NewChange): Promise<object | undefined> {
   const found = await earlier.lookUp?.().catch((thrown: unknown) => {
-    if (isAway(thrown)) throw thrown; // this wouldn't get through either
+    if (isAway(thrown)) throw thrown; // no connection, so the new change couldn't be sent either
     return UNKNOWN;
   });
   if (!earlier.lookUp || found === UNKNOWN || (!found && mayStillCome(earlier))) {
@@ -129,25 +133,25 @@ async function askFirst(earlier: Underway) {
   throw failure('An earlier try may have been done', CHECK_FIRST);
 }
 
-/** Sends it, and hears it out whoever stops listening. `go` is one request. */
+/** Sends a change by `go` and waits for the whole answer, even if the caller stops waiting. */
 export async function sendChange(
   change: NewChange,
   signal: AbortSignal | undefined,
   go: (signal: AbortSignal) => Promise<Response>,
 ): Promise<Response> {
   signal?.throwIfAborted();
-  const one = leaves(change);
+  const one = noteSent(change);
   one.visit = askersVisit();
   try {
-    return await listened(one, signal, heardToItsEnd(one, signal, go));
+    return await untilCallerLeaves(one, signal, sendToTheEnd(one, signal, go));
   } catch (thrown) {
-    const end = endOf(thrown, one);
+    const end = failureOf(thrown, one);
     if (end === thrown) throw end;
     return lostAnswer(one, end);
   }
 }
 
-async function heardToItsEnd(
+async function sendToTheEnd(
   one: Underway,
   signal: AbortSignal | undefined,
   go: (signal: AbortSignal) => Promise<Response>,
@@ -162,32 +166,32 @@ async function heardToItsEnd(
     const answer = await go(connection.signal);
     if (isGateways(answer)) throw new Error(`a gateway answered ${answer.status}`);
     if (isStream(answer) && !signal?.aborted) {
-      // it is over when it ends; who listens to it may stop it
+      // a stream is answered when it ends; here the caller may abort the request itself
       signal?.addEventListener('abort', () => connection.abort(signal.reason), { once: true });
-      return heardOut(answer, {
-        ended: () => isAnswered(one),
+      return watchedStream(answer, {
+        ended: () => noteAnswer(one),
         broken(thrown) {
-          if (nameOf(thrown) === 'AbortError') take(one);
-          else isLost(one);
-          return endOf(thrown, one);
+          if (nameOf(thrown) === 'AbortError') removeChange(one);
+          else noteLost(one);
+          return failureOf(thrown, one);
         },
       });
     }
     const { status, statusText, headers } = answer;
     const whole = { status, statusText, headers, bytes: await answer.arrayBuffer() };
-    isAnswered(one, whole);
+    noteAnswer(one, whole);
     return toResponse(whole);
   } catch (thrown) {
-    if (hasNeverLeft(thrown)) take(one);
-    else isLost(one);
+    if (hasNeverLeft(thrown)) removeChange(one);
+    else noteLost(one);
     throw thrown;
   } finally {
     clearTimeout(limit);
   }
 }
 
-/** Until the asker has had enough or is gone, which only ends the listening. */
-function listened<Answer>(
+/** Waits for the answer until the caller aborts or its page is closed. The request itself goes on. */
+function untilCallerLeaves<Answer>(
   one: Underway,
   signal: AbortSignal | undefined,
   answer: Promise<Answer>,
@@ -195,20 +199,20 @@ function listened<Answer>(
   const gone = askerGone();
   let isHeard = !gone?.aborted;
   if (isHeard) one.listeners++;
-  function isAlone() {
+  function stopListening() {
     if (isHeard) one.listeners--;
     isHeard = false;
   }
-  gone?.addEventListener('abort', isAlone);
+  gone?.addEventListener('abort', stopListening);
   return new Promise<Answer>((resolve, reject) => {
     function leave() {
-      isAlone();
+      stopListening();
       one.isLate ||= nameOf(signal?.reason) === 'TimeoutError';
       reject(signal?.reason as Error);
     }
     signal?.addEventListener('abort', leave, { once: true });
     answer.then(resolve, reject).finally(() => signal?.removeEventListener('abort', leave));
-  }).finally(() => gone?.removeEventListener('abort', isAlone));
+  }).finally(() => gone?.removeEventListener('abort', stopListening));
 }
 
 const NO_BODY = [204, 205, 304];
@@ -219,19 +223,19 @@ const toResponse = ({ bytes, ...head }: WholeAnswer) =>
 const isStream = ({ ok, headers }: Response) =>
   ok && /event-stream|ndjson/.test(headers.get('content-type') ?? '');
 
-/** It says that it got no answer either. The platform's own refusals are JSON. */
+/** An error page of a gateway, which got no answer from the platform. The platform's own errors are JSON. */
 const isGateways = ({ status, headers }: Response) =>
   (status === 502 || status === 504) && !headers.get('content-type')?.includes('json');
 
-interface Hearing {
-  /** Answers how reading it fails. */
+interface StreamWatcher {
+  /** Returns the error with which reading fails. */
   broken(thrown: unknown): unknown;
-  /** Also when its reader has heard enough. */
+  /** Also called when the reader cancels. */
   ended?(): void;
 }
 
-/** The same answer. When it breaks off, reading it fails as a change without an answer does. */
-function heardOut(answer: Response, { broken, ended }: Hearing): Response {
+/** The same response, which reports its end. If the stream breaks off, reading fails with the error of `broken`. */
+function watchedStream(answer: Response, { broken, ended }: StreamWatcher): Response {
   const reader = answer.ok ? answer.body?.getReader() : undefined;
   if (!reader) return answer;
   const body = new ReadableStream<Uint8Array>({
@@ -253,23 +257,23 @@ function heardOut(answer: Response, { broken, ended }: Hearing): Response {
   return new Response(body, answer);
 }
 
-/** The failure of a change, told apart: one that never left stays as it is, and so does that of who stopped listening. */
-function endOf(thrown: unknown, one?: Underway): unknown {
+/** Turns a failure into `NO_ANSWER`, unless the change was never sent or the caller has aborted. */
+function failureOf(thrown: unknown, one?: Underway): unknown {
   const name = nameOf(thrown);
   if (name === 'AbortError' || Object(thrown).code === NO_ANSWER || hasNeverLeft(thrown)) return thrown;
   if (one && !one.lookUp) tellWindow('platform:outdated');
-  // a deadline that has passed is still told by the failure's name
+  // keeps the name, such as "TimeoutError"
   return Object.assign(failure('No answer came', NO_ANSWER, thrown), name && { name });
 }
 
-/** What the lost answer would have said. Fails with `end`, or says that nothing was done where that is seen. */
+/** Looks on the platform for a change without an answer. Fails with `end`, or with `NOT_ARRIVED` if it wasn't done. */
 async function lostAnswer(one: Underway, end: unknown): Promise<Response> {
   let failed = end;
   for (const ms of one.lookUp ? LOOKS_AFTER_MS : []) {
     await pause(ms);
     const found = one.answer ? undefined : await one.lookUp?.().catch(() => UNKNOWN);
     if (one.answer || (found && found !== UNKNOWN)) {
-      take(one);
+      removeChange(one);
       return one.answer ? toResponse(one.answer) : Response.json(found);
     }
     failed = found || mayStillCome(one) ? end : failure('It has not arrived', NOT_ARRIVED, end);
@@ -278,7 +282,7 @@ async function lostAnswer(one: Underway, end: unknown): Promise<Response> {
   throw failed;
 }
 
-/** Nothing gets through to the platform. */
+/** `fetch` throws a `TypeError` when there is no connection. */
 const isAway = (thrown: unknown) => thrown instanceof TypeError;
 
 const hasNeverLeft = (thrown: unknown) => unconnected.has(Object((Object(thrown) as Error).cause));

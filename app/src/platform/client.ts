@@ -1,4 +1,4 @@
-/** The one way from here to the platform: every call carries the session and the business it belongs to. */
+/** Calls to the platform. Each is sent with the owner's session and the business of the current work. */
 import { dataAddress } from '../foundation/data-address.ts';
 import { sentMethod, type Method } from '../shared/records/screen.ts';
 import { isWebPage } from '../shared/web-page.ts';
@@ -10,13 +10,13 @@ import { abortable, request, type Limits, type RequestOptions } from './request.
 export { apiBase };
 
 export interface CallOptions extends Limits, Pick<RequestOptions, 'lookUp' | 'id'> {
-  /** Win over the business header: the whole account is asked with `X-Business-Id` empty. */
+  /** These replace the business header. An empty `X-Business-Id` stands for the whole account. */
   headers?: Record<string, string>;
-  /** The next call of the same kind gets this answer too, unless it has limits of its own. */
+  /** The next identical call gets this answer too, see `early-answers.ts`. */
   early?: boolean;
 }
 
-/** The platform refused. A call that never got an answer fails with another error, which has no status. */
+/** The platform answered with an error status. Without any answer a call fails with another error, which has no status. */
 export class PlatformError extends Error {
   readonly status: number;
   /** The parsed answer. */
@@ -30,15 +30,15 @@ export class PlatformError extends Error {
   }
 
   /**
-   * The status when the platform itself refused, and says why. Ask for this, not for `status`, before something ends for
-   * good: a web server before the platform answers 404 and 503 too.
+   * The status if the platform itself refused with a reason. Undefined for the error page of a web server before it,
+   * which also sends 404 and 503. So check this and not `status` before giving something up.
    */
   get refusal(): number | undefined {
     return 'detail' in Object(this.data) ? this.status : undefined;
   }
 }
 
-/** `Answer` says which fields the caller reads; the platform decides what is really there. */
+/** Calls the platform. The type `Answer` isn't checked. */
 export function api<Answer = unknown>(
   method: Method,
   path: string,
@@ -63,7 +63,7 @@ export function api<Answer = unknown>(
   return ahead ? (ahead as Promise<Answer>).catch(ask) : ask();
 }
 
-/** A file that only the next call uses. */
+/** Uploads a file that only the next call uses, so a repetition does no harm. */
 export function apiUpload<Answer = unknown>(
   path: string,
   filename: string,
@@ -92,13 +92,13 @@ export async function apiDataUrl(path: string, mime = 'image/jpeg'): Promise<str
   return bytes.length ? dataAddress(mime, bytes) : '';
 }
 
-/** An answer's JSON value. An empty answer is an empty record, and other text is `raw`. */
+/** The answer's JSON value; `{}` for an empty answer, `{ raw }` for other text. */
 export async function readData(answer: Response): Promise<unknown> {
   const text = await textOf(answer);
   return text ? parsed(text, { raw: text }) : {};
 }
 
-/** Fails when something between here and the platform has answered. */
+/** Fails if the answer is a web page, which comes from a network's sign-in page or a proxy, not from the platform. */
 export async function textOf(answer: Response): Promise<string> {
   const text = await answer.text();
   if (answer.ok && isWebPage(text))

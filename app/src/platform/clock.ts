@@ -1,31 +1,30 @@
 /**
- * The platform's clock, as its answers tell it. What the platform or the owner set an end to is judged by this one: the
- * computer's may be hours apart from it, and somebody may set it at any moment. How long something takes or waits is
- * measured by `performance.now()`.
+ * The platform's time, taken from the header `Date` of its answers. Used for deadlines, since the computer's clock may
+ * be wrong and can be changed at any moment. To measure how long something takes, use `performance.now()`.
  */
 
-/** Clocks no further apart count as one. A date is cut to a second, and was on its way for a while. */
+/** Smaller differences are ignored: the header has whole seconds and is late by the answer's way. */
 const NEAR_MS = 5000;
 
-/** What to add to `performance.now()`, which nobody can set. Unknown before the first answer. */
+/** Platform time minus `performance.now()`, which doesn't depend on the clock. Undefined before the first answer. */
 let start: number | undefined;
 
-/** Passes an answer on. One that a server between here and there had kept tells an old time. */
+/** Reads the time from an answer and returns the answer. Ignores cached answers, which have an old time. */
 export function noteTimeOf(answer: Response): Response {
   const { headers } = answer;
   const told = Date.parse(headers.get('date') ?? '') - performance.now();
-  // of two near ones the later is closer to the truth
+  // of two similar times the later one is more exact
   const isBetter = start === undefined || told > start || start - told > NEAR_MS;
   if (!Number.isNaN(told) && !headers.has('age') && isBetter) start = told;
   return answer;
 }
 
-/** Epoch milliseconds; the computer's clock until the platform has answered. */
+/** Epoch milliseconds. By the computer's clock until the platform has answered. */
 export function platformNow(): number {
   return start === undefined ? Date.now() : Math.round(start + performance.now());
 }
 
-/** The same moment on the computer's clock, for whoever shows it. 0 stays: it stands for no end. */
+/** Converts a platform time into the computer's time, to show it. 0, which means "no limit", stays 0. */
 export function onThisClock(platformTime: number): number {
   const apart = Date.now() - platformNow();
   return platformTime && Math.abs(apart) > NEAR_MS ? platformTime + apart : platformTime;

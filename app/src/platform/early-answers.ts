@@ -1,9 +1,9 @@
-/** Calls that were made before anybody wanted them. Each answer serves once: the very same call, soon after. */
+/** Answers to calls that are made ahead, to speed up the start. Each is used once, by the next identical call. */
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';
 import { businessHeader } from './business-scope.ts';
 
-/** From the asking on. Enough for the start of a slow computer, and well below the 30 s after which the agents are read anew. */
+/** How long an answer may be used: enough for a slow start, and well below the 30 s after which agents are read again. */
 const FRESH_MS = 10_000;
 
 export interface Asked {
@@ -21,16 +21,16 @@ export function keepEarlyAnswer(asked: Asked, answer: Promise<unknown>) {
   setTimeout(() => kept.get(key)?.answer === answer && kept.delete(key), FRESH_MS).unref();
 }
 
-/** It may still be under way, and may fail. */
+/** The promise may still be pending, and may fail. */
 export function takeEarlyAnswer(asked: Asked): Promise<unknown> | undefined {
   if (!kept.size) return undefined;
   const key = keyOf(asked);
   const early = kept.get(key);
   kept.delete(key);
-  return early && Date.now() < early.until ? early.answer : undefined; // timers stand still while the computer sleeps
+  return early && Date.now() < early.until ? early.answer : undefined; // the timer above doesn't run while the computer sleeps
 }
 
-/** After a change no answer from before it holds. What this device tells of itself changes none of them. */
+/** Drops all early answers when a change is sent, since they may be outdated. Reports of this device don't count. */
 export function noteRequest(method: string, address: string) {
   if (method !== 'GET' && !address.startsWith(`${apiBase()}/api/desktop/`)) kept.clear();
 }

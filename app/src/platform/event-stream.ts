@@ -1,19 +1,19 @@
-/** Reads the platform's event streams. There is no reconnection: who wants to go on opens a new stream. */
+/** Reads the platform's event streams. Doesn't reconnect: the caller opens a new stream. */
 import { parsed, PlatformError } from './client.ts';
 import { abortable, request, type Limits } from './request.ts';
 
 export interface StreamRules {
-  /** In bytes, whole or still arriving. */
+  /** In bytes. */
   largestEvent?: number;
-  /** In characters, of a line that is still arriving. */
+  /** In characters, for a line that isn't complete yet. */
   longestLine?: number;
-  /** The failure's text when a limit is passed. */
+  /** The error's message when a limit is exceeded. */
   tooLarge: string;
-  /** Whether an event counts that the stream ends in, with no empty line behind it. */
+  /** Whether a last event without an empty line after it counts. */
   keepsUnended?: boolean;
 }
 
-/** Completes when the platform ends the stream. An exception of `onEvent` ends it too and is passed on. */
+/** Resolves when the platform ends the stream. If `onEvent` throws, the stream ends and the call fails. */
 export function streamSSE(
   path: string,
   onEvent: (name: string, data: unknown) => void,
@@ -30,13 +30,13 @@ export function streamSSE(
       { largestEvent: 1024 * 1024, tooLarge: 'SSE event exceeds 1MB' },
       (name, text) => {
         const data = parsed(text, undefined);
-        if (data !== undefined) onEvent(name, data); // one that isn't JSON is dropped, and the stream goes on
+        if (data !== undefined) onEvent(name, data); // events that aren't JSON are skipped
       },
     );
   });
 }
 
-/** Tells each event of an answer with its text, as it arrives. */
+/** Calls `onEvent` for each event of a response as it arrives. */
 export async function readEvents(
   { body }: Response,
   { largestEvent = Infinity, longestLine = Infinity, tooLarge, keepsUnended }: StreamRules,

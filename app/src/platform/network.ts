@@ -1,16 +1,16 @@
-/** Whether anything gets through to the platform, as its calls find out. */
+/** Notices when the platform can't be reached, and tells the window when it answers again. */
 import { tellWindow } from '../foundation/event-hub.ts';
 
 const GATEWAYS_OWN = [502, 503, 504];
 const FIRST_LOOK_MS = 2000;
 const LONGEST_PAUSE_MS = 15_000;
-/** Where single calls fail again and again, nobody reads all the time. */
+/** The window is told at most this often, so that it doesn't reload all the time if single calls keep failing. */
 const REST_MS = 10_000;
 
 let isAway = false;
 let toldAt = -REST_MS;
 
-/** What couldn't be read meanwhile is read again as soon as the platform answers. `look` is a small call of its own. */
+/** Watches the answer of each call. While the platform can't be reached, `look` is called to check it. */
 export async function followNetwork(
   answer: Promise<Response>,
   look: () => Promise<unknown>,
@@ -19,7 +19,7 @@ export async function followNetwork(
     if (isGateways(await answer)) waitUntilBack(look);
     else if (isAway) tellBack();
   } catch (failure) {
-    if (failure instanceof TypeError) waitUntilBack(look); // no connection, or it broke
+    if (failure instanceof TypeError) waitUntilBack(look); // no connection
     throw failure;
   }
   return answer;

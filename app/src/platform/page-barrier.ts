@@ -1,6 +1,6 @@
 /**
- * A page that works here with the owner's files loads what it likes from outside, until it has been given one of them.
- * From then on nobody but this app answers it, and the platform where the page may use it.
+ * Keeps a page from sending the owner's files to the internet. The page may load anything from outside until it gets
+ * the first file. After that only this app answers its requests, and the platform if `isPlatformFile` allows it.
  */
 import { setTimeout as pause } from 'node:timers/promises';
 import { readBodyLimited } from '../foundation/limited-body.ts';
@@ -9,19 +9,19 @@ import type { RelayedAnswer, RelayedRequest } from '../shell/index.ts';
 import { requestOutside } from './request.ts';
 
 export interface BarrierOptions {
-  /** Ends what is still being fetched. */
+  /** Aborts running requests. */
   signal: AbortSignal;
   largestAnswer: number;
-  /** A library that is on its way brings redirects, fonts and further scripts after it. The file waits for them, at most so long. */
+  /** The longest time that the first file waits for running requests, such as libraries that load further scripts. */
   holdMs: number;
-  /** May be asked for still, without a body. */
+  /** Addresses that may be requested even afterwards, by GET only. */
   isPlatformFile?(address: string): boolean;
 }
 
 export type Barrier = ReturnType<typeof makeBarrier>;
 
 const QUIET_MS = 150;
-/** An outside answer has to begin in time; its body may take as long as it keeps coming. */
+/** The time limit for the beginning of an answer. Its body may take longer. */
 const UNANSWERED_MS = 30_000;
 
 export function makeBarrier({ signal, largestAnswer, holdMs, isPlatformFile }: BarrierOptions) {
@@ -41,11 +41,11 @@ export function makeBarrier({ signal, largestAnswer, holdMs, isPlatformFile }: B
 
   return {
     isClosed: () => isClosed,
-    /** Whether an address outside of this app may still be asked. */
+    /** Whether an address outside this app may be requested. */
     mayPass,
-    /** The page may have the file once this has resolved. */
+    /** Closes the barrier. The page may get the file when this has resolved. */
     close: () => (closing ??= closeWhenQuiet()),
-    /** Resolves when no file is held back. */
+    /** Resolves when no file waits for the barrier to close. */
     released: async () => closing,
 
     async relay(address: string, request: RelayedRequest): Promise<RelayedAnswer> {
@@ -60,7 +60,7 @@ export function makeBarrier({ signal, largestAnswer, holdMs, isPlatformFile }: B
           ...request,
           follow: false,
           signal: patience,
-          staysOutside: !isPrivateHost(new URL(address).hostname), // else its page was allowed to ask here
+          staysOutside: !isPrivateHost(new URL(address).hostname), // a private address was allowed for this page before
         });
         clearTimeout(deadline);
         return {

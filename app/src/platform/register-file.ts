@@ -1,6 +1,6 @@
 /**
- * Where the register of changes stands: encrypted, as drafts are, since it holds some of their words. On a computer that
- * can't encrypt, it only says where something was sent, and by what it is known again.
+ * The file of the change register. It is encrypted, since it contains some of the owner's texts. On a computer that
+ * can't encrypt, the texts are left out.
  */
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';

@@ -1,6 +1,6 @@
 /**
- * What a request carries. Bytes go out from where they lie: `fetch` would copy a buffer, a blob or a `FormData` two or
- * three times over, and an upload may have 200 MiB.
+ * Encodes the bodies of requests without copying them: `fetch` would copy a buffer, a blob or a `FormData` two or three
+ * times, and an upload may have 200 MiB.
  */
 import { randomUUID } from 'node:crypto';
 import type { SentFile } from '../shared/records/screen.ts';
@@ -11,11 +11,11 @@ export type FormPart = [name: string, value: string | SentFile];
 export interface Content {
   body?: string | Uint8Array;
   json?: unknown;
-  /** Sets its own content type, which holds its boundary. */
+  /** Sets the header `Content-Type`, which must contain the boundary. */
   form?: FormPart[];
 }
 
-/** Can be sent again after a redirect. */
+/** An encoded body. Unlike a stream, it can be sent again after a redirect. */
 export type Body = string | Uint8Array[];
 
 /** The body of `content`; its type and length are written into `headers`. */
@@ -33,7 +33,7 @@ export function encodeBody({ body, json, form }: Content, headers: Headers): Bod
   return body instanceof Uint8Array ? measured([body], headers) : body;
 }
 
-/** The body as `fetch` takes it, for one sending. */
+/** The body for one call of `fetch`. */
 export function sendable(body: Body | undefined): BodyInit | undefined {
   if (!Array.isArray(body)) return body;
   return new ReadableStream({
@@ -50,7 +50,7 @@ function measured(content: (string | Uint8Array)[], headers: Headers): Uint8Arra
   return pieces;
 }
 
-/** Written as a browser writes it; no name or type can begin a line of its own. */
+/** One part of a form, as browsers write it. Names and types can't contain line breaks. */
 function partOf([field, value]: FormPart): (string | Uint8Array)[] {
   const head = `Content-Disposition: form-data; name=${quoted(field)}`;
   if (typeof value === 'string') return [`${head}\r\n\r\n${value.replace(/\r\n?|\n/g, '\r\n')}`];

@@ -4,7 +4,7 @@ import { withBusiness } from './business-scope.ts';
 import { request, requestAddress, requestOutside, type RequestOptions } from './request.ts';
 import { received, startPlatform, startServer } from './test-platform.ts';
 
-/** "/302?<address>" leads on; everything else is answered with what it was. */
+/** "/302?<address>" redirects to that address. All other requests are answered with their own content. */
 const leadOrMirror: RequestListener = async (request, response) => {
   const [, status, location] = /^\/(\d+)\?(.*)/.exec(request.url ?? '') ?? [];
   if (status) response.writeHead(Number(status), { location }).end();
@@ -17,7 +17,7 @@ async function twoSites() {
 
 const ours = { cookie: 'qve2_session=s3cret', 'x-business-id': 'b1', authorization: 'Bearer t' };
 
-/** What arrived in the end, with those of our headers that came along; the status when nothing did. */
+/** The request that arrived in the end, with those of our headers that it had; the status if none did. */
 async function arrival(target: string, options: RequestOptions = {}, send = request) {
   const headers = { Authorization: 'Bearer t' };
   const answer = await withBusiness('b1', () => send(target, { headers, ...options }));

@@ -1,5 +1,5 @@
-/** The one request of the client and of every door: who gets the session and the business, and where a redirect may lead. */
-import Agent from 'undici/lib/dispatcher/agent.js'; // the whole package is four times as much to read and to hold
+/** Sends all requests of the main process. Adds session and business only for the platform, and limits redirects. */
+import Agent from 'undici/lib/dispatcher/agent.js'; // the whole package takes four times as much time and memory
 import { tellWindow } from '../foundation/event-hub.ts';
 import { asFields } from '../foundation/outside-values.ts';
 import { lookupOutside } from '../foundation/public-host.ts';
@@ -23,31 +23,31 @@ const MOST_REDIRECTS = 10;
 export interface RequestOptions extends Content {
   /** GET when missing. See `Method`. */
   method?: string;
-  /** Win over the business header. */
+  /** These replace the business header. */
   headers?: Record<string, string>;
-  /** False leaves out the business of the call. */
+  /** False for a request without the business header. */
   business?: boolean;
-  /** False answers a redirect as it is, which is not OK. */
+  /** False to get a redirect itself as the answer, with `ok` false. */
   follow?: boolean;
-  /** Fails where a redirect may not lead. */
+  /** Throws if a redirect may not lead to this address. */
   checkRedirect?(address: string): unknown;
   /**
-   * For an address that `liesHere` has judged to lie outside: its name may lead into the owner's network by now, and the
-   * request then fails. The platform itself may lie there.
+   * Refuses to connect to the local network, unless to the platform. For addresses that `liesHere` has found to be on
+   * the internet, since their names may meanwhile lead elsewhere. Checked when connecting, see `lookupOutside`.
    */
   staysOutside?: boolean;
-  /** There is no limit of time without one: see `abortable`. */
+  /** Without a signal there is no time limit, see `abortable`. */
   signal?: AbortSignal;
-  /** Of a change: made at the press, and the same for each further try. */
+  /** The id of a change, made when the owner pressed the button. The same for each further try. */
   id?: string;
-  /** Of a change that got no answer: reads what has become of it. See `Change`. */
+  /** For a change without an answer: finds out whether it was done. See `Change`. */
   lookUp?: Change['lookUp'];
-  /** Made ahead of the call that will want its answer: see `early-answers.ts`. */
+  /** The request is made ahead, see `early-answers.ts`. */
   early?: boolean;
 }
 
 export interface Limits {
-  /** No deadline when missing or 0. Passing it fails with a `TimeoutError`. */
+  /** After this time the call fails with a `TimeoutError`. No limit when missing or 0. */
   timeoutMs?: number;
   /** Fails the call with an `AbortError`. */
   signal?: AbortSignal;
@@ -57,7 +57,7 @@ let dispatcher: Agent | undefined;
 let outsideDispatcher: Agent | undefined;
 const patient = { headersTimeout: 0, bodyTimeout: 0 };
 
-/** Node gives up after 300 s of silence; event streams, waiting polls and generations are silent for longer. */
+/** Turns off Node's time limit of 300 s without data: event streams and long generations can be silent for longer. */
 export function openPlatformClient() {
   dispatcher = new Agent(patient);
   outsideDispatcher = undefined;
@@ -66,12 +66,12 @@ export function openPlatformClient() {
 const dispatcherOutside = () =>
   (outsideDispatcher ??= new Agent({ ...patient, connect: { lookup: lookupOutside } }));
 
-/** A path of the platform, with session and business. Answers whatever the status; the caller reads or cancels the body. */
+/** Requests a path of the platform, with session and business. Resolves for any status. Read or cancel the body. */
 export function request(path: string, options: RequestOptions = {}): Promise<Response> {
   return requestAddress(apiBase() + path, options);
 }
 
-/** A full address: session and business go along only when it lies on the platform. */
+/** Requests a full address. Session and business are only sent if it belongs to the platform. */
 export async function requestAddress(address: string, options: RequestOptions = {}): Promise<Response> {
   if (!isPlatformAddress(address)) return requestOutside(address, options);
   if (!options.early) noteRequest(options.method ?? 'GET', address);
@@ -83,14 +83,14 @@ export async function requestAddress(address: string, options: RequestOptions = 
   return noteTimeOf(await followNetwork(answer, isThere));
 }
 
-/** It counts as an answer whatever it says. */
+/** Checks whether the platform answers, with any status. */
 async function isThere() {
   const signal = AbortSignal.timeout(LOOK_LIMIT_MS);
   const answer = await request('/api/auth/me', { business: false, signal, early: true });
   await answer.body?.cancel();
 }
 
-/** A full address, never with session or business. */
+/** Requests a full address, never with session or business. */
 export async function requestOutside(address: string, options: RequestOptions = {}): Promise<Response> {
   return send(new URL(address), headersOf(options, {}), options);
 }
@@ -116,7 +116,7 @@ async function change(address: URL, headers: Headers, options: RequestOptions): 
   const { method, signal } = options;
   const next = changeOf(method, address, headers, options, options.id);
   if (!next) return send(address, headers, options);
-  // who sends what the platform knows again sends it again
+  // other changes can simply be sent again
   if (next.effect === 'new') next.lookUp = options.lookUp ?? byTrace(next);
   const patiently = <Result>(question: Promise<Result>) => withoutDeadline(signal, question);
   const before = await answeredBefore(next, { signal, patiently });
@@ -126,12 +126,12 @@ async function change(address: URL, headers: Headers, options: RequestOptions): 
   return answer;
 }
 
-/** What the change was for is gone, or isn't what the page that asked for it knew. */
+/** With these statuses the record is gone or has changed since the page has read it. */
 const CHANGED_SINCE = [404, 409, 410, 412];
 const TOLD_FOR_MS = 60_000;
 const told = new Map<string, number>();
 
-/** What shows the record reads it again. A view that sends something whenever it reads isn't told of it each time. */
+/** Tells the window to read the record again. At most once a minute, since some views send a change whenever they read. */
 function tellOutdated(path: string) {
   if (Date.now() - (told.get(path) ?? 0) < TOLD_FOR_MS) return;
   told.set(path, Date.now());
@@ -140,7 +140,7 @@ function tellOutdated(path: string) {
 
 const LOOK_LIMIT_MS = 10_000;
 
-/** Reads in the business of the change. */
+/** Makes `lookUp` for a change, if the platform shows such changes. */
 export function byTrace(change: Change): Change['lookUp'] {
   const trace = traceOf(change.sent.path);
   if (!trace) return undefined;
@@ -183,8 +183,9 @@ async function send(address: URL, headers: Headers, options: RequestOptions): Pr
 }
 
 /**
- * Where a redirect leads; nothing when it is answered as it is. Another origin is only read from and learns none of our
- * headers, also when it leads back. A change becomes a reading only by 303, which says that it was made.
+ * The next request after a redirect; undefined if it isn't followed. Another origin only gets GET requests without our
+ * headers, even if it redirects back. A change is only followed by a GET after status 303, which means that it was
+ * done.
  */
 function nextHop(hop: Hop, { status, headers }: Response): Hop | undefined {
   const place = [301, 302, 303, 307, 308].includes(status) && headers.get('location');
@@ -200,7 +201,7 @@ function nextHop(hop: Hop, { status, headers }: Response): Hop | undefined {
   return { address, method: reads ? hop.method : 'GET', headers: kept };
 }
 
-/** Calls whose time stands still, since the owner is asked. */
+/** Signals of calls whose time limit is stopped while the owner is asked something. */
 const waiting = new WeakSet<AbortSignal>();
 
 async function withoutDeadline<Result>(signal: AbortSignal | undefined, question: Promise<Result>) {
@@ -213,8 +214,8 @@ async function withoutDeadline<Result>(signal: AbortSignal | undefined, question
 }
 
 /**
- * Tells the caller's abort from the deadline by the error's name, whatever reason the caller's signal gives, and
- * leaves no listener on a signal that lives longer than the call.
+ * Runs `work` with a time limit and the caller's signal. The error's name tells which of them ended it: "TimeoutError"
+ * or "AbortError".
  */
 export async function abortable<Result>(
   { signal, timeoutMs = 0 }: Limits,

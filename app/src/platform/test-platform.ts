@@ -1,4 +1,4 @@
-// Only for the tests of this room: a small HTTP server as the platform, with a fresh profile that points at it.
+// For the tests of this folder: a small HTTP server in place of the platform, and a new profile that uses it.
 import { mkdtempSync } from 'node:fs';
 import { createServer, type IncomingMessage, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';

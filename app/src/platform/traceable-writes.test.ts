@@ -8,7 +8,7 @@ import { askAboutRepetition } from './changing.ts';
 
 afterEach(forgetChanges);
 
-/** Loses each change, and shows `now` for what is read. */
+/** A platform that never answers changes, and answers reads from `now`. */
 async function losing(now: Record<string, () => unknown>) {
   const sent: string[] = [];
   await startPlatform(({ method, url = '' }, response) => {
@@ -67,7 +67,7 @@ test('where it may be any of several runs, the owner is asked', async () => {
 
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60 * 60_000 });
   onTestFinished(() => void vi.useRealTimers());
-  await expect(run()).rejects.toThrow(); // an hour later it is another one
+  await expect(run()).rejects.toThrow(); // an hour later it counts as a new run
   expect([sent.length, question.mock.calls.length]).toEqual([2, 1]);
 }, 30_000);
 

@@ -1,27 +1,27 @@
 /**
- * Changes that leave a trace which the platform shows: a message stands in its conversation, a decided approval waits no
- * more. Where the answer was lost, the trace is the answer, and nobody has to be asked.
+ * Finds out whether a change without an answer was done, where the platform shows it: a message appears in its
+ * conversation, a decided approval disappears from the list. Then the owner needn't be asked.
  */
 import { asFields, asRecords, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { isRoute, route, type Route } from '../shared/platform-path.ts';
 
-/** A change as it left. */
+/** A change as it was sent. */
 export interface Sent {
   path: string;
   fields: Fields;
-  /** What it is about may lie in any of the owner's businesses. */
+  /** Whether it may be about any of the owner's businesses. */
   anyBusiness?: boolean;
 }
 
-/** What the platform shows now. */
+/** The present state of some records. */
 export interface Seen {
   answer: Fields;
-  /** Whether it was made since the change left, by the platform's own clock. */
+  /** Whether a record was made after the change was sent, by the platform's clock. */
   isNew(row: Fields): boolean;
 }
 
 export type Look = (path: Route) => Promise<Seen>;
-/** What the lost answer would have said of it. Nothing while there is no trace. Fails where nobody could tell. */
+/** Answers what the lost answer would have said; undefined if the change wasn't done. Fails if that can't be told. */
 export type Trace = (sent: Sent, look: Look) => Promise<Fields | undefined>;
 
 const TRACES: Record<string, Trace> = {
@@ -45,17 +45,17 @@ const routeOf = (path: string) => TRACEABLE_ROUTES.find((named) => isRoute(named
 
 export const traceOf = (path: string): Trace | undefined => TRACES[routeOf(path)];
 
-/** It is begun as often as the owner wants: hours later, pressing it means another one. */
+/** Whether the change starts a run. Pressing the button hours later means a new run, not another try. */
 export const isRun = (path: string) => traceOf(path) === runBegun;
 
-/** What a yes and a no are both sent to: only one of them counts. Any other change is a question of its own. */
+/** For an approval or a request: its path without the decision, since only one decision counts. Else the whole path. */
 export const questionOf = (path: string) =>
   routeOf(path).endsWith('/{decision}') ? path.slice(0, path.lastIndexOf('/')) : path;
 
-/** It is sent to where the other answer to the same question goes. */
+/** Whether the change decides an approval or a request. */
 export const isDecision = (path: string) => questionOf(path) !== path;
 
-/** Of a message only its words and its conversation count: what goes along may change from one try to the next. */
+/** The text and the conversation of a message. Other fields may differ between two tries of the same message. */
 export function messageIn(sent: Sent): string | undefined {
   const { message, conversation_id } = traceOf(sent.path) ? sent.fields : {};
   return typeof message === 'string'
@@ -63,10 +63,10 @@ export function messageIn(sent: Sent): string | undefined {
     : undefined;
 }
 
-/** By these a trace is found. */
+/** The fields by which a change can be found on the platform. */
 const TRACED = ['agent_id', 'conversation_id', 'message', 'name', 'note', 'subject', 'title', 'to'];
 
-/** What is to be kept of a change so that its trace can be looked for later. */
+/** Those fields of a change, to be stored for a later search. */
 export function tracedFields(sent: Sent): Fields | undefined {
   if (!traceOf(sent.path)) return undefined;
   const { fields } = sent;
@@ -87,28 +87,28 @@ async function newConversations(agent: string, look: Look): Promise<Fields[]> {
   return asRecords(answer.conversations).filter(isNew);
 }
 
-/** Where no answer has named the owner's message, only its words tell which of a conversation's rows it is. */
+/** Finds a message by its text, since without an answer its id is unknown. */
 export const rowSaying = (
   rows: Fields[],
   isMeant: (words: string) => boolean,
   isNew: (row: Fields) => boolean,
 ) => rows.findLast((row) => row.role === 'user' && isMeant(plain(row.content)) && isNew(row));
 
-/** Whether a record was made since then, by the platform's clock. */
+/** Whether a record was made after `ms`, by the platform's clock. */
 export function isSince(row: Fields, ms: number): boolean {
   const at = timeOf(row.created_at ?? row.occurred_at);
   if (!at) throw new Error('a record without a time may be the new one');
   return at >= secondOf(ms);
 }
 
-/** Some records tell no more than the second. */
+/** Cuts a time to the second, as some records do. */
 const secondOf = (ms: number) => ms - (ms % 1000);
 
 /** The platform writes times in UTC, and often without a zone. */
 const timeOf = (text: unknown) =>
   Date.parse(textOrJson(text).replace(/(z|[+-]\d\d:?\d\d)?$/i, (zone) => zone || 'Z')) || 0;
 
-/** The owner's words, once they stand there. */
+/** The owner's message in the conversation, if it has arrived. */
 async function wordsIn(agent: string, conversation: string, words: unknown, look: Look) {
   const path = route`/api/agents/${agent}/conversations/${conversation}/messages?limit=20`;
   const { answer, isNew } = await look(path);
@@ -129,7 +129,7 @@ async function messageArrived(sent: Sent, look: Look): Promise<Fields | undefine
   return undefined;
 }
 
-/** A correction stands in the conversation in which its run works. */
+/** A note to a running agent appears in the conversation of the run. */
 async function noteArrived(sent: Sent, look: Look): Promise<Fields | undefined> {
   const agent = agentOf(sent);
   const { answer } = await look(route`/api/agents/${agent}/runs?limit=15&light=1`);

@@ -1,4 +1,4 @@
-// The road of every chat message: the platform starts a run for it, and the run is followed.
+// Sends chat messages. The platform starts a run for each, which the app then follows.
 import { randomUUID } from 'node:crypto';
 import { ownerSettled } from '../foundation/event-hub.ts';
 import { asFields, asList, textOrJson, type Fields } from '../foundation/outside-values.ts';
@@ -17,11 +17,11 @@ import { route } from '../shared/platform-path.ts';
 import { followedRuns } from './followed-runs.ts';
 import { deliver, endOfMessage, type OwnMessage } from './messages.ts';
 
-/** The folders and files that conversations work in. */
+/** Functions for the folders and files in which conversations work. */
 export interface WorkPlaces {
-  /** What the agent is told about the conversation's place; null without one. */
+  /** The facts about the conversation's folder for the agent; null if it has none. */
   brief(whose: Whose): Promise<object | null>;
-  /** The place of the conversation that was called `from` now belongs to this one. */
+  /** Moves a new conversation's folder from its temporary id `from` to its real id. */
   adopt(whose: Whose, from: string): Promise<void>;
 }
 
@@ -35,7 +35,7 @@ export async function startChat(
   const begun = textOrJson(input.begun);
   const question = String(input.team_mission_input_request_id ?? '').trim();
   const pictures = pictureReferences(input.image_refs);
-  // a message from elsewhere has none, whatever was chosen for the window's next conversation
+  // without an id the message wasn't written in the window, so the folder chosen there doesn't apply
   const conversation = named || begun;
   const briefed = conversation ? workPlaces.brief({ owner, agent: agentId, conversation }) : null;
 
@@ -82,7 +82,7 @@ export async function startChat(
   return { ...sent.answer, followed_run_id: runId, isAgain: sent.isAgain };
 }
 
-/** A correction, which joins the run that is there. */
+/** Sends a note to an agent's running run. */
 export async function steerRun(
   agentId: string,
   run: string,
@@ -99,7 +99,7 @@ export async function steerRun(
   return answer;
 }
 
-/** What the box has kept at the press. Any other place keeps its words itself. */
+/** The message for `deliver`. Its text is empty, since the message box has stored it already. */
 const fromChat = (agentId: string, conversation: string, id?: string): OwnMessage => ({
   id: textOrJson(id) || randomUUID(),
   ...{ writtenIn: '', agentId, conversation, text: '', files: [] },
@@ -110,13 +110,13 @@ const begunBy = (started: Fields, named = '') => ({
   runId: textOrJson(started.followup_run_id) || textOrJson(started.run_id),
 });
 
-/** For a page that didn't send it. */
+/** The result of a message, for a page that didn't send it itself. */
 export async function sentMessage(id: string): Promise<SentMessage> {
   const answer = await endOfMessage(id).catch(() => undefined);
   return { arrived: answer !== undefined && answer.steered !== false, ...begunBy(answer ?? {}) };
 }
 
-/** The platform has the message by now: reported as not sent, it would be sent twice. */
+/** Never throws: the message was accepted, and after an error the owner would send it again. */
 async function handPlaceOver({ adopt }: WorkPlaces, whose: Whose, begun: string) {
   try {
     await adopt(whose, begun);

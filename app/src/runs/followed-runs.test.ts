@@ -14,14 +14,14 @@ const completed = (id: string) => ({ id, event_type: 'run_completed' });
 const live = (id: string) => ({ messages: [], active_run: { id } });
 const over = { messages: [{ role: 'assistant', content: 'Done' }] };
 
-/** Replies are given in turn, the last one again and again. A second lasts a second unless the test says otherwise. */
+/** A platform that gives the replies in turn and repeats the last one. `second` is the length of a second in ms. */
 async function scripted(script: { streams: Reply[]; canonical: Reply[]; second?: number }) {
   const reads: string[] = [];
   const held: ServerResponse[] = [];
   await startPlatform(({ url = '' }, response) => {
     const [, run, cursor, seconds] =
       /runs\/(.*)\/events\/stream\?after_id=(.*)&timeout_seconds=(.*)/.exec(url) ?? [];
-    if (!run && !url.includes('/messages')) return void response.end('{}'); // after an outage it is asked whether it is back
+    if (!run && !url.includes('/messages')) return void response.end('{}'); // the check whether the platform answers again
     reads.push(run ? `${run} after "${cursor}" for ${seconds}` : 'canonical');
     const replies = run ? script.streams : script.canonical;
     const reply = replies.length > 1 ? replies.shift() : replies[0];

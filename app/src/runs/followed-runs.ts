@@ -1,23 +1,23 @@
-// The runs that are followed: at most one follower for each conversation.
+// Manages the followers of runs: at most one for each conversation.
 import type { Followed, FollowReason, FollowView } from '../shared/run-events.ts';
 import { makeReplayMarks } from './replay-marks.ts';
 import { keyOf, makeFollower, type Follower, type Surroundings } from './run-follower.ts';
 import { sendRunNews } from './run-news.ts';
 
-/** What ends such a run is often reported in another one, which the platform starts a moment later. */
+/** For these reasons the platform often starts another run, which continues this one, a moment after its end. */
 const CONTINUED: FollowReason[] = ['approval', 'continuation', 'input_reply'];
-/** Whoever asks has seen nothing of the run yet. */
+/** For these reasons all events are sent again, since the caller has none of them. */
 const FROM_THE_START: FollowReason[] = ['restore', 'split'];
 
 export const followedRuns = makeFollowedRuns(sendRunNews);
 
 export function makeFollowedRuns(send: Surroundings['send'], second = 1000) {
-  /** A follower stays here while it tells its ending or waits for a continuation, so that a newer one silences it. */
+  /** Also contains followers that report the end or wait for a continuation, so that a newer one can stop them. */
   const followers = new Map<string, Follower>();
   const marks = makeReplayMarks();
   let isClosed = false;
 
-  /** Call it in the business of the conversation: all reads of the follow stay in it. Never fails. */
+  /** Call it within the conversation's business (`withBusiness`), which all its requests then use. Never fails. */
   function follow({
     agentId,
     conversationId,
@@ -46,7 +46,7 @@ export function makeFollowedRuns(send: Surroundings['send'], second = 1000) {
 
   return {
     follow,
-    /** Without a settle. False when the conversation isn't followed. */
+    /** Stops without a `run:settled`. False if the conversation isn't followed. */
     stop(agentId: string, conversationId: string): boolean {
       const follower = followers.get(keyOf(agentId, conversationId));
       if (!follower?.isLive()) return false;
@@ -57,7 +57,7 @@ export function makeFollowedRuns(send: Surroundings['send'], second = 1000) {
     resumeAll() {
       for (const follower of followers.values()) follower.reconnectNow();
     },
-    /** Until `open` nothing is followed, not even the run of a message that was still on its way. */
+    /** For the sign-out. Nothing more is followed until `open`, not even runs of messages that are being sent. */
     stopAll() {
       isClosed = true;
       for (const follower of followers.values()) follower.stop();

@@ -1,11 +1,11 @@
 /**
- * What the owner has sent to agents, wherever it was written: in the chat, the launcher, a queue or on the live team. A
- * message has its id from the press to its end, and hangs on no page. Until it is accepted it stands on the disk with its
- * files, so that what surely never arrived comes back whole.
+ * Sends the owner's messages to agents, from the chat, the launcher, a queue or the live team. A message has an id from
+ * the moment the owner presses "Send", and is sent even if its page is closed. Until the platform has accepted it, it
+ * is stored on the disk with its files, so that it can be given back if it never arrived.
  *
- * `draft-keeper.ts`, and `same-message.ts` on the live team, give a draft that came back the id of its message, so that
- * sending it again is the same message. What an earlier start has sent is taken up once the first view stands
- * (`composer/taken-up.ts`, `writing/sent-earlier.ts`): what surely didn't arrive is a draft again.
+ * A message that is given back becomes a draft and keeps its id, so sending it again can't send it twice; see
+ * `draft-keeper.ts`, and `same-message.ts` on the live team. Messages from before a restart are checked after the first
+ * view is shown (`composer/taken-up.ts`, `writing/sent-earlier.ts`): those that never arrived become drafts again.
  */
 import { randomUUID } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';
@@ -24,46 +24,46 @@ import type { Route } from '../shared/platform-path.ts';
 import { BEGUN } from '../shared/records/chat.ts';
 
 export interface OwnMessage {
-  /** Of its draft. What isn't written in a box is named for what it is about, such as the question that it answers. */
+  /** The id of its draft, or of the thing that it answers, such as a question. */
   id: string;
-  /** Whose page gives its words back. Nobody's, where they stay until it has arrived, as in a queue. */
+  /** The page that gives the text back after a failure. Empty if the text stays where it is until accepted, as in a queue. */
   writtenIn: 'chat' | 'team' | '';
   agentId: string;
-  /** Its id, or what the window calls it until the platform has named it. Empty for whichever is the agent's newest. */
+  /** The conversation's id, or its temporary one (`BEGUN`). Empty for the agent's newest conversation. */
   conversation: string;
   business?: string;
-  /** The owner's own words. */
+  /** The owner's own text, without the content of files. */
   text: string;
-  /** As the page knows them, with what the platform has read in each. */
+  /** The page's records of the files, with the text that the platform has read in each. */
   files: object[];
 }
 
 interface Kept extends OwnMessage {
-  /** Its name on the way to the platform: that of its first try, as long as it says the same. */
+  /** The id of its change for the platform client. Stays the same for further tries with the same content. */
   change: string;
-  /** What it said when it left, and where. */
+  /** A digest of the text and the conversation with which it was last sent. */
   print: string;
-  /** By the platform's clock. */
+  /** When it was last sent, by the platform's clock. */
   leftAt: number;
-  /** It isn't its first try. */
+  /** Whether this isn't the first try. */
   isAgain: boolean;
-  /** It wasn't accepted, and since then its words are the owner's again. */
+  /** When its text was given back to the owner, because it wasn't accepted. */
   backAt?: number;
-  /** It was accepted and has begun a conversation. Until its page knows how that is called, it can't find what waits there. */
+  /** The answer to a message that has begun a conversation. Kept until the page has read the new conversation's id. */
   answer?: Fields;
 }
 
 interface Leaving {
   message: Kept;
   answer: Promise<Fields>;
-  /** Once it is answered: how the platform calls the message. */
+  /** The platform's id of the message, once it has answered. */
   row?: string;
 }
 
-/** How often, and how many times, a start looks for what the one before has left on its way. */
+/** How often the result of an earlier start's message is looked up, and how many times. */
 const LOOKS_EVERY_MS = 3000;
 const MOST_LOOKS = 8;
-/** Other pages ask within this time what became of a message. */
+/** How long the result of a message is kept for other pages. */
 const ASKED_WITHIN_MS = 60_000;
 const MOST_BACK = 50;
 
@@ -72,7 +72,7 @@ const leaving = new Map<string, Leaving>();
 let store: { file: string; earlier: string; secrets: SecretStorage } | undefined;
 let isRead = false;
 
-/** Nothing is read before somebody asks. */
+/** The file is read when it is first needed. */
 export function openMessages(profile: string, secrets: SecretStorage) {
   const file = join(profile, 'messages.bin');
   store = { file, earlier: join(profile, 'team-messages.bin'), secrets };
@@ -87,12 +87,12 @@ function known(): typeof all {
   const { file, earlier, secrets } = store;
   for (const one of asRecords(asFields(readSealed(file, secrets)).messages))
     all.set(textOrJson(one.id), one as unknown as Kept);
-  if (existsSync(earlier)) takeOver(asRecords(asFields(readSealed(earlier, secrets)).messages));
+  if (existsSync(earlier)) importEarlier(asRecords(asFields(readSealed(earlier, secrets)).messages));
   return all;
 }
 
-/** As the version before has stored what was sent from the live team. */
-function takeOver(messages: Fields[]) {
+/** Reads the file of an older version, which stored the live team's messages separately. */
+function importEarlier(messages: Fields[]) {
   for (const { id, change, business, agentId, written, isUnsure } of messages as Record<string, string>[]) {
     const one = { id: id!, agentId: agentId!, conversation: '', business, text: written!, files: [] };
     const backAt = isUnsure ? Date.now() : undefined;
@@ -103,7 +103,7 @@ function takeOver(messages: Fields[]) {
   rmSync(store!.earlier, { force: true });
 }
 
-/** Where nothing can be encrypted, they last for this launch. */
+/** On a computer that can't encrypt, messages aren't stored. */
 function write() {
   if (!store?.secrets.available()) return;
   const back = [...all.values()].filter(({ backAt }) => backAt);
@@ -111,21 +111,21 @@ function write() {
   writeSealed(store.file, store.secrets, { messages: [...all.values()] });
 }
 
-/** The account ends here. What hasn't left stays. */
+/** For the sign-out. Messages that weren't sent yet are no longer sent. */
 export function forgetMessages() {
   all.clear();
   leaving.clear();
   if (store) for (const file of [store.file, store.earlier]) rmSync(file, { force: true });
 }
 
-/** At the press, before anything is waited for. One that came back has its old id. */
+/** Stores a message when the owner presses "Send", before anything else. One that was given back has its old id. */
 export function keepMessage(message: OwnMessage) {
   const { change = message.id, print = '', leftAt = 0, backAt } = known().get(message.id) ?? {};
   all.set(message.id, { ...message, change, print, leftAt, isAgain: backAt !== undefined });
   write();
 }
 
-/** They were still being read when it was sent. */
+/** Adds the files of a stored message that were still being read when the owner pressed "Send". */
 export function keepFiles(id: string, files: object[]) {
   const one = known().get(id);
   if (!one || one.backAt) return;
@@ -135,11 +135,14 @@ export function keepFiles(id: string, files: object[]) {
 
 export const isKept = (id: string) => known().has(id);
 
-/** What isn't accepted yet and comes back to such a page. */
+/** The messages of this page that aren't accepted yet. */
 export const messagesOf = (writtenIn: OwnMessage['writtenIn']): OwnMessage[] =>
   [...known().values()].filter((one) => one.writtenIn === writtenIn && !one.backAt);
 
-/** Its page has heard its end. Not accepted, it is a draft again or waits in a queue: only by what it is known again stays. */
+/**
+ * The page knows the message's result. If it wasn't accepted the page has its text again, and only the facts to
+ * recognise another try are kept here.
+ */
 export function messageIsBack(id: string) {
   const one = known().get(id);
   if (!one) return;
@@ -148,15 +151,15 @@ export function messageIsBack(id: string) {
   write();
 }
 
-/** Each new conversation with an agent is the same place: the earlier try may have begun one. */
+/** A digest of a message. All new conversations with an agent count as the same, since each try may begin one. */
 const printOf = ({ agentId, conversation }: Pick<OwnMessage, 'agentId' | 'conversation'>, words: string) =>
   sha256(JSON.stringify([agentId, conversation.startsWith(BEGUN) ? '' : conversation, words.trim()]));
 
 /**
- * The one rule for what is the same message once more: it has the same id, and still says the same in the same place. It
- * leaves under the name of its first try then, so that it isn't done twice.
+ * Decides whether this is another try of the same message: if its text and conversation haven't changed. Then it keeps
+ * the change's id, so that the platform client doesn't send it twice.
  */
-function nameAgain(one: Kept, words: string) {
+function updateChangeId(one: Kept, words: string) {
   const print = printOf(one, words);
   if (one.print && one.print !== print) one.change = randomUUID();
   one.print = print;
@@ -165,15 +168,15 @@ function nameAgain(one: Kept, words: string) {
 interface Delivery extends Pick<CallOptions, 'timeoutMs'> {
   path: Route;
   body: object;
-  /** As they will stand in the conversation. */
+  /** The text that will appear in the conversation. */
   words: string;
-  /** Whether an answer says yes. */
+  /** Whether an answer means that the message was accepted. */
   isTaken?(answer: Fields): boolean;
 }
 
 /**
- * Sends it, and answers as the platform does. `isAgain` says that it is a further try. What goes along may still be
- * gathered: for whoever asks what became of it, it is on its way already.
+ * Sends a message and returns the platform's answer. `isAgain` tells that it is a further try. The request's content
+ * may still be a promise; `endOfMessage` waits for the message from now on.
  */
 export async function deliver(
   message: OwnMessage,
@@ -181,7 +184,7 @@ export async function deliver(
 ): Promise<{ answer: Fields; isAgain: boolean }> {
   if (known().get(message.id)?.backAt !== undefined || !isKept(message.id)) keepMessage(message);
   const one = all.get(message.id)!;
-  one.conversation = message.conversation || one.conversation; // it may have been found out since the press
+  one.conversation = message.conversation || one.conversation; // may be known only since the message was stored
 
   const own: Leaving = { message: one, answer: leave(one, gathered) };
   leaving.set(one.id, own);
@@ -202,7 +205,7 @@ export async function deliver(
 
 async function leave(one: Kept, gathered: Delivery | Promise<Delivery>): Promise<Fields> {
   const { path, body, words, timeoutMs } = await gathered;
-  nameAgain(one, words);
+  updateChangeId(one, words);
   one.leftAt = platformNow();
   write();
   return api<Fields>('POST', path, body, { id: one.change, timeoutMs });
@@ -218,8 +221,8 @@ function accepted(id: string, { conversation, run_id, followup_run_id }: Fields)
 }
 
 /**
- * What a message was answered, for who didn't send it, also after another start. Nothing if it surely didn't arrive; fails
- * where it was refused, or nobody can tell.
+ * The answer to a message, for callers that didn't send it, even after a restart. Undefined if it surely didn't arrive;
+ * fails if it was refused or if the result is unknown.
  */
 export async function endOfMessage(id: string): Promise<Fields | undefined> {
   const here = leaving.get(id);
@@ -240,14 +243,14 @@ export async function endOfMessage(id: string): Promise<Fields | undefined> {
 }
 
 /**
- * Which messages from here stand in a conversation already, by their ids. The platform may show one before it answers, and
- * then only its words tell.
+ * The ids of messages sent from this computer that are already among the `messages` of a conversation. If the platform
+ * hasn't answered yet, they are recognised by their text.
  */
 export function shownOf(agentId: string, conversation: string, messages: unknown): string[] {
   const rows = new Map(asRecords(messages).map((row) => [textOrJson(row.id), row]));
   const named = [...leaving].filter(([, { row }]) => row && rows.delete(row)).map(([id]) => id);
   const isUnnamed = (one: Kept) => one.leftAt > 0 && !one.backAt && !leaving.get(one.id)?.row;
-  // a correction that was taken is no longer kept, and its answer names no row
+  // an accepted note is no longer stored, and its answer has no message id
   const all = new Set([...known().values(), ...[...leaving.values()].map(({ message }) => message)]);
   const said = [...all].filter((one) => {
     if (!isUnnamed(one) || one.agentId !== agentId || one.conversation !== conversation) return false;

@@ -1,5 +1,5 @@
-// Which events of a run were delivered by followers that have ended. A run can be followed again from its first event;
-// the marks keep an old pause from ending that follow and old notices from coming twice.
+// Remembers which events of a run earlier followers have delivered. When a run is followed again from its first event,
+// an old pause must not end the new follower, and old notices must not come twice.
 
 const DELIVERED_MAX = 64;
 const MOST_IDS = 5000;
@@ -11,7 +11,7 @@ export function makeReplayMarks() {
   /** The least recently updated run comes first. */
   const delivered = new Map<string, ReadonlySet<string>>();
   return {
-    /** As they stand now: what is remembered later doesn't change the answer. */
+    /** The present set. Later calls of `remember` don't change it. */
     of: (runId: string): ReadonlySet<string> => delivered.get(runId) ?? new Set(),
 
     remember(runId: string, ids: ReadonlySet<string>) {
@@ -24,7 +24,7 @@ export function makeReplayMarks() {
   };
 }
 
-/** The same ids, or only the newest once they have become too many. */
+/** The same ids, or only the newest if there are too many. */
 export function bounded(ids: Set<string>): Set<string> {
   return ids.size > MOST_IDS ? new Set([...ids].slice(-KEPT_IDS)) : ids;
 }

@@ -1,5 +1,5 @@
-// Follows one run of one conversation. A stream that ends or breaks says nothing about the run: only an event that ends
-// it does, or the platform's canonical answer for the conversation.
+// Follows one run of a conversation. That its event stream ends doesn't mean that the run has ended: only a final event
+// says so, or the conversation itself, which is read as a check ("canonical").
 import { setTimeout as sleep } from 'node:timers/promises';
 import { api, PlatformError } from '../platform/client.ts';
 import { streamSSE } from '../platform/event-stream.ts';
@@ -22,7 +22,7 @@ import type { RunMessage } from './run-news.ts';
 
 const STREAM_SECONDS = 90;
 const CLOSING_SECONDS = 5;
-/** How long after its deadline a stream that the platform hasn't closed counts as dead. */
+/** A stream that the platform hasn't closed this long after its time limit counts as dead. */
 const OVERDUE_SECONDS = 15;
 const CANONICAL_SECONDS = 30;
 const MAX_BACKOFF_SECONDS = 30;
@@ -32,16 +32,16 @@ const CONTINUATION_POLL_SECONDS = 2.5;
 
 export interface Follow extends Followed {
   reason: FollowReason;
-  /** After its end, the platform may start a run that continues this one. */
+  /** The platform may start a run that continues this one after its end. */
   expectsContinuation: boolean;
 }
 
 export interface Surroundings {
   send(...message: RunMessage): void;
   marks: ReplayMarks;
-  /** Follows the run that took over, in this follower's place. */
+  /** Follows the next run of the conversation instead of this one. */
   continueWith(runId: string): void;
-  /** In milliseconds; tests make it shorter. */
+  /** The length of a second in milliseconds. Shorter in tests. */
   second: number;
 }
 
@@ -62,11 +62,11 @@ export function makeFollower(follow: Follow, { send, marks, continueWith, second
   let lastEventAt = 0;
   /** The last event that ended or paused the run. */
   let noted: { kind: 'terminal' | 'paused'; type: string } | undefined;
-  /** False from the moment the follow ends, also while its ending is still being told. */
+  /** False as soon as the run has ended, even while the end is still being reported. */
   let isLive = true;
-  /** Every wait fails once this is aborted, so a stopped follower does nothing more. */
+  /** Aborted when the follower is stopped. Then every wait fails, so that nothing more happens. */
   const stopped = new AbortController();
-  /** Ends the stream read or the pause in progress. */
+  /** Ends the current read or pause. */
   let interruption: AbortController | undefined;
 
   const followed = (): Followed => ({ agentId, conversationId, runId });
@@ -96,7 +96,7 @@ export function makeFollower(follow: Follow, { send, marks, continueWith, second
     if (noted.kind === 'terminal' && expectsContinuation) await watchContinuation();
   }
 
-  /** Answers whether the follow is over. */
+  /** Returns true if there is nothing more to follow. */
   async function recoverFrom(failure: Error): Promise<boolean> {
     attempt++;
     setPhase('reconnecting', { attempt, error: cut(failure.message, 160) });
@@ -107,7 +107,7 @@ export function makeFollower(follow: Follow, { send, marks, continueWith, second
     return false;
   }
 
-  /** Answers the failure, if there was one. A read that was interrupted or overdue has just ended. */
+  /** Returns the error, if there was one. A read that was interrupted or took too long isn't an error. */
   async function readStream(seconds: number, onStreaming = () => {}): Promise<Error | undefined> {
     const path = route`/api/agents/${agentId}/runs/${runId}/events/stream?after_id=${cursor}&timeout_seconds=${seconds}`;
     const read = (interruption = new AbortController());
@@ -147,11 +147,11 @@ export function makeFollower(follow: Follow, { send, marks, continueWith, second
 
     const type = event.event_type;
     if (TERMINAL.some((one) => one === type)) noted = { kind: 'terminal', type };
-    // An earlier follow ended on a replayed pause, and the run has gone on since.
+    // a replayed pause is over, since the run has gone on
     else if (!replay && PAUSED.some((one) => one === type)) noted = { kind: 'paused', type };
   }
 
-  /** Answers whether the follow is over. */
+  /** Reads the conversation. Returns true if the run has ended or another one has taken over. */
   async function checkCanonical(): Promise<boolean> {
     const answer = await canonical().catch(unlessStopped);
     const liveRun = liveRunOf(answer);
@@ -214,12 +214,12 @@ export function makeFollower(follow: Follow, { send, marks, continueWith, second
     const limits = { timeoutMs: CANONICAL_SECONDS * second, signal: stopped.signal };
     const answer: ConversationMessages = Object(await api('GET', path, undefined, limits));
     stopped.signal.throwIfAborted();
-    // The sign-in page of a hotel's network names no live run either.
+    // text that isn't JSON, such as a hotel network's sign-in page, must not count as "no active run"
     if ('raw' in answer) throw new Error('The answer did not come from the platform');
     return answer;
   }
 
-  /** A read that failed is no answer. */
+  /** Turns a failed request into undefined, unless the follower was stopped. */
   function unlessStopped(): undefined {
     stopped.signal.throwIfAborted();
   }
@@ -235,18 +235,18 @@ export function makeFollower(follow: Follow, { send, marks, continueWith, second
     isLive: () => isLive,
     runId: () => runId,
 
-    /** Resolves when the follower has nothing more to tell. Whoever asked for the follow is answered before it begins. */
+    /** Resolves when everything is reported. Starts a moment later, so that the caller gets its answer first. */
     async start() {
       await new Promise(setImmediate);
       if (!stopped.signal.aborted) await run().catch(giveUp);
     },
-    /** Without a word, and also when only its ending is left to tell. */
+    /** Stops without reporting anything more. */
     stop() {
       end();
       stopped.abort();
       interruption?.abort();
     },
-    /** A computer that slept has connections that are dead without knowing it. */
+    /** For when the computer wakes, since connections don't survive its sleep. */
     reconnectNow() {
       if (isLive) interruption?.abort();
     },

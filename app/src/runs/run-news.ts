@@ -1,11 +1,11 @@
-// The one sender of everything the followers tell: the main window hears it, and so does what raises notices for it.
+// Sends the events of followed runs to the main window, and to other modules, such as the notices.
 import { news, windowMessages } from '../foundation/event-hub.ts';
 import type { EventValues } from '../shared/channels.ts';
 
 type RunChannel = 'run:event' | 'run:phase' | 'run:continued' | 'run:settled';
 export type RunMessage = { [Channel in RunChannel]: [channel: Channel, ...EventValues<Channel>] }[RunChannel];
 
-/** Listeners are called in the business of the follow. */
+/** Listeners are called within the run's business, see `withBusiness`. */
 export const runNews = news<RunMessage>();
 
 export function sendRunNews(...message: RunMessage) {

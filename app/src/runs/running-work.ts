@@ -1,4 +1,4 @@
-// The work that goes on at this moment, across agents. The platform tells it only agent by agent.
+// Lists the active runs of several agents. The platform only lists them for one agent at a time.
 import { asList } from '../foundation/outside-values.ts';
 import { api } from '../platform/client.ts';
 import { route } from '../shared/platform-path.ts';

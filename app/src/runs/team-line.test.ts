@@ -25,7 +25,7 @@ beforeAll(async () => {
 });
 afterAll(() => platform.stop());
 
-/** A page that hears how messages end. */
+/** A page that receives the outcomes of messages. */
 function listen() {
   const told: TeamOutcome[] = [];
   listenToTeam({
@@ -38,7 +38,7 @@ function listen() {
   return { told, end };
 }
 
-/** As the page sends it: the next message then joins the run that is there. */
+/** The body as the page sends it. With it, a next message joins the running run. */
 const bodyOf = (words: string) => ({
   message: words,
   channel: 'agent_chat',
@@ -82,7 +82,7 @@ test('an agent’s messages leave one after the other, with their files; what su
   );
   expect(await end('m3')).toMatchObject({ status: 503, written: 'Once more', files: [prices] });
 
-  // the next start: its page hasn't taken the words back yet
+  // a restart before the page has taken the text back
   forgetTeamLine();
   openMessages(profile, secrets);
   const next = listen();

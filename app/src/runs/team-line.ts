@@ -1,6 +1,6 @@
 /**
- * What the owner sends from the live team. Its page hands each message over at the press, and from then on it hangs on no
- * page and on no open business: it waits for its files and its turn, leaves, and its end is told to whichever page is there.
+ * Sends messages that the owner writes in the live team. A message waits for its files and its turn, even if its page
+ * is closed or another business is opened. The outcome is reported to the page that is open then.
  */
 import { asFields, asRecords, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { makeTurns } from '../foundation/turns.ts';
@@ -29,12 +29,12 @@ const MOST_ACCEPTED = 100;
 
 type Ended = Pick<TeamOutcome, 'status' | 'data' | 'lost'>;
 
-/** It never left, and there is nothing to say of it. */
+/** The outcome of a message that was never sent. */
 const NOT_SENT: Ended = { status: 0 };
 
 interface Sending {
   message: OwnMessage;
-  /** In which the next message of the line goes on. */
+  /** The id of its conversation, in which the next message continues. */
   conversation: string;
   ended?: Ended;
 }
@@ -42,11 +42,11 @@ interface Sending {
 const sendings = new Map<string, Sending>();
 let turns = makeTurns();
 let page: ShellPage | undefined;
-/** Hears of each that wasn't accepted: its page may be out of sight, or of another business by then. */
+/** Called for each message that wasn't accepted, since its page may be hidden or closed by then. */
 let notSent = (_business: string, _why: Ended) => {};
 export const whenNotSent = (listener: typeof notSent) => void (notSent = listener);
 
-/** The account ends here. What hasn't left stays. */
+/** For the sign-out. Messages that weren't sent yet are no longer sent. */
 export function forgetTeamLine() {
   sendings.clear();
   turns = makeTurns();
@@ -54,12 +54,12 @@ export function forgetTeamLine() {
 
 const isAccepted = ({ ended }: Sending) => ended?.status === 200;
 
-/** The live team's page has started, and hears how things end. */
+/** Sends the outcomes of messages to this page from now on, also those of earlier pages. */
 export function listenToTeam(there: ShellPage) {
   page = there;
   for (const message of messagesOf('team')) {
     if (sendings.has(message.id)) continue;
-    const one: Sending = { message, conversation: '' }; // the start before has left it
+    const one: Sending = { message, conversation: '' }; // sent by an earlier start of the app
     sendings.set(message.id, one);
     const sent = endOfMessage(message.id).then((answer) => (answer ? { status: 200 } : NOT_SENT));
     void sent.catch(failed).then((ended) => end(one, ended));
@@ -73,7 +73,7 @@ function tell({ message: { id, business = '', agentId, text, files }, ended }: S
   page?.send(canvasChannels.outcome, outcome);
 }
 
-/** Its words are a draft again. */
+/** The page has the failed message's text again, so it is forgotten here. */
 export function takeBack(id: string) {
   const one = sendings.get(id);
   if (!one?.ended || isAccepted(one)) return;
@@ -81,7 +81,7 @@ export function takeBack(id: string) {
   messageIsBack(id);
 }
 
-/** `reading` are its files, some of which may still be on their way to us. */
+/** `reading` resolves with the message's files when all of them are read. */
 export function sendFromTeam(business: string, message: TeamMessage, reading?: Promise<FileState[]>) {
   const { id, agentId, written, inLine } = message;
   const own: Sending = {
@@ -114,7 +114,7 @@ function end(one: Sending, ended: Ended) {
   if (!isAccepted(one)) notSent(one.message.business ?? '', ended);
 }
 
-/** None is found when that can't be read: the message then begins one. */
+/** The conversation to continue. Empty if there is none or if the list can't be read; then a new one begins. */
 async function conversationFor({ agentId, conversation }: TeamMessage, own: Sending): Promise<string> {
   if (own.conversation || conversation) return own.conversation || conversation;
   const path = route`/api/agents/${agentId}/conversations?limit=20`;
@@ -137,7 +137,7 @@ async function start(own: Sending, { title, ...body }: Fields, known: string): P
   return { status: 200, data: { ...data, conversation, messages: rowsOf(data) } };
 }
 
-/** Their contents may be long, and the page knows them. */
+/** The messages without their contents, which the page has already. */
 const rowsOf = ({ messages }: Fields) =>
   asRecords(messages).map(({ id, role, created_at }) => ({ id, role, created_at }));
 
@@ -146,7 +146,7 @@ const failed = (failure: unknown): Ended =>
     ? { status: failure.status, data: failure.data }
     : { status: 0, lost: noAnswerIn(failure) };
 
-/** Nothing when no words are left to send, or when a file was lost with its page. */
+/** The body with the files' texts. Undefined if there is no text, or if a file was lost when its page was closed. */
 function withRead({ body, written }: TeamMessage, read?: FileState[]): Fields | undefined {
   if (!read || body.message) return body;
   if (read.includes('lost')) return undefined;

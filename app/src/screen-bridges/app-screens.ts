@@ -1,4 +1,4 @@
-/** The door for the screens that the app draws itself: any "/api/" route, in the business of the call. */
+/** Requests of the business screens that the app draws itself. They may use any "/api/" route. */
 import { api, apiBase, parsed, PlatformError, readData, textOf } from '../platform/client.ts';
 import { streamSSE } from '../platform/event-stream.ts';
 import type { FormPart } from '../platform/request-body.ts';
@@ -56,7 +56,7 @@ export async function screenUpload({ path, files, fields, headers }: ScreenUploa
   return data;
 }
 
-/** One piece of an upload that can be resumed. Fails only when no answer arrives. */
+/** Sends one piece of a resumable upload. Fails only if no answer comes. */
 export async function putChunk({ data, range, ...asked }: ChunkRequest): Promise<ChunkAnswer> {
   const path = safePath(asked.path);
   if (!/^bytes \d+-\d+\/\d+$/.test(range)) throw refusal('bad range', 400);
@@ -71,7 +71,7 @@ export async function putChunk({ data, range, ...asked }: ChunkRequest): Promise
   });
 }
 
-/** Answers at once. The events follow, and exactly one last message that says how the stream ended. */
+/** Returns at once. The events are sent to the page, and then one last message about the stream's end. */
 export function startScreenStream(page: ShellPage, asked: { id: string; path: string }) {
   const id = cut(asked.id, LONGEST_STREAM_ID);
   const path = safePath(asked.path);
@@ -90,7 +90,7 @@ export function stopScreenStream(page: ShellPage, id: string) {
   streams.stop(page, cut(id, LONGEST_STREAM_ID));
 }
 
-/** A page of the platform that has no screen here, in the owner's browser. */
+/** Opens a page of the platform in the owner's browser. */
 export async function openWeb(given: string) {
   const path = String(given || '/');
   const base = apiBase();
@@ -99,14 +99,14 @@ export async function openWeb(given: string) {
   await shell.desktop.openAddress(address);
 }
 
-/** A file that a page made, at a place that the owner chooses. The page only suggests its name. */
+/** Saves a file that a page has made. The owner chooses the place; the page only suggests a name. */
 export async function saveBytes(name: string, given: Uint8Array): Promise<SaveOutcome> {
   const bytes = safeBytes(given);
   const place = await askWhereToSave(safeFileName(name, 'download'));
   return place ? { saved: true, path: await saveAt(place, bytes) } : { saved: false };
 }
 
-/** After a change of the password the profile comes with a new session, which no page may hold. */
+/** Removes the new session token that comes after a change of the password. Pages must not get it. */
 const withoutToken = (answer: unknown) =>
   answer && typeof answer === 'object' ? { ...answer, token: undefined } : answer;
 
@@ -118,7 +118,7 @@ function safePath(given: unknown): string {
   return path;
 }
 
-/** Missing bytes are empty. Anything else would be stored as its description, or never finish sending. */
+/** Refuses values that aren't bytes: "[object Object]" would be uploaded instead. */
 function safeBytes(given: unknown): Uint8Array {
   const data = given ?? new Uint8Array();
   if (!(data instanceof Uint8Array)) throw refusal('bad data', 400);
@@ -129,7 +129,7 @@ function safeHeaders(headers: HeaderValues | undefined): HeaderValues {
   return Object.fromEntries(headersNamed(HEADERS, headers).map(([name, value]) => [name, cut(value, 200)]));
 }
 
-/** A refusal whose `detail` is a record reaches the screen with the sentence and the code that stand in it. */
+/** If the error's `detail` is a record, takes the message and the code from it. */
 function withDetail(failure: unknown): unknown {
   if (!(failure instanceof PlatformError)) return failure;
   const { detail } = Object(failure.data) as { detail?: unknown };

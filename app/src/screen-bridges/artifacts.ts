@@ -1,4 +1,4 @@
-/** What agents made: listed, read and saved. It may lie on the platform or anywhere else; a download is never a sign-in. */
+/** Lists, reads and saves files that agents have made, on the platform or elsewhere. */
 import { asList } from '../foundation/outside-values.ts';
 import { api, apiBase, PlatformError } from '../platform/client.ts';
 import { isPlatformAddress } from '../platform/request.ts';
@@ -28,7 +28,7 @@ export async function listArtifacts(agentId: string, conversationId?: string): P
   }
 }
 
-/** Fails only when the dialog does or the file cannot be written; a file that stood there is then as it was. */
+/** Throws only if the dialog fails or the file can't be written. Then an existing file is unchanged. */
 export async function downloadArtifact({ url, title, save_as }: DownloadRequest): Promise<DownloadResult> {
   const reason = whyRefused(url);
   if (reason) return { ok: false, status: 'refused', reason };
@@ -45,7 +45,7 @@ export async function downloadArtifact({ url, title, save_as }: DownloadRequest)
   return { ok: true, status: 'saved', saved_path, bytes: body.length, content_type: type };
 }
 
-/** A file's bytes for showing it in the app. */
+/** Loads a file to show it in the app. */
 export async function readFile(
   url: string,
 ): Promise<{ ok: true; body: Buffer } | ({ ok: false } & NotFetched)> {
@@ -55,7 +55,7 @@ export async function readFile(
   return fetched.status === 'ok' ? { ok: true, body: fetched.body } : { ok: false, ...fetched };
 }
 
-/** Under the name that a page gave it. Asks for nothing when the owner cancels. */
+/** Saves a private file where the owner chooses. It is loaded only after that. */
 export async function savePrivateFile(path: string, name: string) {
   const place = await askWhereToSave(safeFileName(name, 'download'));
   if (!place) return;
@@ -82,7 +82,7 @@ function classify(url: string): Artifact['origin'] {
   return URL.canParse(url) ? 'external' : 'invalid';
 }
 
-/** The name in the address when it has an ending, else the title. */
+/** The name in the address if it has a file ending, or else the title. */
 export function filenameFor(url: string, title = ''): string {
   const last = nameFromUrl(resolveUrl(url));
   return safeFileName(last.includes('.') ? last : String(title ?? '').trim() || last, 'artifact');
@@ -90,10 +90,10 @@ export function filenameFor(url: string, title = ''): string {
 
 const resolveUrl = (url: string) => (url.startsWith('/') ? apiBase() + url : url);
 
-/** Empty when the address may be fetched. */
+/** Empty if the address may be loaded. */
 function whyRefused(url: unknown): string {
   if (typeof url !== 'string' || classify(url) === 'invalid') return 'invalid url';
-  // agents write the blanks of a file's name as they are
+  // agents don't encode blanks in file names
   if (url.startsWith('/')) return checkedPath(url.replaceAll(' ', '%20')) ? '' : 'invalid url';
   return isWebAddress(url) ? '' : 'only http(s)';
 }

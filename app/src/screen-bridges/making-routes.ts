@@ -1,10 +1,10 @@
-/** All that the screens which make something may reach on the platform, and the headers they may add. */
+/** The routes and headers that are allowed for screens that make things, such as videos, contracts or apps. */
 import { checkedPath } from '../shared/platform-path.ts';
 import { sentMethod, type HeaderValues, type Method } from '../shared/records/screen.ts';
 import { headersNamed, METHODS, refusal } from './door-rules.ts';
 
 const id = '[\\w.:-]+';
-/** Begins with "/", so a row admits what lies below it, and nothing that merely begins with the same letters. */
+/** Any path below a route. Begins with "/", so that "/api/apps" doesn't allow "/api/apps2". */
 const tail = '(/[\\w.:@%-]+)*/?';
 
 const row = (methods: readonly Method[], pattern: string) => ({
@@ -45,10 +45,10 @@ const ALLOW = [
   row(['GET'], '/api/auth/me'),
 ];
 
-/** The app being built, and the id by which a build request that is sent twice is applied once. */
+/** The id of the app that is being built, and an id by which the platform recognises a repeated request. */
 const HEADERS = ['x-app-id', 'x-generation-request-id'];
 
-/** Answers the upper-case method when it may go to this path, and throws otherwise. The query is not examined. */
+/** Returns the method if it is allowed for this path, and throws otherwise. Ignores the query. */
 export function allowedMethod(wanted: string, path: string): Method {
   const [bare = ''] = String(path ?? '').split('?', 1);
   const method = METHODS.find((known) => known === wanted);

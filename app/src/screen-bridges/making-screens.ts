@@ -1,4 +1,4 @@
-/** The door for the screens that make something: a fixed list of routes, with files, uploads and streamed answers. */
+/** Requests of the screens that make things, with files, uploads and streams. Only routes of `making-routes.ts` work. */
 import { api, apiDataUrl, parsed, PlatformError, readData, textOf } from '../platform/client.ts';
 import { readEvents, type StreamRules } from '../platform/event-stream.ts';
 import type { FormPart } from '../platform/request-body.ts';
@@ -22,7 +22,7 @@ import { fetchBytes } from './private-media.ts';
 import { relayedStreams } from './relayed-streams.ts';
 import { askWhereToSave, safeFileName, saveAt, saveInFolder } from './saved-files.ts';
 
-/** Only plain calls have a limit of time: a long generation or a large file is never cut off. */
+/** The time limit for plain calls. Streams and files have none, since they may take long. */
 const CALL_WAIT = 120_000;
 const LARGEST_UPLOAD = 60 * 1024 * 1024;
 const LARGEST_SAVED = 1024 * 1024 * 1024;
@@ -34,7 +34,7 @@ const STREAM_RULES: StreamRules = {
 
 const streams = relayedStreams('create:stream');
 
-/** A `body` of null is none. */
+/** `body` is null for a request without a body. */
 type Call = [method: Method, path: string, body: unknown, headers: HeaderValues];
 
 export async function makingCall(...call: Call): Promise<unknown> {
@@ -75,7 +75,7 @@ export async function makingUpload(
   return parsed(await textOf(answer), {});
 }
 
-/** Answers where the file stands now; empty when the owner cancelled, and then nothing was asked. */
+/** Returns the saved file's path; empty if the owner cancelled, and then nothing was requested. */
 export async function saveMadeFile(path: string, filename: string, body: unknown): Promise<string> {
   const json = body ?? undefined;
   const method = allowedMethod(json === undefined ? 'GET' : 'ASK', path);
@@ -86,8 +86,8 @@ export async function saveMadeFile(path: string, filename: string, body: unknown
 }
 
 /**
- * Files by their full addresses, on the platform or elsewhere: one where the owner says, several into a folder that they
- * choose, over no other file. Null when they cancelled.
+ * Saves files by their full addresses, on the platform or elsewhere. The owner chooses a place for one file, or a
+ * folder for several, where existing files aren't replaced. Null if the owner cancelled.
  */
 export async function saveMadeFiles(files: MadeFile[]): Promise<SavedFiles | null> {
   if (!files.every(({ address }) => isWebAddress(address))) throw refusal('not a web address', 400);
@@ -100,19 +100,19 @@ export async function saveMadeFiles(files: MadeFile[]): Promise<SavedFiles | nul
     const fetched = await fetchBytes(address, LARGEST_SAVED);
     if (fetched.status !== 'ok') continue;
     const write = only ? saveAt(place, fetched.body) : saveInFolder(place, name, fetched.body);
-    // one that the disk refuses is told in the count, like one that never came
+    // files that can't be written count as failed, like those that can't be loaded
     if (await write.catch(() => '')) saved++;
   }
   return { saved, failed: named.length - saved };
 }
 
-/** A data address; empty when the platform refuses the picture. */
+/** The picture as a data address; empty if the platform refuses it. */
 export async function makingPicture(path: string, mime: string): Promise<string> {
   allowedMethod('GET', path);
   return apiDataUrl(path, /^image\/[a-z+.-]+$/.test(mime) ? mime : 'image/png');
 }
 
-/** Answers after the last event. A stream that was stopped is an outcome, not a failure. */
+/** Resolves after the last event. Doesn't fail if the page has stopped the stream. */
 export async function makingStream(page: ShellPage, streamId: string, ...call: Call): Promise<StreamOutcome> {
   const id = String(streamId);
   const { method, path, json, headers } = checked(call, 'POST');
@@ -148,7 +148,7 @@ function checked([wanted, path, body, headers]: Call, usual: Method = 'GET') {
   return { method, path, json, headers: cleanHeaders(headers) };
 }
 
-/** An answer that is not OK fails with the platform's own words for it, else with `label` and the status. */
+/** Throws if the status isn't OK, with the platform's message, or else with `label` and the status. */
 async function requestOk(path: string, options: RequestOptions, label: string): Promise<Response> {
   const answer = await request(path, options);
   if (answer.ok) return answer;

@@ -1,4 +1,4 @@
-/** The owner's settings on the platform, in shapes in which the window never has to guard against a missing field. */
+/** Reads and changes the owner's settings on the platform. All fields of the results are set. */
 import {
   asFields,
   asList,
@@ -37,7 +37,7 @@ const LONGEST_NAME = 120;
 const LONGEST_EMAIL = 200;
 const SHOWN_DAYS = 30;
 const SHOWN_EXPORTS = 3;
-/** Later saves wait for an earlier one, so a dead connection must not hold it for ever. */
+/** Saves wait for each other, so a lost connection must not block them for ever. */
 const SAVE_LIMIT = { timeoutMs: 30_000 };
 
 const ask = async (...call: Parameters<typeof api>) => asFields(await api(...call));
@@ -100,14 +100,14 @@ export async function readNotify(): Promise<NotifyPrefs> {
 
 const saves = makeTurns();
 
-/** The platform takes the record only whole, so each save starts from what the one before it left. */
+/** The platform only accepts the whole record, so saves run one after the other and read it first. */
 export function setNotify({ channels, email }: Partial<NotifyChoices> = {}): Promise<NotifyChoices> {
   const session = loadSessionSecret();
   return saves.take([NOTIFY], async () => {
     const prefs = prefsOf(await ask('GET', NOTIFY, undefined, SAVE_LIMIT));
     if (Array.isArray(channels)) prefs.channels = channels.filter(isNotifyChannel);
     if (typeof email === 'string') prefs.email = trimmed(email, LONGEST_EMAIL);
-    // One owner's addresses must never be saved for the next who signs in.
+    // another owner may have signed in meanwhile
     if (loadSessionSecret() !== session) throw new Error('signed out meanwhile');
     const saved = prefsOf(await ask('PUT', NOTIFY, prefs, SAVE_LIMIT));
     return { channels: saved.channels, email: saved.email };
@@ -135,7 +135,7 @@ export async function readIdentity(): Promise<CompanyIdentity> {
   return identityOf(await ask('GET', IDENTITY));
 }
 
-/** Whether a name may be empty is for the platform to say. */
+/** The platform decides whether the name may be empty. */
 export async function setIdentity(companyName: string): Promise<CompanyIdentity> {
   return identityOf(await ask('PUT', IDENTITY, { company_name: trimmed(companyName, LONGEST_NAME) }));
 }
@@ -144,7 +144,7 @@ function identityOf({ company_name, email_domain }: Fields): CompanyIdentity {
   return { companyName: textOrJson(company_name), emailDomain: textOrJson(email_domain) };
 }
 
-/** Those for all agents first. */
+/** The rules for all agents come first. */
 export async function readAutoApprove(): Promise<AutoApproveRule[]> {
   const path = route`/api/agents/auto-approve-rules?lang=${loadConfig().ui_language || undefined}`;
   const { rules, agent_names, tool_labels } = await ask('GET', path);
@@ -162,7 +162,7 @@ export async function readAutoApprove(): Promise<AutoApproveRule[]> {
   ];
 }
 
-/** The platform refuses the tools that may never run without asking. */
+/** Fails for tools that always need an approval. */
 export const addAutoApprove = (rule: AutoApproveKey) => sendRule('SET', rule);
 
 export const removeAutoApprove = (rule: AutoApproveKey) => sendRule('DELETE', rule);
@@ -176,7 +176,7 @@ async function sendRule(method: 'SET' | 'DELETE', { tool, scope, agentId }: Part
   return true;
 }
 
-/** The latest first. */
+/** The newest first. */
 export async function readExports(): Promise<DataExport[]> {
   const { exports } = await ask('GET', EXPORTS);
   return asRecords(exports)
@@ -188,7 +188,7 @@ export async function readExports(): Promise<DataExport[]> {
     }));
 }
 
-/** The platform e-mails a link when it is ready. */
+/** When the export is ready, the platform sends a link by e-mail. */
 export async function startExport() {
   const { status } = await ask('POST', EXPORTS);
   return { status: textOrJson(status) || 'queued' };

@@ -1,4 +1,4 @@
-/** Pictures, clips and files behind the session. A failure is a status that the window can show, never an empty answer. */
+/** Loads files for which the owner's session is needed. Returns failures as a status that the window can show. */
 import { dataAddress } from '../foundation/data-address.ts';
 import { errorCode } from '../foundation/file-errors.ts';
 import { readBodyLimited } from '../foundation/limited-body.ts';
@@ -30,7 +30,7 @@ export async function fetchMedia(
   if (!checked.ok) return { status: 'refused', reason: checked.reason, ...nothing };
 
   const limit = PLAYABLE_EXT.test(checked.path) ? MAX_INLINE_PLAYABLE_BYTES : MAX_INLINE_BYTES;
-  // a live frame keeps its path; the time gets it past every cache on the way
+  // the time avoids caches, since a live picture changes under the same path
   const fetched = await fetchBytes(`${apiBase()}${checked.path}?t=${Date.now()}`, limit);
   if (fetched.status !== 'ok') return { ...fetched, ...nothing };
   const { body, type, lastModified } = fetched;
@@ -48,7 +48,7 @@ export async function fetchMedia(
   };
 }
 
-/** The path without its query, when it lies in one of the platform's media folders. */
+/** The path without its query, if it is in one of the platform's media folders. */
 function validatePath(given: unknown): { ok: true; path: string } | { ok: false; reason: string } {
   const text = String(given ?? '').trim();
   if (!text.startsWith('/')) return { ok: false, reason: 'not a platform path' };
@@ -61,12 +61,12 @@ function validatePath(given: unknown): { ok: true; path: string } | { ok: false;
 export interface FetchedBytes {
   status: 'ok';
   body: Buffer;
-  /** Without its parameters; empty when the answer names none. */
+  /** Without parameters such as the charset; empty if unknown. */
   type: string;
   lastModified: string;
 }
 
-/** At most `limit` bytes from a full address: with the session only on the platform, and never with a business. */
+/** Loads at most `limit` bytes from a full address. The session is only sent to the platform. */
 export async function fetchBytes(address: string, limit: number): Promise<FetchedBytes | NotFetched> {
   try {
     const answer = await requestAddress(address, { business: false });

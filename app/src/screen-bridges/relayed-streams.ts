@@ -1,12 +1,12 @@
-/** The streams that are being read for pages. An id is its page's own, and no stream outlives the document that asked. */
+/** Streams that are read for pages. Ids are unique within a page. A stream ends when its page is closed or reloaded. */
 import type { EventChannel, EventValues } from '../shared/channels.ts';
 import type { ShellPage } from '../shell/index.ts';
 import { refusal } from './door-rules.ts';
 
 export interface Relay<Channel extends EventChannel> {
-  /** Aborted when the page stops the stream, goes, or is loaded anew. */
+  /** Aborted when the page stops the stream, or is closed or reloaded. */
   signal: AbortSignal;
-  /** Reaches the document that asked, or nobody. */
+  /** Sends an event to the page, unless it was closed or reloaded. */
   tell(...values: EventValues<Channel>): void;
 }
 
@@ -14,7 +14,7 @@ export function relayedStreams<Channel extends EventChannel>(channel: Channel) {
   const byPage = new WeakMap<ShellPage, Map<string, AbortController>>();
 
   return {
-    /** Holds the id for as long as `read` takes. Throws at once when it is taken: two streams could not be told apart. */
+    /** Runs `read`. Throws if the page has another stream with this id. */
     run<Outcome>(page: ShellPage, id: string, read: (relay: Relay<Channel>) => Promise<Outcome>) {
       const streams = byPage.get(page) ?? new Map<string, AbortController>();
       if (streams.has(id)) throw refusal('stream id in use', 400);

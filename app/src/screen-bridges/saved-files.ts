@@ -1,4 +1,4 @@
-/** Files from the platform on the owner's computer: their names, their places, and what a click on one may do. */
+/** Saves files from the platform on this computer, under safe names, and opens them. */
 import { lstat, mkdir, realpath, stat } from 'node:fs/promises';
 import { dirname, extname, isAbsolute, join } from 'node:path';
 import { atomicWrite } from '../foundation/atomic-write.ts';
@@ -10,10 +10,10 @@ import type { Opened } from '../shared/records/media.ts';
 import { shell } from '../shell/index.ts';
 
 const LONGEST_NAME = 160;
-/** What file systems take, less room for a number. Letters of most scripts count two or three times. */
+/** The limit of file systems, in bytes, with room for a number. Letters of many scripts take two or three bytes. */
 const LONGEST_NAME_BYTES = 255 - ' (9999)'.length;
 
-/** The last part of `given` as a name that every system takes and that leads into no other folder. */
+/** A file name that is valid on every system and can't lead into another folder. */
 export function safeFileName(given: unknown, otherwise: string): string {
   const last = String(given ?? '').replace(/^.*[/\\]/s, '');
   const name = cut(last.replace(/[<>:"|?*\0-\x1f]/g, '_'), LONGEST_NAME);
@@ -29,7 +29,7 @@ export function askWhereToSave(name: string): Promise<string | null> {
   return shell.desktop.dialogs.save(join(shell.app.folder('downloads'), name));
 }
 
-/** At a place the owner chose: what stands there is replaced whole or not at all. */
+/** Saves at a path that the owner chose, and replaces an existing file. */
 export async function saveAt(path: string, bytes: Uint8Array): Promise<string> {
   await mkdir(dirname(path), { recursive: true });
   await atomicWrite(path, bytes, { overwrite: true });
@@ -42,7 +42,7 @@ export async function saveInDownloads(name: string, bytes: Uint8Array): Promise<
   return saveInFolder(folder, name, bytes);
 }
 
-/** Never over another file: a name that is taken becomes "name (1).ext". */
+/** Never replaces a file: if the name is taken, it becomes "name (1).ext". */
 export async function saveInFolder(folder: string, name: string, bytes: Uint8Array): Promise<string> {
   const ending = extname(name);
   const stem = name.slice(0, name.length - ending.length);
@@ -53,15 +53,15 @@ export async function saveInFolder(folder: string, name: string, bytes: Uint8Arr
       await atomicWrite(path, bytes);
       return path;
     } catch (failure) {
-      if (errorCode(failure) !== 'EEXIST') throw failure; // else another save was quicker
+      if (errorCode(failure) !== 'EEXIST') throw failure; // another save has just taken the name
     }
   }
 }
 
-/** Opens a document, picture, sound or video with its program. Any other file is shown in its folder. */
+/** Opens documents, pictures, sounds and videos. Other files are only shown in their folder. */
 export function openSaved(path: string): Promise<Opened> {
   return withSavedFile(path, async () => {
-    // a link may carry another ending than the file it leads to
+    // a link may have another ending than its target
     if ([path, await realpath(path)].every(opensWithItsProgram)) {
       await shell.desktop.openPath(path);
       return { ok: true };

@@ -1,4 +1,4 @@
-/** Some routes don't take the session cookie, only a short-lived token made of it. The token stays in this file. */
+/** Some routes need a short-lived token instead of the session cookie. It is used only in this file. */
 import { api, apiBase, PlatformError } from '../platform/client.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import type { HeaderValues } from '../shared/records/screen.ts';
@@ -7,22 +7,22 @@ const KEPT_FOR = 240_000;
 const ANSWER_LIMIT = 20_000;
 
 interface Bearer {
-  /** Platform and session: another sign-in asks again. */
+  /** The platform and the session that the token belongs to. */
   key: string;
-  /** Empty when none could be obtained. Everybody who needs it meanwhile waits for the same request. */
+  /** Empty if the platform gave none. Calls at the same time share this promise. */
   token: Promise<string>;
   until: number;
 }
 
 let kept: Bearer | undefined;
 
-/** Makes `call`, and after a 401 once more with the token among its headers. Without a token the first failure stands. */
+/** Runs `call`, and after a status 401 again with the token. Fails with the first error if there is no token. */
 export async function retriedWithBearer<Answer>(call: (headers: HeaderValues) => Promise<Answer>) {
   const key = sessionKey();
   try {
     return await call({});
   } catch (failure) {
-    // what one account asked for is never repeated in the name of the next
+    // never repeats a request after another owner has signed in
     if (!isUnauthorized(failure) || key !== sessionKey()) throw failure;
     const bearer = sessionBearer(key);
     const token = await bearer.token;

@@ -1,4 +1,4 @@
-/** What the voice screens cannot fetch themselves: speech, the ticket of the live socket, the realtime service's answer. */
+/** Requests of the voice screens: speech, tickets for the live socket, and connections to the realtime service. */
 import { errorCode } from '../foundation/file-errors.ts';
 import { readBodyLimited } from '../foundation/limited-body.ts';
 import { platformAddress } from '../platform/address.ts';
@@ -48,7 +48,7 @@ function speak(path: string, json: object, words: { label: string; tooLarge: str
   });
 }
 
-/** The page opens the socket itself, with a ticket that holds for one minute and for that socket alone. */
+/** A ticket with which the page opens the socket itself. It is valid for one minute and one connection. */
 export async function coreLive(): Promise<CoreLiveTicket> {
   const { protocol, hostname, host } = new URL(apiBase());
   const isSecure = protocol === 'https:';
@@ -60,13 +60,13 @@ export async function coreLive(): Promise<CoreLiveTicket> {
   return { url, ticket: String(ticket), enabled: enabled !== false };
 }
 
-/** Hands a connection offer to the realtime service. Only the request's own short-lived key goes there. */
+/** Sends a connection offer to the realtime service, with a short-lived key instead of the session. */
 export async function realtimeSdp({ model, sdp, ephemeral }: RealtimeRequest): Promise<string> {
   if (!/^[a-z\d][\w.-]{0,79}$/i.test(model ?? '')) throw refusal('bad model', 400);
   if (!isSdp(sdp)) throw refusal('bad sdp', 400);
   if (!/^[\w.-]{8,512}$/.test(ephemeral ?? '')) throw refusal('bad key', 400);
 
-  const origin = platformAddress(loadConfig().realtime_origin || REALTIME_ORIGIN); // as strict as for the session
+  const origin = platformAddress(loadConfig().realtime_origin || REALTIME_ORIGIN); // only safe addresses
   let lastFailure = '';
   for (const path of REALTIME_PATHS) {
     try {

@@ -1,4 +1,4 @@
-/** The door for screens that are written to make plain requests: every answer of the platform is an answer, never a failure. */
+/** Requests of the web screens, which work like `fetch`: an error status is an answer, not an exception. */
 import type { Content } from '../platform/request-body.ts';
 import { abortable, request } from '../platform/request.ts';
 import { checkedPath } from '../shared/platform-path.ts';
@@ -9,7 +9,7 @@ import type {
 } from '../shared/records/screen.ts';
 import { answerHeaders, headersNamed, methodName, METHODS } from './door-rules.ts';
 
-/** The headers a page may set. Session, business and everything about the connection are ours. */
+/** The headers that a page may set. */
 const PASS = [
   'accept',
   'content-type',
@@ -21,7 +21,7 @@ const PASS = [
   'accept-language',
   'x-app-id',
 ];
-/** The headers a page may read. */
+/** The headers that a page may read. */
 const BACK = [
   'content-type',
   'content-disposition',
@@ -61,7 +61,7 @@ export async function webScreenFetch(asked: WebScreenFetchRequest): Promise<WebS
 
 type TypedContent = Content & { type?: string };
 
-/** Undefined for a body of no known form. */
+/** Undefined for a body of an unknown form. */
 function contentOf(given: WebScreenFetchBody): TypedContent | undefined {
   const body: WebScreenFetchBody = Object(given);
   if ('text' in body && typeof body.text === 'string') return { body: body.text, type: body.type };
@@ -75,7 +75,7 @@ function isFormPart(part: unknown): boolean {
   return typeof part[1] === 'string' || Object(part[1]).data instanceof Uint8Array;
 }
 
-/** Texts count by their characters. */
+/** The size in bytes; for texts in characters. */
 function sizeOf({ body, form = [] }: Content): number {
   const values = form.map(([, value]) => (typeof value === 'string' ? value : value.data));
   return [body, ...values].reduce((sum, value) => sum + (value?.length ?? 0), 0);
@@ -84,7 +84,7 @@ function sizeOf({ body, form = [] }: Content): number {
 async function forPage(answer: Response, method: string): Promise<WebScreenFetchResponse> {
   const body = new Uint8Array(await answer.arrayBuffer());
   const headers = answerHeaders(BACK, answer);
-  // a packed answer names its packed length, and the page gets it unpacked
+  // the header may have the compressed length, but the page gets the body uncompressed
   if (headers['content-length'] && method !== 'HEAD') headers['content-length'] = String(body.length);
   return { status: answer.status, statusText: answer.statusText, headers, body };
 }

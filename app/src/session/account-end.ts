@@ -1,4 +1,4 @@
-/** What an account leaves on this computer, in memory, in files and with the pages. All of it ends here, its device too. */
+/** Removes everything of an account from this computer: from memory, files and web pages. */
 import { clearJournal } from '../local-actions/journal.ts';
 import { dropFiles } from '../pages/team-files.ts';
 import { endBypass } from '../permissions/policy-changes.ts';
@@ -9,7 +9,7 @@ import { forgetBearer } from '../screen-bridges/session-bearer.ts';
 import { forgetDevice } from '../settings/settings-record.ts';
 import { clearWebSessions } from './web-sessions.ts';
 
-/** The owner signs out, another one signs in, or this computer goes to another platform. */
+/** Call it at the sign-out, and when another owner or platform follows. */
 export async function endAccount({ pages = true } = {}) {
   forgetDevice();
   forgetBearer();

@@ -1,5 +1,5 @@
-// What the owner wrote and has not sent: one draft for each agent and conversation, with what was read in its files. They
-// reach the disk only encrypted, in one file for each account; on a computer that cannot encrypt they last for this launch.
+// Unsent messages: one draft for each agent and conversation, with its files. They are stored encrypted, in one file
+// for each account. On a computer that can't encrypt they are only kept in memory.
 import { readFileSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { sha256 } from '../foundation/file-digest.ts';
@@ -24,17 +24,17 @@ interface Draft extends StoredDraft {
   at: number;
 }
 
-/** By agent and conversation. The version before had messages on their way here too, with their id as a third. */
+/** Keys are agent and conversation. Older versions also stored sent messages here, whose keys have an id as third part. */
 type Drafts = Map<string, Draft>;
 
 let store: ReturnType<typeof createDraftStore> | undefined;
 
-/** Made on first use: the keyring is there only once the app is ready. */
+/** Created on first use, since the keyring isn't ready earlier. */
 export function composerDrafts() {
   return (store ??= createDraftStore(join(shell.app.folder('profile'), 'drafts'), shell.secrets));
 }
 
-/** A session that is merely replaced keeps them: without a keyring they are nowhere else. */
+/** Forgets drafts in memory only at the sign-out, not when the session is just renewed. */
 export const draftsService: SessionService = {
   start() {},
   stop(reason) {
@@ -42,7 +42,7 @@ export const draftsService: SessionService = {
   },
 };
 
-/** Whose drafts a page may ask for: only those of the account that is signed in, on this platform. */
+/** The owner of the drafts that a page asks for. Throws unless that account is signed in. */
 export function draftOwner(account: string): string {
   const { owner_id } = loadConfig();
   if (!owner_id || account !== owner_id || !loadSessionSecret()) throw new Error('sign_in_required');
@@ -56,7 +56,7 @@ export function createDraftStore(folder: string, secrets: SecretStorage, clock =
     if (!owner) throw new Error('sign_in_required');
     const file = join(folder, `${sha256(owner)}.bin`);
     const held = owners.get(file) ?? { file, drafts: new Map(), persistent: false };
-    // A keyring can be unlocked late: what was typed until then joins the stored drafts instead of replacing them.
+    // if the keyring was unlocked later, the drafts in memory are added to the stored ones
     if (!held.persistent && secrets.available()) {
       held.drafts = new Map([...storedDrafts(file, secrets), ...held.drafts]);
       held.persistent = true;
@@ -73,7 +73,7 @@ export function createDraftStore(folder: string, secrets: SecretStorage, clock =
     return { persistent };
   }
 
-  /** The newest also when the clock stands still or was set back. */
+  /** The time for a new draft. Always later than all others, even if the clock was set back. */
   const now = (drafts: Drafts) => Math.max(clock(), ...[...drafts.values()].map((draft) => draft.at + 1));
 
   return {
@@ -84,7 +84,7 @@ export function createDraftStore(folder: string, secrets: SecretStorage, clock =
       return { text: cut(text, LONGEST_DRAFT), files, message, persistent };
     },
 
-    /** An empty one is deleted. */
+    /** Deletes the draft if it is empty. */
     write(owner: string, agent: string, conversation: string, { text, files, message }: StoredDraft) {
       const key = keyOf(agent, conversation);
       if (typeof text !== 'string' || text.length > LONGEST_DRAFT) throw new Error('draft_too_large');
@@ -97,11 +97,11 @@ export function createDraftStore(folder: string, secrets: SecretStorage, clock =
       return { persistent: persistent && fits };
     },
 
-    /** Drafts in conversations that never got their id, as messages without one. */
+    /** Drafts in new conversations that never got an id. */
     unnamed: (owner: string): LeavingMessage[] =>
       messagesIn(load(owner).drafts).filter(({ id, conversation }) => !id && conversation.startsWith(BEGUN)),
 
-    /** The messages that the version before has left here. */
+    /** Removes and returns the sent messages that an older version has stored here. */
     takeMessages(owner: string): LeavingMessage[] {
       const messages = messagesIn(load(owner).drafts).filter(({ id }) => id);
       const keys = messages.map(({ agentId, conversation, id }) =>
@@ -141,7 +141,7 @@ function prune(drafts: Drafts) {
   }
 }
 
-/** Only a missing file is empty. One that makes no sense is set aside; one that can't be read fails the call. */
+/** Empty if the file is missing. Keeps a damaged file under another name. Throws if the file can't be read. */
 function storedDrafts(file: string, secrets: SecretStorage): Drafts {
   const size = statSync(file, { throwIfNoEntry: false })?.size;
   if (size === undefined) return new Map();

@@ -1,4 +1,4 @@
-/** The only way on which the crash log leaves this computer, taken when the owner asks for it. */
+/** Sends the crash log to the platform. Only at the owner's request. */
 import { release } from 'node:os';
 import { listCrashes } from '../foundation/crash-log.ts';
 import { api, type PlatformError } from '../platform/client.ts';
@@ -12,7 +12,7 @@ import { updateStatus } from '../updates/update-status.ts';
 
 const REPORT_ENTRIES = 20;
 
-/** Never fails: every outcome is an answer. */
+/** Never throws: failures are part of the result. */
 export function sendCrashReport(note?: string): Promise<CrashReportOutcome> {
   return send(note).catch(({ status, message }: PlatformError) => ({
     ok: false,

@@ -1,4 +1,4 @@
-/** This computer as a device of the signed-in account. */
+/** Registers this computer as a device of the signed-in account. */
 import { hostname } from 'node:os';
 import { deviceChanged } from '../foundation/event-hub.ts';
 import { api, type CallOptions, type PlatformError } from '../platform/client.ts';
@@ -8,7 +8,7 @@ import { segment } from '../shared/platform-path.ts';
 import type { Account } from '../shared/records/basics.ts';
 import { endAccount } from './account-end.ts';
 
-/** The platform's row for this computer. */
+/** The platform's record of this computer. */
 export interface Device {
   id: string;
 }
@@ -29,7 +29,7 @@ export function deviceName(): string {
   return `${hostname()} · ${systems[process.platform] ?? process.platform}`;
 }
 
-/** Null when it failed: it is tried again later. */
+/** Null after a failure. It is tried again later. */
 export async function registerDevice({ signal }: Abortable = {}): Promise<Device | null> {
   const name = deviceName();
   const body = { name, platform: process.platform, ...handshake(appVersion()) };
@@ -52,7 +52,7 @@ export async function registerDevice({ signal }: Abortable = {}): Promise<Device
   }
 }
 
-/** Tells the platform what this computer is now. "gone": the platform has no such device, or none is registered. */
+/** Sends the present facts about this computer. "gone": the platform doesn't know the device, or none is registered. */
 export async function announceDevice({ signal }: Abortable = {}): Promise<Device | 'gone' | 'unanswered'> {
   const { device_id } = loadConfig();
   if (!device_id) return 'gone';
@@ -68,25 +68,25 @@ export async function announceDevice({ signal }: Abortable = {}): Promise<Device
   }
 }
 
-/** From now on every change that the platform should know of is announced at once, without waiting for the outcome. */
+/** Announces the device again after each change that concerns the platform. */
 export function announceDeviceChanges() {
   deviceChanged.listen(() => void announceDevice());
 }
 
-/** Owner, device and waiting reports are another platform's, even where this one uses the same ids. */
+/** Removes everything of the last platform's account, since its ids mean nothing on this one. */
 export async function leaveLastPlatform() {
   saveConfig({ owner_id: '' });
   await endAccount();
 }
 
-/** Makes this computer the signed-in account's: the same owner keeps the device, another one gets a new one. */
+/** After a sign-in: the same owner keeps the device, another owner gets a new one. */
 export async function settleDevice(user: Account, { signal }: Abortable = {}) {
   const ownerId = String(user.id ?? '');
   if (!ownerId) throw new Error('the signed-in account could not be verified');
   signal?.throwIfAborted();
   const { owner_id } = loadConfig();
   if (owner_id && owner_id !== ownerId) {
-    await endAccount(); // the last owner's session ran out, and nobody signed out
+    await endAccount(); // the last owner's session had expired, without a sign-out
     signal?.throwIfAborted();
     saveConfig({ owner_id: ownerId });
   } else {

@@ -1,4 +1,4 @@
-/** Signing in with a code that the owner confirms in the browser: asking for the code, and waiting for the answer. */
+/** Signs in with a code that the owner confirms in the browser. */
 import { setTimeout as pause } from 'node:timers/promises';
 import { platformAddress } from '../platform/address.ts';
 import { api, type PlatformError } from '../platform/client.ts';
@@ -6,7 +6,7 @@ import { shell } from '../shell/index.ts';
 import { ANSWER_LIMIT, deviceName } from './device-registration.ts';
 
 export interface SignInCode {
-  /** What the app asks with; the owner sees the user code. */
+  /** The app's secret for polling. The owner only sees `user_code`. */
   device_code: string;
   user_code: string;
   verification_uri: string;
@@ -17,7 +17,7 @@ export interface SignInCode {
   interval?: number;
 }
 
-/** How the owner decided; with an approval comes the new session. */
+/** The owner's decision, with the new session's token if approved. */
 export type Decision =
   { ok: true; token: string; api_base?: string } | { ok: false; reason: 'denied' | 'expired' };
 
@@ -28,7 +28,7 @@ interface StatusAnswer {
   api_base?: string;
 }
 
-/** Opens the page where the owner confirms the code; for a new owner it comes after the sign-up. */
+/** Opens the page where the owner confirms the code. With `signup`, the sign-up comes first. */
 export async function startConnect({ signal, signup = false }: { signal: AbortSignal; signup?: boolean }) {
   const body = { client_kind: 'desktop', client_name: `Zevovozo Desktop · ${deviceName()}` };
   const limits = { signal, timeoutMs: ANSWER_LIMIT };
@@ -45,7 +45,7 @@ function signupUrl(verification: string): string {
   return `${origin}/register?next=${encodeURIComponent(pathname + search)}`;
 }
 
-/** Fails only when it is aborted: a poll without a usable answer is followed by the next one. */
+/** Polls until the owner has decided. Fails only when aborted; failed requests are repeated. */
 export async function pollConnect(code: SignInCode, { signal }: { signal: AbortSignal }): Promise<Decision> {
   const interval = Math.max(1.5, code.interval ?? 2) * 1000;
   const deadline = performance.now() + Math.min(code.expires_in ?? 600, 1800) * 1000;

@@ -1,4 +1,4 @@
-/** How the app stands at this moment. It asks nobody, so it also answers when the platform doesn't. */
+/** The app's present state, for support. Makes no requests, so it works without the platform. */
 import { outsideSignIns } from '../connections/outside-sign-ins.ts';
 import { serviceState } from '../local-actions/action-service.ts';
 import { controlSessions } from '../local-actions/control/live-sessions.ts';

@@ -1,4 +1,4 @@
-/** The action service belongs to the session: it works for the signed-in owner, as that owner's device. */
+/** Runs the service for agents' actions on this computer while an owner is signed in. */
 import * as actions from '../local-actions/action-service.ts';
 import type { OwnerFiles } from '../local-actions/claimed-action.ts';
 import type { Reauthorized } from '../shared/records/action.ts';
@@ -13,7 +13,7 @@ export function localActionService(ownerFiles: OwnerFiles = {}): SessionService 
   };
 }
 
-/** In line with signing in and out, so that the new device is never left to the next owner. */
+/** Waits for a running sign-in or sign-out, so that the new device can't end up with another owner. */
 export function reauthorizeDevice(): Promise<Reauthorized> {
   return changeSession(() => actions.reauthorizeDevice(registerDevice));
 }

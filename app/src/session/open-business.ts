@@ -1,4 +1,4 @@
-/** Which of the owner's businesses is open here, and what its overview shows. */
+/** Lists the owner's businesses, and stores which one is open. */
 import { businessChanged } from '../foundation/event-hub.ts';
 import { apiBase } from '../platform/address.ts';
 import { api } from '../platform/client.ts';
@@ -24,13 +24,13 @@ export function accountApi<Answer = unknown>(
   return api<Answer>(method, path, body, { headers: wholeAccount, timeoutMs });
 }
 
-/** Its id. Whoever goes on after a wait asks before it. */
+/** The id of the open business. Read it before an `await`, since the owner may open another one meanwhile. */
 export const openBusiness = () => selection() || MAIN_BUSINESS;
 
-/** The ids of the last list, and what was added since. */
+/** The ids of all businesses that were listed or added so far. */
 let known: Set<string> | undefined;
 
-/** When no answer comes, one of that name that nobody has seen before is the one that was made. */
+/** If no answer comes, looks for a new business of that name. */
 export async function addBusiness(name: string): Promise<Business> {
   const before = known && new Set(known);
   async function lookUp() {
@@ -49,7 +49,7 @@ export async function listBusinesses({ early = false } = {}): Promise<BusinessLi
   return { ...answer, selected: selection() };
 }
 
-/** From its answer on, every call belongs to this business; those under way stay in theirs. */
+/** Opens a business. Calls that are running stay in theirs. */
 export async function selectBusiness(id: string): Promise<{ id: string }> {
   const place = placeOfChoice();
   const { businesses } = place ? await listBusinesses() : {};
@@ -61,10 +61,10 @@ export async function selectBusiness(id: string): Promise<{ id: string }> {
   return { id };
 }
 
-/** Empty when none was chosen or nobody is signed in. */
+/** The chosen business; empty if there is none. */
 const selection = () => loadConfig().business_selections?.[placeOfChoice()] ?? '';
 
-/** Each owner and each platform has its own; empty while nobody is signed in. */
+/** The key of the stored choice, which depends on owner and platform. Empty if nobody is signed in. */
 function placeOfChoice(): string {
   const { owner_id } = loadConfig();
   return owner_id ? `${apiBase()}:${owner_id}` : '';

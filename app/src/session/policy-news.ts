@@ -1,4 +1,4 @@
-/** Who hears that the owner's policy changed: the platform, so that agents know where they stand, and the window. */
+/** Tells the platform and the main window when the owner's permission policy changes. */
 import { deviceChanged, policyChanged, tellWindow } from '../foundation/event-hub.ts';
 import { policyView, readPolicy } from '../permissions/policy-file.ts';
 

@@ -1,12 +1,12 @@
-/** What runs only while somebody is signed in, and the order in which the session changes. */
+/** Services that run only while an owner is signed in, and a queue for changes of the session. */
 import { withBusiness } from '../platform/business-scope.ts';
 
-/** Why the services stop: the owner leaves, or a new session is about to replace this one. */
+/** "signing_in": a new session is about to replace this one. */
 export type StopReason = 'signed_out' | 'signing_in';
 
 export interface SessionService {
   start(): void;
-  /** The next service stops once this one has. */
+  /** The next service is stopped after this has resolved. */
   stop(reason: StopReason): void | Promise<void>;
 }
 
@@ -19,15 +19,15 @@ export function addSessionService(service: SessionService) {
   services.push(service);
 }
 
-/** Changes nothing while they run. */
+/** Does nothing if they are running. */
 export function startServices() {
   if (running) return;
   running = true;
-  // Timers keep the business of the call that started them, and a service outlives its call.
+  // without a business, since the services' timers would keep that of the present call for ever
   withBusiness('', () => services.forEach((service) => service.start()));
 }
 
-/** One that fails to stop doesn't keep the others running; its failure is passed on in the end. */
+/** Stops all services, even if one fails. Throws the first error at the end. */
 export async function stopServices(reason: StopReason) {
   running = false;
   const failures: unknown[] = [];
@@ -41,7 +41,7 @@ export async function stopServices(reason: StopReason) {
   if (failures.length) throw failures[0];
 }
 
-/** Signing in, signing out and settling a confirmed account wait for each other: none sees another half done. */
+/** Runs changes of the session, such as sign-in and sign-out, one after the other. */
 export function changeSession<Result>(change: () => Promise<Result>): Promise<Result> {
   const result = lastChange.then(change);
   lastChange = result.catch(() => {});

@@ -1,4 +1,4 @@
-/** Whether somebody is signed in, and who. */
+/** Finds out whether an owner is signed in, and who. */
 import { inTime } from '../foundation/in-time.ts';
 import { api, type CallOptions, type PlatformError } from '../platform/client.ts';
 import { buildView } from '../settings/build-identity.ts';
@@ -13,7 +13,7 @@ export async function readAccount(limits?: CallOptions): Promise<Account> {
   return answer.user ?? answer;
 }
 
-/** Never fails. A session that the platform doesn't confirm stays stored until the next sign-in or sign-out. */
+/** Never fails. A session that isn't confirmed stays stored until the next sign-in or sign-out. */
 export async function sessionState(): Promise<SessionState> {
   const secret = loadSessionSecret();
   if (!secret) return { connected: false };
@@ -22,12 +22,12 @@ export async function sessionState(): Promise<SessionState> {
     stale: status === 401,
     unreachable: status === 0 || status >= 500 || status === 429,
   }));
-  // Signed out, or in as somebody else, meanwhile: that was the answer about another session.
+  // if the session has changed meanwhile, the answer was about the old one
   return loadSessionSecret() === secret ? state : sessionState();
 }
 
 async function confirm(secret: string): Promise<SessionState> {
-  // not as a limit of the call: the answer that was asked for ahead has none
+  // not as the call's own limit, which would ignore the early answer (`early-answers.ts`)
   const user = await inTime(ANSWER_LIMIT, readAccount());
   if (!user) throw new Error('the platform did not answer in time');
   await changeSession(async () => {
@@ -44,7 +44,7 @@ async function confirm(secret: string): Promise<SessionState> {
   };
 }
 
-/** A sign-in that broke off after its session was saved is finished here. */
+/** Completes a sign-in that was interrupted after its session was stored. */
 async function completeSignIn(user: Account) {
   if (user.id && String(user.id) !== loadConfig().owner_id) {
     await stopServices('signing_in');

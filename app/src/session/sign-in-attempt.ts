@@ -1,4 +1,4 @@
-/** The one attempt to sign in. A new one ends the one before, and an ended one neither saves nor reports anything. */
+/** Signs the owner in, by browser or password. There is one attempt at a time: a new one cancels the one before. */
 import { tellWindow } from '../foundation/event-hub.ts';
 import { defaultPlatform, platformAddress } from '../platform/address.ts';
 import { apiBase } from '../platform/client.ts';
@@ -13,7 +13,7 @@ import { readAccount } from './session-state.ts';
 
 let attempt = new AbortController();
 
-/** The owner goes back, signs out or quits. */
+/** Cancels a running attempt. It no longer stores or reports anything. */
 export function cancelSignIn() {
   attempt.abort();
 }
@@ -24,7 +24,7 @@ function newAttempt(): AbortSignal {
   return attempt.signal;
 }
 
-/** Answers as soon as the browser shows the code; the window is told of the outcome later. */
+/** Resolves when the browser shows the code. The window gets the result by the event "connect:done". */
 export async function signInByBrowser({ signup }: { signup: boolean }): Promise<ConnectStarted> {
   const signal = newAttempt();
   const code = await startConnect({ signal, signup });
@@ -45,13 +45,13 @@ async function reportDecision(code: SignInCode, signal: AbortSignal) {
 async function awaitDecision(code: SignInCode, signal: AbortSignal): Promise<ConnectOutcome> {
   const decision = await pollConnect(code, { signal });
   if (!decision.ok) return decision;
-  // Without an address of its own the session belongs to the built-in platform again.
+  // without an address in the answer, `api_base` is reset to the default platform
   const api_base = decision.api_base ? platformAddress(decision.api_base) : undefined;
   const api_base_from = api_base && defaultPlatform();
   return replaceSession(signal, () => enter(decision.token, { api_base, api_base_from }, signal));
 }
 
-/** A refusal leaves the session services stopped: the window shows the sign-in form then. */
+/** After a refusal the session's services stay stopped. */
 export function signInByPassword(email: string, password: string): Promise<PasswordOutcome> {
   const signal = newAttempt();
   return replaceSession(signal, async () => {
@@ -63,7 +63,7 @@ export function signInByPassword(email: string, password: string): Promise<Passw
   });
 }
 
-/** Not through the platform client: whoever was signed in before has no part in this call. */
+/** Not by `api`, which would send the old session. */
 function logIn(credentials: { email: string; password: string }, signal: AbortSignal) {
   return abortable({ signal, timeoutMs: ANSWER_LIMIT }, async (signal) => {
     const options = { method: 'POST', json: credentials, signal };
@@ -84,7 +84,7 @@ function refusal(status: number, data: unknown): PasswordOutcome {
   return { ok: false, reason: status === 429 ? 'too_many_attempts' : 'failed', status, error };
 }
 
-/** Nothing of the old session runs any more when `open` begins. */
+/** Runs `open` after the old session's services have stopped. */
 function replaceSession<Result>(signal: AbortSignal, open: () => Promise<Result>): Promise<Result> {
   return changeSession(async () => {
     signal.throwIfAborted();

@@ -1,4 +1,4 @@
-/** Signing out: what ran for the owner ends, the platform is told, and nothing of the account stays here. */
+/** Signs out: stops everything that runs for the owner, tells the platform, and removes the account's data. */
 import { tellWindow } from '../foundation/event-hub.ts';
 import { answersInTime } from '../platform/change-register.ts';
 import { api } from '../platform/client.ts';
@@ -16,7 +16,7 @@ export function signOut(): Promise<{ ok: true } & SessionEnded> {
   return changeSession(async () => {
     await answersInTime();
     await stopServices('signed_out');
-    // Both still carry the session. A platform that is away or refuses doesn't keep the owner signed in here.
+    // both requests need the session; if they fail, the owner is still signed out here
     const device_revoked = await revokeDevice().catch(() => false);
     const logged_out = await post('/api/auth/logout').then(
       () => true,
@@ -24,7 +24,7 @@ export function signOut(): Promise<{ ok: true } & SessionEnded> {
     );
     clearSession();
     await endAccount();
-    // last: after a kill the next one who signs in ends what is left of this account
+    // last, so that after a crash the next sign-in notices the old owner and removes the rest
     saveConfig({ server_protocol_version: 0, connected_at: '', device_name: '', owner_id: '' });
     tellWindow('session:ended', { device_revoked, logged_out });
     return { ok: true, device_revoked, logged_out };

@@ -1,4 +1,4 @@
-/** What an owner leaves with the pages: those that are open, their pictures, and the sign-ins to the platform and to other sites. */
+/** Closes all web pages and removes their sign-ins, pictures and history. */
 import { closeAvatarCalls } from '../pages/avatar-call.ts';
 import { forgetPictures } from '../pages/page-pictures.ts';
 import { clearPartitions } from '../pages/partitions.ts';
@@ -9,9 +9,9 @@ import { apiBase } from '../platform/address.ts';
 import { SESSION_COOKIE } from '../platform/request.ts';
 import { ownPartition, shell } from '../shell/index.ts';
 
-/** One step that fails doesn't stop the others. */
+/** Continues if a step fails. */
 export async function clearWebSessions() {
-  // first, or they would write again; a viewer may have been opened while the platform was being told
+  // closed first, since open pages could store something again
   resetPreview();
   resetPlacedPages();
   forgetPictures();

@@ -1,4 +1,4 @@
-/** What this computer tells the platform about itself: the build, what it can do, and how far agents may go. */
+/** The facts that this computer sends to the platform: its build, capabilities and permission mode. */
 import { execFile } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -9,7 +9,7 @@ import type { PublicPolicy } from '../shared/records/permission.ts';
 import { enabled, view } from './capability-switches.ts';
 import { loadConfig } from './settings-record.ts';
 
-/** Version of the way actions come here and are reported. */
+/** The version of the protocol for actions on this computer. */
 export const PROTOCOL_VERSION = 2;
 
 export interface BuildIdentity {
@@ -19,14 +19,14 @@ export interface BuildIdentity {
 }
 
 interface Build {
-  /** Holds `build-info.json` in a packaged build; in a checkout git is asked here. */
+  /** Contains `build-info.json` in a packaged build, and the git repository in a checkout. */
   appFolder: string;
   appVersion: string;
-  /** Empty until the shell is ready. */
+  /** Answers "" until the shell is ready. */
   shellVersion: () => string;
   /** Whether a program may use the owner's keyboard and mouse on this desktop. */
   controlsComputer?: () => boolean;
-  /** What the platform may know of the owner's policy now. */
+  /** The part of the owner's permission policy that the platform may know. */
   policy?: () => PublicPolicy;
 }
 
@@ -39,7 +39,7 @@ export function openBuildIdentity(opened: Build) {
   if (!identity.build_sha) askGit(build.appFolder);
 }
 
-/** What is known so far: git answers a moment after the start. */
+/** In a checkout the revision is missing for a moment after the start, until git has answered. */
 export function readBuildInfo(): Readonly<BuildIdentity> {
   return identity;
 }
@@ -81,7 +81,7 @@ export function handshake(runningVersion: string) {
   };
 }
 
-/** What the window may know of this build. */
+/** The facts about this build for the window. */
 export function buildView(): BuildView {
   return {
     version: build.appVersion,

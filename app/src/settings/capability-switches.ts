@@ -1,4 +1,4 @@
-/** The optional capabilities of the agents' hands on this computer. Nothing is cached: a change is seen at once. */
+/** Switches for optional capabilities of agents on this computer. Not cached, so a change counts at once. */
 import type { FeatureView } from '../shared/records/basics.ts';
 import { loadConfig, saveConfig } from './settings-record.ts';
 
@@ -38,7 +38,7 @@ export function enabled(name: string): boolean {
   return isFeature(name) && resolve(name).enabled;
 }
 
-/** Stores the owner's choice, also while the environment overrules it. */
+/** Stores the owner's choice. It has no effect while an environment variable sets the switch. */
 export function set(name: string, value: unknown): FeatureView[] {
   if (!isFeature(name)) throw new Error(`unknown capability: ${name}`);
   saveConfig({ features: { ...loadConfig().features, [name]: Boolean(value) } });

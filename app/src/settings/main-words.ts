@@ -1,4 +1,4 @@
-/** The few words that the main process shows by itself: tray, notices, system dialogs. Pages have their own. */
+/** The texts that the main process itself shows: tray, notices, system dialogs. Pages have their own word tables. */
 import { fileURLToPath } from 'node:url';
 import { readJson } from '../foundation/json-file.ts';
 import { appLanguage } from '../shared/languages.ts';
@@ -9,7 +9,7 @@ import hebrew from './words/he.json';
 import { loadConfig } from './settings-record.ts';
 import type { WindowWord } from './window-words.ts';
 
-/** A card names its kind as text. */
+/** `perm_kind_…` is open, since an approval card's kind is only known as a string. */
 export type MainWord = keyof typeof english | WindowWord | `perm_kind_${string}`;
 type Words = Partial<Record<string, string>>;
 
@@ -21,13 +21,13 @@ const besideThisModule = fileURLToPath(new URL('i18n-main.generated.json', impor
 let generated = new Map<string, Words>();
 let systemLocale = () => '';
 
-/** The build puts the other languages' tables into one file; without it they show English. */
+/** English and Hebrew are built in. The build puts all other languages into one file; without it they show English. */
 export function openMainWords(locale: () => string, generatedFile = besideThisModule) {
   systemLocale = locale;
   generated = new Map(Object.entries(Object(readJson(generatedFile)) as Record<string, Words>));
 }
 
-/** Read anew for every word, so a change of language shows at once. */
+/** Not cached, so a change of language shows at once. */
 export function currentLang(): string {
   return appLanguage(String(loadConfig().ui_language || systemLocale()));
 }

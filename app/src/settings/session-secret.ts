@@ -6,7 +6,7 @@ import type { SecretStorage } from '../foundation/secret-storage.ts';
 import type { SecretStorageMode } from '../shared/records/basics.ts';
 import { loadConfig, saveConfig } from './settings-record.ts';
 
-/** How older versions marked a secret that they kept unencrypted. */
+/** The prefix of secrets that older versions stored unencrypted. */
 const PLAIN = 'plain:';
 
 let file = '';
@@ -15,7 +15,7 @@ let memorySecret = '';
 let storageMode: SecretStorageMode = 'none';
 let platform: (() => string) | undefined;
 
-/** `currentPlatform` says where the secret would be sent. A stored one is given out only for the platform that made it. */
+/** `currentPlatform` answers the platform's address. A stored secret is only used for the platform that issued it. */
 export function openSessionSecret(
   profileFolder: string,
   secretStorage: SecretStorage,
@@ -28,11 +28,11 @@ export function openSessionSecret(
   storageMode = 'none';
 }
 
-/** An empty secret is forgotten. */
+/** An empty secret removes the stored one. */
 export function saveSessionSecret(secret: string): SecretStorageMode {
   memorySecret = secret;
   if (secret && platform) {
-    if (wasSignedInElsewhere()) rmSync(file, { force: true }); // first, or a crash could leave it under the new address
+    if (wasSignedInElsewhere()) rmSync(file, { force: true }); // first, so that a crash can't leave the old secret with the new address
     saveConfig({ session_platform: platform() });
   }
   if (secret && storage && canEncrypt()) {
@@ -45,7 +45,7 @@ export function saveSessionSecret(secret: string): SecretStorageMode {
   return storageMode;
 }
 
-/** Empty when there is none, none of this platform, or none that this computer can decrypt. */
+/** Empty if there is no secret for this platform, or if it can't be decrypted. */
 export function loadSessionSecret(): string {
   if (memorySecret) return memorySecret;
   let bytes: Buffer;
@@ -69,7 +69,7 @@ export function loadSessionSecret(): string {
   return memorySecret;
 }
 
-/** The last sign-in was to another platform than the present one. */
+/** Whether the last sign-in was to another platform than the present one. */
 export function wasSignedInElsewhere(): boolean {
   const { session_platform } = loadConfig();
   return Boolean(session_platform && platform && session_platform !== platform());
@@ -79,7 +79,7 @@ export function clearSession() {
   saveSessionSecret('');
 }
 
-/** Where the secret that is held right now lives. Never reads the file: load the secret first. */
+/** Where the loaded secret is stored. "none" before `loadSessionSecret`. */
 export function secretStorageMode(): SecretStorageMode {
   if (!memorySecret) return 'none';
   if (storageMode === 'none') storageMode = canEncrypt() ? 'encrypted' : 'memory';

@@ -1,21 +1,21 @@
-/** The settings record: plain values that many rooms read and a few write. It never holds a secret of ours. */
+/** The settings file. It never contains secrets of this app. */
 import { join } from 'node:path';
 import { changeJson, readJson } from '../foundation/json-file.ts';
 import { asFields } from '../foundation/outside-values.ts';
 
-/** A missing key means "not set"; every reader has its own default. */
+/** A missing key means "not set". The default is up to each reader. */
 export interface Settings {
   /** Address of the platform; the built-in one when missing or empty. */
   api_base?: string;
-  /** The platform that named `api_base`. A launch for another one doesn't use it. */
+  /** The platform that told us `api_base`. Ignored when the app starts for another platform. */
   api_base_from?: string;
-  /** The platform that made the stored session, and knows the owner and the device below. */
+  /** The platform to which the stored session, `owner_id` and `device_id` belong. */
   session_platform?: string;
   /** Address of the realtime voice service; its public one when missing or empty. */
   realtime_origin?: string;
-  /** A further domain of the platform's own site, beside the platform's. */
+  /** A second domain of the platform's own site. */
   second_site_domain?: string;
-  /** The e-mail addresses of owners who share the platform-wide brain instead of having their own. */
+  /** The e-mail addresses of owners whose Business Brain is the platform-wide one. */
   shared_brain_identities?: string[];
   /** When the owner last signed in, ISO 8601. */
   connected_at?: string;
@@ -32,13 +32,13 @@ export interface Settings {
   ui_language?: string;
   /** The owner's choice by capability switch; only a boolean counts. */
   features?: Record<string, unknown>;
-  /** Computer control may read the front window's controls, unless false. */
+  /** False if computer control may not read the controls of the front window. */
   ui_automation?: boolean;
-  /** A card that waits while the window isn't in front is notified, unless false. */
+  /** False if the owner wants no notices about waiting cards. */
   approval_notifications?: boolean;
   local_agents_custom?: { id: string; name: string; command: string; good_at: string }[];
   local_agents_off?: boolean;
-  /** Written by the owner by hand. */
+  /** MCP servers that the owner has written into this file by hand. */
   local_mcp_custom?: {
     name: string;
     command: string;
@@ -56,15 +56,15 @@ export function openSettings(profileFolder: string) {
   file = join(profileFolder, 'config.json');
 }
 
-/** "Pop-ups" of the settings: whatever would show one asks here first. */
+/** The setting "Pop-ups". Check it before showing one. */
 export const popUpsWanted = () => loadConfig().approval_notifications !== false;
 
-/** Read anew on every call, so a change is seen by the next reader. */
+/** Not cached, so a change counts at once. */
 export function loadConfig(): Settings {
   return asFields(readJson(file));
 }
 
-/** Sets the keys of `patch` whole and answers the new record. A key with the value undefined is removed. */
+/** Replaces the keys of `patch`, not merging their values, and answers the new record. `undefined` removes a key. */
 export function saveConfig(patch: Settings): Settings {
   return changeJson(file, (current) => {
     const merged = Object.entries({ ...asFields(current), ...patch });
@@ -72,12 +72,12 @@ export function saveConfig(patch: Settings): Settings {
   });
 }
 
-/** The platform's row for this computer belongs to one owner: it ends with the account, or when the platform revokes it. */
+/** The device's registration belongs to one owner, so it is forgotten at sign-out and when the platform revokes it. */
 export function forgetDevice() {
   saveConfig({ device_id: '', device_revoked: false });
 }
 
-/** What a page may see: without the servers added by hand, whose `env` is where people keep keys. */
+/** The settings for pages, without the MCP servers, whose `env` often contains keys. */
 export function configForPages(): Omit<Settings, 'local_mcp_custom'> {
   const { local_mcp_custom: _, ...config } = loadConfig();
   return config;

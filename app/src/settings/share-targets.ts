@@ -1,4 +1,4 @@
-/** Where an invitation can be shared. The services' addresses are settings of the build: no page can name another. */
+/** Builds the addresses that open a share dialog or a message in another service. Pages can't name other services. */
 import { textOrJson } from '../foundation/outside-values.ts';
 import type { WrittenMessage } from '../shared/records/basics.ts';
 
@@ -16,7 +16,7 @@ export interface Share {
   subject?: string;
 }
 
-/** Nothing for an unknown target, or a link that isn't https. */
+/** Undefined for an unknown target or a link that isn't https. */
 export function shareAddress(target: string, { text, link, subject }: Share): string | undefined {
   if (!textOrJson(link).startsWith('https://')) return undefined;
   const message = encodeURIComponent(`${textOrJson(text)} ${link}`.trim());
@@ -34,7 +34,7 @@ export function shareAddress(target: string, { text, link, subject }: Share): st
   }
 }
 
-/** Nothing for a service that takes no texts. */
+/** Undefined for a service that can't open a prepared text. */
 export function messageAddress(target: string, { to, subject, body }: WrittenMessage): string | undefined {
   const text = encodeURIComponent(textOrJson(body));
   if (target === 'whatsapp') return whatsAppAddress(text);

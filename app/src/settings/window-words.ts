@@ -1,4 +1,4 @@
-/** What the main process says in the window's own words. The build takes these, and no others, from the window's tables. */
+/** Keys of the window's word tables that the main process uses too. The build copies only these. */
 import type windowEnglish from '../renderer/words/window/en.json';
 import { ACTION_KINDS, type ShownKind } from '../shared/action-kinds.ts';
 

@@ -1,10 +1,10 @@
 /**
- * Every kind of action that agents may ask of this computer, in the order in which the platform is told of them. A new
- * one is a row here. What it needs besides doesn't compile without it: its code in `local-actions/kinds.ts`, its words
- * `perm_kind_…` in the window's table, and an example on the practice platform.
+ * Every kind of action that agents may ask of this computer, in the order in which the platform gets the list. A new
+ * one is a row here. Then the compiler asks for the rest: its code in `local-actions/kinds.ts`, its words `perm_kind_…`
+ * in the window's table, and an example on the practice platform.
  */
 
-/** What a kind means to the owner's rules. */
+/** Properties of a kind that the owner's rules depend on. */
 type Group =
   | 'content' // reads what is in a file
   | 'names' // sees only names of files
@@ -21,9 +21,9 @@ type Group =
 interface KindFacts {
   icon: string;
   groups: readonly Group[];
-  /** No rule stops it, for this reason. */
+  /** Always allowed, for this reason. */
   neverAsked?: string;
-  /** Its subject is a sentence in anybody's language; that of all others a path, a command or an address. */
+  /** Its subject is a sentence; that of all others is a path, a command or an address. */
   isProse?: true;
 }
 
@@ -76,10 +76,10 @@ export const ACTION_KINDS = {
 } as const satisfies Record<string, KindFacts>;
 
 export type ActionKind = keyof typeof ACTION_KINDS;
-/** The steps of a session are never shown one by one. */
+/** The kinds that are shown to the owner: all but the single steps of a control session. */
 export type ShownKind = Exclude<ActionKind, 'control_step'>;
 
-/** Rules and the activity log may name kinds of another version. */
+/** False for a kind of another version, which rules and the activity log may name. */
 export const isActionKind = (kind: string): kind is ActionKind => Object.hasOwn(ACTION_KINDS, kind);
 
 export const factsOf = (kind: string): KindFacts | undefined =>

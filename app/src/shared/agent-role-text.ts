@@ -1,5 +1,5 @@
-// A Hebrew job title is masculine or feminine, and an agent is neither. So a title that the platform wrote is shown as
-// the area of work it stands for. What the owner typed stays as it is.
+// Hebrew job titles are masculine or feminine, which doesn't suit an agent. So the titles that the platform gives are
+// shown as areas of work ("operations" for "operations manager"). Titles that the owner has typed stay as they are.
 
 const HEBREW_AREA_BY_PLATFORM_TITLE: ReadonlyMap<string, string> = new Map([
   ['עוזר אישי', 'סיוע אישי'],
@@ -26,7 +26,7 @@ const HEBREW_AREA_BY_PLATFORM_TITLE: ReadonlyMap<string, string> = new Map([
 
 const NAME_SEPARATOR = ' · ';
 const DESCRIPTION_SEPARATOR = ' — ';
-/** On a shown copy. It isn't enumerable, so neither a spread nor JSON takes it anywhere. */
+/** A shown copy keeps the stored texts under this key. It isn't enumerable, so spreads and JSON leave it out. */
 const STORED = Symbol('agentStoredText');
 
 type Field = 'name' | 'role' | 'description';
@@ -40,7 +40,7 @@ export interface AgentTextSnapshot {
 
 const areaOf = (title: string) => HEBREW_AREA_BY_PLATFORM_TITLE.get(title.trim()) ?? title;
 
-/** Whatever is no text comes back as it is. */
+/** Makes a function that maps strings and returns all other values unchanged. */
 const ofText =
   (map: (text: string) => string) =>
   <Value>(value: Value) =>
@@ -48,7 +48,7 @@ const ofText =
 
 export const agentRoleText = ofText(areaOf);
 
-/** The first part is the agent's own name, whatever it looks like. */
+/** The first part is the agent's own name and stays, even if it equals a title. */
 export const agentNameText = ofText((name) =>
   name
     .split(NAME_SEPARATOR)
@@ -67,7 +67,7 @@ const MAP_BY_FIELD = new Map<string, (value: unknown) => unknown>([
   ['description', agentDescriptionText],
 ]);
 
-/** The very same object when there is nothing to map. */
+/** Returns the same object if there is nothing to map. */
 export function withAgentRoleText<Agent>(agent: Agent): Agent {
   if (!isObject(agent)) return agent;
   const changes = [...MAP_BY_FIELD]
@@ -76,20 +76,20 @@ export function withAgentRoleText<Agent>(agent: Agent): Agent {
   return changes.length ? keepStored({ ...agent, ...Object.fromEntries(changes) }, agent) : agent;
 }
 
-/** For a form that edits a shown agent. Null when nothing of it was mapped. */
+/** For a form that edits a shown agent: its texts as shown and as stored. Null when they are the same. */
 export function agentTextSnapshot(agent: unknown): AgentTextSnapshot | null {
   const stored = isObject(agent) && (agent as Shown)[STORED];
   return stored ? { shown: textOf(agent), stored: { ...stored } } : null;
 }
 
-/** A field that the owner left alone is saved as it was stored: agents find each other by their stored names. */
+/** For a field that the owner hasn't changed, the stored text: agents find each other by their stored names. */
 export function agentTextToSave<Value>(snapshot: AgentTextSnapshot | null, field: Field, value: Value) {
   const [shown, stored] = [snapshot?.shown?.[field], snapshot?.stored?.[field]];
   const isUntouched = typeof value === 'string' && typeof shown === 'string' && value.trim() === shown.trim();
   return isUntouched && typeof stored === 'string' ? stored : value;
 }
 
-/** A copy of a copy keeps the first stored text. */
+/** Remembers the stored texts on the copy. If the source is itself a shown copy, those of the source. */
 function keepStored<Copy extends object>(copy: Copy, source: Shown): Copy {
   return Object.defineProperty(copy, STORED, { value: source[STORED] ?? textOf(source) });
 }

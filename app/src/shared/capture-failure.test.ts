@@ -13,7 +13,7 @@ test.each([
   ['login', 'source_login', 'sw_login_visible'],
   ['capture_failed', 'source_http_503', 'sw_load_failed'],
   ['capture_failed', 'ENOSPC: no space left on device, write', 'sw_disk_full'],
-  // a lost upload from before explains none of these
+  // these reasons have nothing to do with an earlier lost upload
   ['source_crashed', 'capture upload: platform_no_answer', 'sw_load_failed'],
   ['login_required', 'network upload: platform_no_answer', 'sw_login_visible'],
 ])('a capture that is paused by "%s" after "%s" says %s', (pause_reason, last_error, word) => {

@@ -1,7 +1,7 @@
-// What went wrong with a capture. Its panel, the bar above the captured application and the notice tell it alike.
+// Picks the words for a failed capture, for its panel, the bar above the captured application and the notice.
 import type { CaptureStatus } from './records/capture.ts';
 
-/** By what is in a failure's code, the first that fits. */
+/** The first pattern that fits a failure's code decides. */
 const words = [
   [/sign_in_required|\b401\b/, 'sw_session_required'],
   [/computer_suspended/, 'sw_slept'],
@@ -27,13 +27,13 @@ export type CaptureFailureWord = (typeof words)[number][1] | 'sw_error';
 export const captureFailureWord = (failure: string): CaptureFailureWord =>
   words.find(([sign]) => sign.test(failure))?.[1] ?? 'sw_error';
 
-/** The owner has done it, or sees it at once. */
+/** Reasons that need no message: the owner has paused the capture, or sees why it stopped. */
 const seenReasons = ['', 'restart', 'source_window_closed'];
 
-/** They say only that something failed; what it was stands in the last error, which may be older than any other reason. */
+/** Reasons that only say that something failed. For these the last error tells what; for others it may be outdated. */
 const bareReasons = ['capture_failed', 'finalize_failed'];
 
-/** What has paused a capture by itself; empty when nothing has. */
+/** The failure that has paused a capture; empty if none has. */
 export const pauseFailure = ({
   status,
   pause_reason = '',

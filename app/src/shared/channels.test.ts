@@ -74,7 +74,7 @@ test.each([
   expect(sent).toEqual(expected);
 });
 
-test('what is no bytes does not become an attachment on the way', () => {
+test('an attachment that isn’t bytes is sent as it is, so that it can be refused', () => {
   for (const given of [undefined, 7, 'text', { length: 3 }]) {
     expect(requests.uploadAttachment.send?.('a', 'f', 'text/plain', given as never)[3]).toBe(given);
   }

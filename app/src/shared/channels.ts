@@ -1,10 +1,10 @@
-// Every message between a page and the main process, one row each. The pages' object `qv2` and the handlers of the
-// main process are both typed from these rows.
+// Lists every message between a page and the main process, one row each. The rows give the types of `qv2`, the pages'
+// object for these messages, and of the handlers in the main process.
 //
-// The way of a call: `qv2.name(…)` in a page, or `own.name(…)` for what runs for a business; its row here;
-// `channels/registry.ts`, which checks the sender and enters the business; a thin function in `channels/`; the module
-// that does the work; the platform client. `askedBy` limits a row to one page. `tests/support/plausible-calls.ts` needs a
-// call of each row that gets an answer.
+// How a request travels: a page calls `qv2.name(…)`, or `own.name(…)` if it belongs to a business. Its row here names
+// it. `channels/registry.ts` checks the sender and sets the business. A short handler in `channels/` calls the module
+// that does the work, which sends requests by the platform client. `askedBy` limits a row to one page. For each row,
+// add an example call to `tests/support/plausible-calls.ts`.
 import * as agents from './channels/agents.ts';
 import * as chat from './channels/chat.ts';
 import * as connections from './channels/connections.ts';
@@ -46,7 +46,7 @@ export const events = {
   ...switching.events,
 };
 
-/** The tables hold rows and groups of rows. */
+/** The members of `requests` that are themselves tables. */
 type Group = 'screen' | 'create' | 'switching';
 type ValuesOf<Table> = Table extends unknown ? Table[keyof Table] : never;
 type RowsOf<Table extends { [Name in Group]: object }> = ValuesOf<Omit<Table, Group> | Table[Group]>;
@@ -58,7 +58,7 @@ type Events = ByChannel<RowsOf<typeof events>>;
 export type RequestChannel = keyof Requests;
 export type EventChannel = keyof Events;
 
-/** What a handler receives, and what it must answer. */
+/** The arguments that a channel's handler receives. */
 export type SentTo<Channel extends RequestChannel> =
   Requests[Channel] extends RequestRow<string, infer _Args, infer Sent, infer _Answer> ? Sent : never;
 export type AnswerOf<Channel extends RequestChannel> =
@@ -75,7 +75,7 @@ type Subscription<Row> =
     ? (listener: (...values: Values) => void) => Removable extends true ? () => void : void
     : { readonly [Name in keyof Row]: Subscription<Row[Name]> };
 
-/** The tables hold rows and groups of rows. */
+/** Tells a row from a nested table. */
 type IsRow = { readonly channel: string };
 type AccountCalls<Rows> = {
   readonly [Name in keyof Rows as Rows[Name] extends OfBusiness ? never : Name]: Rows[Name] extends IsRow
@@ -88,13 +88,13 @@ type CallsOfBusiness<Rows> = {
   ]: Rows[Name] extends IsRow ? Member<Rows[Name]> : CallsOfBusiness<Rows[Name]>;
 };
 
-/** The object that the app's own pages find as `qv2`: what is about the whole account or this computer, and the events. */
+/** The object `qv2` of the app's own pages: events, and calls about the whole account or this computer. */
 export type Qv2 = AccountCalls<typeof requests> & {
   readonly [Name in keyof typeof events]: Subscription<(typeof events)[Name]>;
 };
 
-/** What runs for a business. Each object holds the calls of one, from the first to the last. */
+/** The calls for one business. Each object always calls for the same one. */
 export interface BusinessCalls extends CallsOfBusiness<typeof requests> {}
 
-/** What the bridge publishes. Our code takes the calls of a business from `qv2In`, which also tells of them. */
+/** What the bridge publishes. Our code doesn't use `inBusiness` directly but `qv2In`, which also reports the calls. */
 export type PublishedQv2 = Qv2 & { inBusiness(id: string, visit?: string): BusinessCalls };

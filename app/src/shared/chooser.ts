@@ -1,15 +1,15 @@
-// The app's own chooser of folders and files, for desktops that have none. Its page has no `qv2` but these few questions,
-// and no other page has them: they show every name on this computer.
+// Types for the app's own chooser of folders and files, for desktops without one. Its page gets these few calls instead
+// of `qv2`. No other page gets them, since they list all files on this computer.
 
 /** What the owner is asked to choose. */
 export type Choice =
   { kind: 'folder' } | ({ kind: 'files' } & WantedFiles) | { kind: 'save'; suggestedPath: string };
 
-/** Only Linux heeds these: elsewhere an input of a page opens the browser's own chooser. */
+/** Used only on Linux: elsewhere a file input opens the browser's own chooser. */
 export interface WantedFiles {
-  /** Else as many as the owner likes. */
+  /** Whether the owner may choose only one file. */
   onlyOne?: boolean;
-  /** Endings and types as a page names them, such as "image/*" and ".pdf"; with none every file will do. */
+  /** Endings and types as in `<input accept>`, such as "image/*" and ".pdf". All files if missing. */
   accept?: string[];
 }
 
@@ -19,7 +19,7 @@ export interface ChooserStart {
   kind: Choice['kind'];
   onlyOne: boolean;
   folder: string;
-  /** Suggested for the file to save. */
+  /** The suggested name of the file to save. */
   name: string;
   places: { name: (typeof chooserPlaces)[number]; path: string }[];
 }
@@ -28,7 +28,7 @@ export interface FolderEntry {
   name: string;
   path: string;
   isFolder: boolean;
-  /** A file that isn't asked for: it shows among the hidden ones. */
+  /** A file of another type than asked for. It is shown only together with hidden files. */
   isOther?: boolean;
 }
 
@@ -37,7 +37,7 @@ export interface Listing {
   parent: string | null;
   /** Folders first, each kind by name. */
   entries: FolderEntry[];
-  /** The path of the one that was asked for, when that was no folder. */
+  /** The asked path if it is a file. Then `folder` is the one around it. */
   file?: string;
 }
 
@@ -48,7 +48,7 @@ export interface ChooserDoor {
   list(folder: string): Promise<Listing | ChooserRefusal>;
   /** Answers the new folder. */
   makeFolder(parent: string, name: string): Promise<Listing | ChooserRefusal>;
-  /** Where a file of that name would be saved, and what stands there now. */
+  /** The path for a file of that name, and what is there already. */
   target(
     folder: string,
     name: string,
@@ -57,5 +57,5 @@ export interface ChooserDoor {
   finish(paths: string[]): Promise<void>;
 }
 
-/** The page's function and its channel. The first value names the question. */
+/** The name of the page's function and of its channel. The first value sent names the call. */
 export const chooserChannel = 'qvChooser';

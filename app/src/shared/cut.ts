@@ -1,4 +1,4 @@
-/** At most `most` UTF-16 units of a value as text (nothing is the empty text), and never half a character. */
+/** The first `most` UTF-16 units of a value as text, never ending in half a character. */
 export function cut(value: unknown, most: number): string {
   const text = String(value ?? '');
   if (text.length <= most) return text;
@@ -6,5 +6,5 @@ export function cut(value: unknown, most: number): string {
   return text.slice(0, splitsPair ? most - 1 : most);
 }
 
-/** As `cut`, with "…" where something is left out. */
+/** As `cut`, with "…" at the end of a text that was too long. */
 export const shortened = (text: string, most: number) => (text.length > most ? `${cut(text, most)}…` : text);

@@ -1,7 +1,7 @@
-// A document as the window draws it: plain text, tables and pictures, with nothing in it that could run.
+// A document in the form in which the window draws it: only text, tables and pictures, so nothing in it can run.
 import type { NotFetched } from './records/media.ts';
 
-/** A stretch of text. `b` (bold) and `i` (italic) are there only when the document says yes or no to them. */
+/** A piece of text. `b` (bold) and `i` (italic) are missing when the document doesn't set them. */
 export interface Run {
   x: string;
   b?: boolean;
@@ -13,7 +13,7 @@ export interface Paragraph {
   runs: Run[];
 }
 
-/** Rows are not padded to one length; `allRows` is their number where only the first are here. A picture's `src` is a data address. */
+/** Rows may differ in length. `allRows` is their full number if some are left out. A picture's `src` is a data address. */
 export type Block =
   | Paragraph
   | { t: 'table'; rows: string[][]; allRows?: number }
@@ -24,11 +24,11 @@ export type Block =
 export interface DocumentContent {
   kind: 'doc' | 'sheet' | 'slides' | 'md';
   blocks: Block[];
-  /** Only of plain text and markdown. */
+  /** The source, only for plain text and markdown. */
   text?: string;
 }
 
-/** "no_view": the app can't draw this file; with a reason when reading it failed. */
+/** "no_view": the app can't draw this file; with `reason` if reading it has failed. */
 export type DocumentBlocks =
   | ({ ok: true } & DocumentContent)
   | { ok: false; status: 'no_view'; reason?: string }
@@ -41,13 +41,13 @@ export type DrawnEnding = (typeof drawnEndings)[number];
 
 export const isDrawn = (ending: string): ending is DrawnEnding => drawnEndings.some((one) => one === ending);
 
-/** A file that a page view could only download. */
+/** Whether a browser would download this file instead of showing it. */
 export const isDoc = (url: string) => documentEndings.includes(extOf(url));
 
-/** In lower case, or empty. The ending of a host ("shop.md") is not that of a file. */
+/** The file ending of an address in lower case, or "". Ignores the host, such as "shop.md". */
 export const extOf = (url: string) => endingOf(url.replace(/[?#].*/s, '').replace(/^https?:\/\/[^/]*/i, ''));
 
-/** A download often comes from an address that says nothing of its kind; then its name does. */
+/** The ending of a download: from its name if the address has none that we know. */
 export const fileEnding = (url: string, name = '') => (!isDoc(url) && endingOf(name)) || extOf(url);
 
 const endingOf = (name: string) => /\.([a-z0-9]{2,5})$/i.exec(name)?.[1]?.toLowerCase() ?? '';

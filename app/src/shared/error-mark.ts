@@ -1,4 +1,5 @@
-// A failure crosses from the main process to a page as its message. Its status and code travel in a mark at the end.
+// When a call fails, a page gets only the error's message. So its status and code are written at the end of the
+// message.
 import type { Refusal } from './wire.ts';
 
 /** The mark at the end of a failed call's message: " [qv:<status>:<code>]". */
@@ -7,16 +8,16 @@ export const MARK = /\s\[qv:(\d*):([\w.-]*)\]$/;
 export interface Failure extends Error {
   status?: number;
   code?: string;
-  /** Crosses beside the message. */
+  /** Sent to the page beside the message. */
   refusal?: Refusal;
 }
 
-/** A failure ready to cross: one mark, with the latest status and code. */
+/** The failure with its status and code at the end of the message. Replaces an older mark. */
 export function marked(thrown: unknown): Failure {
   const { message, status: givenStatus, code: givenCode } = Object(thrown) as Record<string, unknown>;
   const text = String(message || thrown || 'error').replace(MARK, '');
   const status = Number(givenStatus) || 0;
-  // A time-out or an abort has a number for its code, which says nothing; its name does.
+  // the code of a `DOMException`, such as a time-out, is a meaningless number, so its name is used
   const code = String(thrown instanceof DOMException ? thrown.name : (givenCode ?? ''))
     .replace(/[^\w.-]/g, '')
     .slice(0, 40);
@@ -26,7 +27,7 @@ export function marked(thrown: unknown): Failure {
   return failure;
 }
 
-/** What a failure says, whatever was thrown. The crawler's errors are none of this realm's. */
+/** The message of anything that was thrown. No `instanceof Error`: the crawler's errors come from another realm. */
 export function messageOf(failure: unknown): string {
   const { message } = Object(failure) as { message?: unknown };
   return typeof message === 'string' ? message : String(failure);

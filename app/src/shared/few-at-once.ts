@@ -1,7 +1,7 @@
 /**
- * A few pieces of work at a time. Few, because all at once would hold up everything else: the main process reads and
- * writes files on four threads, and a page stands still while it begins its requests. After a failure no new piece
- * begins, and the call fails once the begun ones have ended.
+ * Runs `work` for all items, at most `count` at a time, so that other work isn't blocked: the main process has only
+ * four threads for files, and a page freezes while it starts many requests. After a failure no further item is started,
+ * and the call fails once the running ones have ended.
  */
 export async function fewAtOnce<Item>(count: number, items: Iterable<Item>, work: (item: Item) => unknown) {
   const left = items[Symbol.iterator]();
@@ -20,7 +20,7 @@ export async function fewAtOnce<Item>(count: number, items: Iterable<Item>, work
   for (const end of ends) if (end.status === 'rejected') throw end.reason;
 }
 
-/** The same for their results, in the order of the items. */
+/** As `fewAtOnce`, and answers the results in the order of the items. */
 export async function mapFewAtOnce<Item, Result>(
   count: number,
   items: Item[],
@@ -31,7 +31,7 @@ export async function mapFewAtOnce<Item, Result>(
   return results;
 }
 
-/** For work that comes one by one: a few pieces go on at a time, and the others wait for their turn. */
+/** Makes a queue: work that is handed to it runs at most `count` at a time, the rest waits. */
 export function inTurns(count: number) {
   const waiting: (() => void)[] = [];
   let free = count;

@@ -1,20 +1,20 @@
 export type Script =
   'latin' | 'hebrew' | 'arabic' | 'cyrillic' | 'devanagari' | 'han' | 'japanese' | 'hangul';
 
-/** All that the app knows of a language. How one more is added: docs/words.md. */
+/** All facts about a language. How to add one: docs/words.md. */
 export interface Language {
   code: string;
-  /** In the language itself. */
+  /** The language's name in itself. */
   name: string;
-  /** The same where there is room for it. */
+  /** A longer form of `name`, shown where there is room. */
   longName?: string;
   english: string;
-  /** What else people may look for it by. */
+  /** Further words that find it in a search. */
   search: string;
   script: Script;
-  /** What wages are most likely paid in where it is spoken. */
+  /** The likely currency of its speakers, as a default. */
   currency: string;
-  /** What ends a sentence in place of ".". */
+  /** The full stop, where it isn't ".". */
   stop?: string;
 }
 
@@ -43,7 +43,7 @@ export const LANGUAGES: readonly Language[] = [
 
 export const languageOf = (code: string) => LANGUAGES.find((one) => one.code === code);
 
-/** Business screens begin with those that most people speak. A new one comes last. */
+/** The order in the pickers of business screens, by number of speakers. New languages come last. */
 const firstInScreens = 'en zh hi es fr ar pt-br ru ur de ja fa tr ko it nl pl he'.split(' ');
 
 export const SCREEN_LANGUAGES = [...new Set([...firstInScreens, ...LANGUAGES.map(({ code }) => code)])].map(
@@ -56,13 +56,13 @@ export const SCREEN_LANGUAGES = [...new Set([...firstInScreens, ...LANGUAGES.map
 export const isRightToLeft = (code: string) => /hebrew|arabic/.test(languageOf(code)?.script ?? '');
 export const writingDirection = (code: string): 'ltr' | 'rtl' => (isRightToLeft(code) ? 'rtl' : 'ltr');
 
-/** How the desktop app itself reads a language tag: "pt-PT" is "pt-br", "zh-TW" is "zh", nothing is "en". */
+/** The app's language code for a tag: "pt-PT" is "pt-br", "zh-TW" is "zh", "" is "en". */
 export function appLanguage(tag: string): string {
   const code = tag.toLowerCase() || 'en';
   return code.startsWith('pt') ? 'pt-br' : (code.split('-')[0] ?? code);
 }
 
-/** How the live team reads a tag: old and unusual spellings count too. Empty for a language that the app doesn't speak. */
+/** As `appLanguage`, also for old spellings such as "zh_TW" and "iw". Empty for a language that the app doesn't have. */
 export function spokenLanguage(tag: string): string {
   const code = tag && appLanguage(tag.replaceAll('_', '-')).replace(/^iw$/, 'he');
   return languageOf(code) ? code : '';

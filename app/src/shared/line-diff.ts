@@ -1,4 +1,4 @@
-// The difference of two texts, line by line: what an edit would change, or has changed.
+// The type of a line-by-line difference of two texts.
 
 export interface LineDiff {
   added: number;
@@ -9,7 +9,7 @@ export interface LineDiff {
 
 /** Changed lines that lie close together, with the unchanged ones around them. */
 export interface DiffHunk {
-  /** The old number of its first line that has one, else 0. */
+  /** The number of its first line in the old text; 0 if all lines are new. */
   old_start: number;
   new_start: number;
   lines: DiffLine[];

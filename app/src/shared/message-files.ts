@@ -1,5 +1,6 @@
-// A file inside a message: a head line that names it, at the start or after a blank line, and then what was read in it.
-// The platform's own screens write and read the same heads, in every language.
+// Attached files inside a message's text. Each is a head line with its name, at the start or after a blank line, and
+// then the text that was read in the file. The platform's own screens use the same heads, in English for every
+// language.
 import { clip, paragraphs, str } from './short-text.ts';
 
 export type FileKind = 'image' | 'video' | 'file';
@@ -21,7 +22,7 @@ const head =
 export const attBlock = ({ kind, name, text }: FileName & { text: string }) =>
   `${heads[kind](name.replace(/["\n\r]+/g, ' '))}\n${text}`;
 
-/** The owner's words and the files that went with them. A message without files stays exactly as it is. */
+/** Splits a message into the owner's words and its files. Without files the text stays exactly as it is. */
 export function attSplit(text: string): { words: string; files: FileName[] } {
   const found = [...text.matchAll(head)];
   const [first] = found;
@@ -35,26 +36,26 @@ export function attSplit(text: string): { words: string; files: FileName[] } {
   };
 }
 
-/** A message in one line: its words, else the names of its files. */
+/** A message without its files' content: its words, or else the names of its files. */
 export function sayText(text: unknown): string {
   const { words, files } = attSplit(str(text));
   return words || files.map(({ name }) => name).join(', ');
 }
 
-/** What the platform has read in a file. */
+/** An attached file with the text that the platform has read in it. */
 export interface ReadFile extends FileName {
   text: string;
-  /** What is spoken in it. */
+  /** The transcript of what is spoken in it. */
   said: string;
-  /** The platform's own name for a picture, which its tools can open for some hours. */
+  /** The platform's reference to a picture, which its tools can open for some hours. */
   ref: string;
   at: number;
 }
 
-/** "failed" says that a message goes without it, "lost" that its page has ended before all of it was here. */
+/** "failed": the message is sent without the file. "lost": its page was closed before the file was complete. */
 export type FileState = ReadFile | 'failed' | 'lost';
 
-/** Nothing for an answer without any words. */
+/** The file in an upload's answer; undefined if the platform found no text in it. */
 export function readFile(answer: unknown, name: string): ReadFile | undefined {
   const { text, kind, filename, transcript, image_ref } = Object(answer) as Record<string, unknown>;
   if (typeof text !== 'string' || !text.trim()) return undefined;
@@ -68,10 +69,10 @@ export function readFile(answer: unknown, name: string): ReadFile | undefined {
   };
 }
 
-/** The platform opens a picture by its reference for six hours. */
+/** References to pictures expire after six hours. This leaves half an hour for the run. */
 const REF_LIVES = 5.5 * 3600_000;
 
-/** The owner's own words with the files that go with them. */
+/** The fields of a message with files. */
 export function withFiles(written: string, files: ReadFile[]) {
   const text = paragraphs(written, ...files.map((file) => attBlock(file).trim()));
   const spoken = files.map(({ said }) => said).filter(Boolean);

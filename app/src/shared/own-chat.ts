@@ -1,7 +1,7 @@
-/** Where the owner talks to agents, as opposed to a customer's conversation or a task's. */
+/** The sources of conversations between the owner and an agent, unlike those with customers or of tasks. */
 export const CONSOLE_SOURCES: readonly string[] = ['agent_chat_async', 'agent_chat'];
 
-/** Whether a conversation is one that the owner has begun in a chat. Only such a one goes on from the live team. */
+/** Whether the owner has begun this conversation in a chat. The live team continues only these. */
 export function isOwnChat({ is_owner_conversation, metadata }: Record<string, unknown>): boolean {
   return is_owner_conversation === true && CONSOLE_SOURCES.includes(String(Object(metadata).source));
 }

@@ -1,4 +1,4 @@
-/** Where a page is to lie in the main window, counted from the left and the top in either direction of writing. */
+/** The place of a page in the main window, from the left and the top also in right-to-left languages. */
 export interface PageRect {
   x: number;
   y: number;
@@ -7,7 +7,7 @@ export interface PageRect {
   radius?: number;
 }
 
-/** A window's page measures in its own pixels; at another text size the window's are `factor` times as many. */
+/** Converts a page's CSS pixels into the window's pixels. `factor` is the page's zoom. */
 export function scaledRect(
   { x, y, width, height, radius = 0 }: PageRect,
   factor: number,
@@ -16,5 +16,5 @@ export function scaledRect(
   return { x: scaled(x), y: scaled(y), width: scaled(width), height: scaled(height), radius: scaled(radius) };
 }
 
-/** Those that lie over the main window's own page. */
+/** The pages that are placed over the main window's own page. */
 export type PlacedPageName = 'team' | 'preview';

@@ -1,7 +1,7 @@
-// An agent's words where only one line of plain text fits: a system notice, a search hit.
+// Turns an agent's Markdown into one line of plain text, for notices and search hits.
 import { cut } from './cut.ts';
 
-/** Far more than such a line shows. Some of the patterns below are slow on a long hostile text. */
+/** More than a line ever shows. Needed because some patterns below are slow on long malicious texts. */
 const mostRead = 4000;
 
 /** One line without Markdown's marks. The text may be an excerpt, which begins or ends inside a link or a table. */

@@ -1,17 +1,17 @@
-/** An id as one segment of a platform path. "." and ".." would climb out of the route they stand in. */
+/** An id as one segment of a platform path. Throws for "." and "..", which would lead to another route. */
 export function segment(id: string): string {
   const encoded = encodeURIComponent(id);
   if (encoded === '.' || encoded === '..') throw new Error('not an id');
   return encoded;
 }
 
-/** A platform path in which nothing that came from outside can change the route or add a query value. */
+/** A platform path made by `route`, whose values are encoded and so can't change the route or add a query value. */
 export type Route = string & { readonly encoded: unique symbol };
 
 /**
  * route`/api/agents/${agent}/messages/search?limit=12&q=${words}`: each value before the "?" becomes one segment, each
- * behind it one query value. A query value that is `undefined` is left out with its name. A fragment never leaves: it
- * tells our own side what a change is about, see `writeOf`.
+ * after it one query value. A query value that is `undefined` is left out with its name. A fragment ("#…") is never
+ * sent: it names the thing that a change is about, see `writeOf`.
  */
 export function route(fixed: TemplateStringsArray, ...values: (string | number | undefined)[]): Route {
   let path = '';
@@ -27,9 +27,9 @@ export function route(fixed: TemplateStringsArray, ...values: (string | number |
 }
 
 /**
- * The one check of a path that a page names: its part before the query, or nothing when the path could lead elsewhere
- * than it reads. Lists and prefixes are matched on what this answers. An address reads "%2e%2e" as "..", a server may
- * read "%2f" as "/", and both drop or turn blanks, control characters and backslashes.
+ * Checks a path that a page has named. Answers the part before the query, or undefined if the path could lead elsewhere
+ * than it seems: URLs read "%2e%2e" as "..", servers may read "%2f" as "/", and both change blanks, control characters
+ * and backslashes. Compare lists and prefixes of allowed paths only with this answer.
  */
 export function checkedPath(path: string): string | undefined {
   const [bare = ''] = path.split(/[?#]/, 1);
@@ -38,7 +38,7 @@ export function checkedPath(path: string): string | undefined {
   return climbs ? undefined : bare;
 }
 
-/** Whether a path is one of a route like "/api/notes/{note}". */
+/** Whether a path fits a route such as "/api/notes/{note}". */
 export function isRoute(named: string, path: string): boolean {
   const wanted = named.split('/');
   const given = path.replace(/\?.*/, '').split('/');

@@ -1,9 +1,9 @@
-// The steps of an agent's run, as the platform streams them and the window shows them.
+// Events of an agent's run, which the platform streams and the window shows.
 import type { ConversationMessages, RunPlan } from './records/chat.ts';
 
-/** One event of a run. More fields may be there; they are passed on as they came. */
+/** One event of a run. Unknown fields are passed on unchanged. */
 export interface RunEvent {
-  /** The event's identity and the place from which a stream is resumed; some events have none. */
+  /** Identifies the event and is the position to resume a stream from. Some events have none. */
   id?: string | number;
   run_id?: string;
   event_type: string;
@@ -15,7 +15,7 @@ export interface RunEvent {
 }
 
 export interface RunEventDetails {
-  /** Orders the pieces of one streamed message. */
+  /** The order of the pieces of one streamed message. */
   sequence?: number;
   stream_id?: string;
   plan?: RunPlan;
@@ -23,20 +23,20 @@ export interface RunEventDetails {
   next_step?: unknown;
   tool?: string;
   tool_call_id?: string;
-  /** What the app itself did here for the agent. */
+  /** An action of the app on this computer. */
   local_step?: { kind?: string; subject?: string };
   duration_ms?: number;
   [more: string]: unknown;
 }
 
-/** The run has ended. */
+/** Events that end a run. */
 export const TERMINAL = ['run_completed', 'run_failed', 'run_error', 'run_cancelled'] as const;
-/** The run waits on the owner. */
+/** Events that pause a run until the owner does something. */
 export const PAUSED = ['awaiting_approval', 'awaiting_user_input', 'run_pending', 'run_blocked'] as const;
-/** What ends or pauses a run draws no row: the settle tells it. */
+/** Events that get no row in the list of steps: `RunSettled` reports them. */
 export const TERMINALISH: ReadonlySet<string> = new Set([...TERMINAL, ...PAUSED]);
 
-/** The types that become a row of work; all others are state. */
+/** Events that get a row in the list of steps. All others only change the state. */
 export const KEEP_EV: ReadonlySet<string> = new Set([
   'tool_completed',
   'tool_started',
@@ -60,7 +60,7 @@ export const KEEP_EV: ReadonlySet<string> = new Set([
   'user_input_received',
 ]);
 
-/** Names the conversation and the run that a message from the follower is about. */
+/** The conversation and the run that an event is about. */
 export interface Followed {
   agentId: string;
   conversationId: string;
@@ -70,7 +70,7 @@ export interface Followed {
 export type FollowReason =
   'chat' | 'input_reply' | 'approval' | 'continuation' | 'restore' | 'split' | 'follow';
 
-/** None of these says that a run has ended: only a settle does. */
+/** The state of the connection to a run. Whether the run has ended is told only by `RunSettled`. */
 export type FollowPhase =
   'connecting' | 'streaming' | 'reconnecting' | 'waiting' | 'terminal' | 'continuing' | 'lost';
 
@@ -88,7 +88,7 @@ export interface FollowView {
   reason: string;
 }
 
-/** A run as an agent's list of runs names it. */
+/** A run in an agent's list of runs. */
 export interface RunSummary {
   id: string;
   agent_id: string;
@@ -99,11 +99,11 @@ export interface RunSummary {
 
 export type FollowedEvent = Followed & {
   event: RunEvent;
-  /** An earlier follow of this run delivered the event already. */
+  /** The event was already delivered when the run was followed before. */
   replay?: true;
 };
 
-/** The conversation's run is now `runId`. */
+/** The conversation goes on in a new run, `runId`. */
 export type RunContinued = Followed & { previousRunId: string };
 
 export type RunPhase = Followed & {
@@ -115,12 +115,12 @@ export type RunPhase = Followed & {
   previous_run_id?: string;
 };
 
-/** How a follow ended, with the conversation as the platform holds it at that moment. */
+/** The run has ended or paused. Contains the conversation's messages at that moment. */
 export type RunSettled = Followed &
   ConversationMessages & {
     kind: 'terminal' | 'paused' | 'lost';
-    /** The event that ended or paused the run; empty when none was seen. */
+    /** The type of the event that ended or paused the run; empty if none was seen. */
     terminal_type?: string;
-    /** The conversation could not be read, or the follower gave up. */
+    /** The conversation couldn't be read, or following the run has failed. */
     error?: string;
   };

@@ -1,12 +1,12 @@
-// Small questions about texts that both sides ask.
+// Small functions for texts, used by the pages and the main process.
 
-/** Trimmed; empty for what is missing. */
+/** The value as trimmed text; "" for null and undefined. */
 export const str = (value: unknown): string =>
   value === null || value === undefined ? '' : String(value).trim();
 
 export const folded = (text: string) => text.replace(/\s+/g, ' ').trim();
 
-/** One line of at most so many characters, the last of them "…" when something is missing. */
+/** The text in one line of at most `longest` characters, with "…" at the end if it was cut. */
 export function clip(value: unknown, longest: number): string {
   const characters = Array.from(folded(str(value)));
   if (characters.length <= longest) return characters.join('');
@@ -16,5 +16,5 @@ export function clip(value: unknown, longest: number): string {
     .trimEnd()}…`;
 }
 
-/** One after the other, as paragraphs. */
+/** Joins the non-empty texts as paragraphs. */
 export const paragraphs = (...texts: string[]) => texts.filter((text) => text.trim()).join('\n\n');

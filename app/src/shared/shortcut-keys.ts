@@ -1,9 +1,9 @@
-// Which shortcut a key press is, on any keyboard, and those of the main window.
+// Recognises shortcuts on any keyboard layout, and lists those of the main window.
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey'>;
 
 /**
- * What the main window has a use for wherever the owner is, in the order of its sheet. The shell keeps these from every
- * other page and hands them on. Which command has them stands in `renderer/commands.ts`.
+ * The main window's shortcuts, in the order of its help sheet. They work wherever the focus is: the shell doesn't give
+ * them to other pages but to the main window's. Their commands are in `renderer/commands.ts`.
  */
 export const windowKeys = [
   'MOD+N',
@@ -26,7 +26,7 @@ export type WindowKey = (typeof windowKeys)[number];
 const ARROWS: Record<string, string> = { ArrowDown: '↓', ArrowUp: '↑' };
 const SIGN_KEYS: Record<string, string> = { Comma: ',', Slash: '/', Backslash: '\\' };
 
-/** The press as the table of shortcuts writes it: "MOD+Shift+T", "Alt+↓". MOD is the Ctrl or the Command key. */
+/** The key press as in `windowKeys`: "MOD+Shift+T", "Alt+↓". MOD is the Ctrl or the Command key. */
 export function keysOf(press: KeyPress): string {
   const key = ARROWS[press.key] ?? keyName(press);
   const modifier = press.ctrlKey || press.metaKey;
@@ -36,15 +36,15 @@ export function keysOf(press: KeyPress): string {
 }
 
 /**
- * By the character, so that a rearranged Latin keyboard means what it types. Where that is none a shortcut could have,
- * as on a Hebrew keyboard, by the key's place.
+ * The name of the typed character, so that it fits any Latin keyboard layout. If no shortcut can have that character,
+ * as on a Hebrew keyboard, the name of the key at that position on an English one.
  */
 export function keyName({ key, code }: Pick<KeyPress, 'key' | 'code'>): string {
   if (/^[a-z,/\\=+-]$/i.test(key)) return key.toUpperCase();
   return /^(?:Key|Digit)(.)$/.exec(code)?.[1] ?? SIGN_KEYS[code] ?? key;
 }
 
-/** A part of a page may use some keys for itself while the focus is in it: `data-own-keys="MOD+K"`. */
+/** Whether the focused part of a page uses these keys itself, which it declares by `data-own-keys="MOD+K"`. */
 export const isOwnKey = (target: EventTarget | null | undefined, keys: string): boolean =>
   target instanceof Element &&
   !!target.closest<HTMLElement>('[data-own-keys]')?.dataset.ownKeys?.split(' ').includes(keys);

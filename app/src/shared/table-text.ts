@@ -1,6 +1,7 @@
-// Tables as text. Each country's spreadsheets save them with other separators, and old ones in the code page of their system.
+// Reads tables in text files (CSV). The separator depends on the country, and old programs use their system's code
+// page.
 
-/** Without a byte-order mark. */
+/** A file's text in any known encoding, without the byte-order mark. */
 export function textOfFile(bytes: Uint8Array): string {
   const [first, second] = bytes;
   if (first && second === 0) return decoded(bytes, 'utf-16le');
@@ -14,13 +15,13 @@ export function textOfFile(bytes: Uint8Array): string {
 
 export type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'windows-1252' | 'windows-1255';
 
-/** By the mark at its start. Every other text with zeros is none. */
+/** UTF-16, recognised by its byte-order mark. */
 export function wideEncodingOf([first, second]: Uint8Array): 'utf-16le' | 'utf-16be' | undefined {
   if (first === 0xff && second === 0xfe) return 'utf-16le';
   return first === 0xfe && second === 0xff ? 'utf-16be' : undefined;
 }
 
-/** Of a text that isn't sound UTF-8. */
+/** Guesses the encoding of text that isn't valid UTF-8. */
 export function encodingOf(bytes: Uint8Array): TextEncoding {
   const wide = wideEncodingOf(bytes);
   if (wide) return wide;
@@ -29,25 +30,25 @@ export function encodingOf(bytes: Uint8Array): TextEncoding {
   return isHebrew(decoded(start, 'windows-1252')) ? 'windows-1255' : 'windows-1252';
 }
 
-/** In one go, Node's decoder of the Western code page loses "€" and curly quotes. */
+/** Without `stream`, Node decodes windows-1252 as Latin-1 and loses "€" and curly quotes. */
 export const decoded = (bytes: Uint8Array, encoding: string) =>
   new TextDecoder(encoding).decode(bytes, { stream: true });
 
 const countOf = (text: string, marks: RegExp) => text.match(marks)?.length ?? 0;
 
-/** A log that was cut off within a letter, or a few foreign bytes in a long text. */
+/** Mostly valid UTF-8, such as a log that was cut off inside a character. */
 const isNearlyUtf8 = (text: string) => countOf(text, /[^\0-\x7f\ufffd]/g) > countOf(text, /\ufffd/g);
 
-/** The bytes of Hebrew letters are those of accented ones, which seldom stand side by side and never without plain ones. */
+/** Hebrew read as windows-1252 looks like accented letters. In real Western text those seldom follow each other. */
 const isHebrew = (latin: string) => countOf(latin, /[à-ú]{2,}/g) > countOf(latin, /[a-z][à-ú]|[à-ú][a-z]/gi);
 
-/** A table's rows, and what separates their cells. The line "sep=;", which spreadsheets hide, only names it. */
+/** A table's rows and the separator of its cells. A first line "sep=;" names the separator and isn't a row. */
 export function tableIn(text: string): { separator: string; rows: string } {
   const [line, separator] = /^"?sep=(.)"?(?:\r\n?|\n|$)/i.exec(text) ?? [''];
   return { separator: separator ?? separatorIn(text), rows: text.slice(line.length) };
 }
 
-/** What the first line holds most of, outside quotes. A comma within a number or before a blank seldom separates cells. */
+/** The most frequent separator in the first line, outside quotes. Commas in numbers and before blanks don't count. */
 function separatorIn(text: string): string {
   const counts = { '\t': 0, ',': 0, ';': 0 };
   let isQuoted = false;

@@ -1,6 +1,6 @@
 /**
- * Marks that hide, or that reorder what stands around them, could make one text look like another: control and format
- * characters, and those that take no room or look like a blank. Emoji, and the joined letters of some scripts, need a few.
+ * Invisible characters, and those that change the direction of writing. They could make a dangerous text look harmless.
+ * The first pattern finds those that emoji and some scripts need, which are left as they are.
  */
 const unseen = new RegExp(
   [
@@ -12,6 +12,7 @@ const unseen = new RegExp(
   'gu',
 );
 
+/** Replaces invisible characters by their codes, such as "‹202E›". */
 export function withUnseenSpelled(text: string): string {
   return text.replace(unseen, (needed: string, mark?: string) =>
     mark ? `‹${mark.codePointAt(0)?.toString(16).toUpperCase().padStart(4, '0')}›` : needed,

@@ -1,6 +1,6 @@
 export const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
 
-/** For people to read. What isn't well encoded stays as it is. */
+/** URL-decodes a text for people to read. Returns it unchanged if it isn't valid. */
 export function decoded(text: string): string {
   try {
     return decodeURIComponent(text);
@@ -9,14 +9,14 @@ export function decoded(text: string): string {
   }
 }
 
-/** An address for people to read: letters of any script and blanks, but no mark that could make it look like another. */
+/** An address for people to read. Decodes only letters, digits and blanks, so it can't look like another address. */
 export const readableAddress = (address: string) =>
   address.replace(/(?:%20|%[c-f][0-9a-f](?:%[89ab][0-9a-f])+)+/gi, (part) => {
     const text = decoded(part);
     return /^[\p{L}\p{M}\p{N} ]+$/u.test(text) ? text : part;
   });
 
-/** Empty when the address holds none. */
+/** The file name in an address, or "". */
 export function nameFromUrl(url: string): string {
   try {
     return decodeURIComponent(new URL(url).pathname.split('/').findLast(Boolean) ?? '');

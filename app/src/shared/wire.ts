@@ -1,7 +1,8 @@
-// How values cross between a page and the main process: as JSON text that also keeps absent list items and bytes.
-// Long byte buffers and texts would hold up every other message: `pack` sets them aside and `unpack` wants them back in the same order.
+// The format of messages between a page and the main process: JSON that also keeps undefined list items and bytes. Long
+// buffers and texts would block other messages, so `pack` takes them out. They are sent separately, and `unpack` gets
+// them in the same order.
 
-/** A text becomes bytes only on its way. */
+/** A value that is sent separately. */
 export type Long = Uint8Array | string;
 
 export interface Packed {
@@ -9,14 +10,14 @@ export interface Packed {
   long: Long[];
 }
 
-/** Above this size a request to the app's own origin is faster than a message. */
+/** Above this size a request to the app's own origin is faster than a message, so the value is sent separately. */
 const longBytes = 256 * 1024;
-/** A value of many short texts goes beside its message as a whole. */
+/** Above this size the whole JSON text is sent separately. */
 const longMessage = 256 * 1024;
-/** But first its texts of this length go by themselves: reading megabytes of JSON would freeze the page. */
+/** In such a long message, texts above this size are taken out too: parsing megabytes of JSON would freeze the page. */
 const longInLongMessage = 64 * 1024;
 
-// A key that no record of ours has.
+// The key of an object that stands for a special value. No real record has it.
 const mark = '\0';
 type Marked = { [mark]: 'absent' | 'bytes' | 'long' | 'long text' | 'long message'; value?: string | number };
 
@@ -58,7 +59,7 @@ export function unpack(text: string, long: Long[] = []): unknown {
 export const asText = (long: Long | undefined) =>
   typeof long === 'string' ? long : new TextDecoder('utf-8', { ignoreBOM: true }).decode(long);
 
-/** JSON would ask one of Node's buffers for a list of all its numbers before `pack` gets to see it. */
+/** Node's buffers have a `toJSON`, which would turn them into lists of numbers before `pack` sees them. */
 const isBuffer = (value: unknown): value is Uint8Array => value instanceof Uint8Array && 'toJSON' in value;
 
 const plainBytes = (value: unknown) =>
@@ -84,11 +85,11 @@ function fromBase64(text: string): Uint8Array {
   return bytes;
 }
 
-// What the bridge script and the main process say to each other.
+// The messages between the bridge script and the main process.
 
 /**
- * Page to main process: a question, or a message that wants no answer. `long` are the names of bytes sent before. What
- * runs for a business names it, and what a screen asks its visit.
+ * Page to main process: `ask` is answered, `say` isn't. `long` are the names of values that were sent separately
+ * before. `business` is set for the calls of a business, `visit` for those of a screen.
  */
 export type FromPage =
   | {
@@ -102,7 +103,7 @@ export type FromPage =
     }
   | { kind: 'say'; channel: string; text: string; long: string[] };
 
-/** What the platform answered, on the channels whose callers decide by it. It becomes the failure's own fields. */
+/** The platform's error answer, for channels whose callers need its data. Becomes fields of the error in the page. */
 export interface Refusal {
   status: number;
   data: unknown;
@@ -114,11 +115,11 @@ export type ToPage =
   | { kind: 'failure'; call: number; message: string; refusal?: Refusal }
   | { kind: 'event'; channel: string; text: string; long: string[] };
 
-/** The function a page sends with; the bridge takes it away before the page's first script. */
+/** The global function that sends a message. The bridge removes it before the page's own scripts run. */
 export const sendName = 'qvSend';
 export const receiveName = 'qvReceive';
 
-/** Where long byte buffers are left and fetched, on the app's own origin. */
+/** The path on the app's own origin where long values are uploaded and fetched. */
 export const bytesPath = '/-/bytes/';
-/** Says that they are a text. */
+/** The header that marks such a value as text. */
 export const textHeader = 'qv-text';

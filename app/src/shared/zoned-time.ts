@@ -1,5 +1,5 @@
-// The wall clock of a time zone, which need not be the computer's, and the instant at which it shows a given time.
-// A zone that the system doesn't know and an instant that is none throw a RangeError: see `zoneOrUtc`.
+// Converts between instants and local times of any time zone.
+// An unknown zone or an invalid date throws a RangeError; see `zoneOrUtc`.
 
 export interface WallClock {
   y: number;
@@ -13,7 +13,7 @@ export interface WallClock {
   weekday: number;
 }
 
-/** Making one costs far more than using it. */
+/** Cached, since creating a formatter is slow. */
 const readers = new Map<string, Intl.DateTimeFormat>();
 
 function readerOf(timeZone: string) {
@@ -41,15 +41,15 @@ export function partsInZone(instant: Date | number, zone: string): WallClock {
   return { y, m, d, h: part('hour'), mi: part('minute'), s: part('second'), weekday };
 }
 
-/** In milliseconds, positive east of UTC. */
+/** The zone's offset in milliseconds, positive east of UTC. */
 export function zoneOffsetAt(ms: number, zone: string): number {
   const { y, m, d, h, mi, s } = partsInZone(ms, zone);
   return Date.UTC(y, m - 1, d, h, mi, s) - Math.floor(ms / 1000) * 1000;
 }
 
 /**
- * A time that the clock shows twice gives the later instant east of UTC and the earlier one west of it. One that the
- * clock skips moves by the jump, in the same direction.
+ * The instant of a local time. When clocks change, a time that occurs twice gives the later instant east of UTC and the
+ * earlier one west of it; a time that is skipped is moved an hour later east of UTC and an hour earlier west of it.
  */
 export function zonedToDate(y: number, m: number, d: number, h: number, mi: number, zone: string): Date {
   const asUtc = Date.UTC(y, m - 1, d, h, mi);
@@ -72,7 +72,7 @@ export function toLocalInput(instant: Date | number, zone: string): string {
   return `${dayKey(clock)}T${hhmm(clock)}`;
 }
 
-/** Nothing for a field that is empty or half filled. */
+/** Undefined for a field that is empty or incomplete. */
 export function fromLocalInput(value: string, zone: string): Date | undefined {
   const [found, y, m, d, h, mi] = /^(\d{4})-(\d\d)-(\d\d)T(\d\d):(\d\d)/.exec(value) ?? [];
   return found ? zonedToDate(Number(y), Number(m), Number(d), Number(h), Number(mi), zone) : undefined;

@@ -1,11 +1,11 @@
-// While an agent has the owner's keyboard and mouse. What the desktop shows for us (the tray's menu, notices, its dialogs)
-// lies in other programs' windows, so nobody can see beforehand that a click there would be for us.
+// Keeps agents that control the mouse and keyboard from using the app's tray menu, notices, shortcuts and dialogs.
+// These belong to the desktop's own windows, so the app can't protect them like its own.
 //
-// Input is given by `giveInput`, which names the window that it belongs to. The input helper spares every window of
-// this app before each press and key. A new service that the desktop draws for us joins this module.
+// Agents' input is sent by `giveInput`, which names the target window. The input helper refuses each click and key that
+// would reach a window of this app. Anything new that the desktop shows for the app must be added to this module.
 import type { Desktop } from './types.ts';
 
-/** The desktop tells of a choice a moment after the click. */
+/** The desktop reports a click up to this much later. */
 const TOLD_WITHIN_MS = 500;
 
 export type AgentsHand = ReturnType<typeof makeAgentsHand>;
@@ -13,10 +13,10 @@ export type AgentsHand = ReturnType<typeof makeAgentsHand>;
 export function makeAgentsHand() {
   let lastAt = -Infinity;
   let dialogs = 0;
-  /** One for each input that is being given. */
+  /** For each input that is running, a function that stops it. */
   const stops = new Set<() => void>();
 
-  /** What is chosen just then isn't taken for the owner's wish. */
+  /** Wraps a listener so that it ignores clicks that may come from an agent. */
   const byOwner = (run: () => void) => () => {
     if (!stops.size && performance.now() - lastAt > TOLD_WITHIN_MS) run();
   };
@@ -36,7 +36,7 @@ export function makeAgentsHand() {
       }
     },
 
-    /** Of a dialog outside of the app's own windows. What an agent still types would answer it. */
+    /** Stops and blocks agents' input while a dialog of the system is open, which they could answer otherwise. */
     async duringDialog<Result>(answer: Promise<Result>): Promise<Result> {
       dialogs++;
       for (const stop of stops) stop();

@@ -1,4 +1,4 @@
-// The life of the app in processes of its own, whose browser ends when it is told to.
+// Runs the app's start and end in separate processes, with a fake browser.
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';

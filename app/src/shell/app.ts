@@ -1,4 +1,4 @@
-// The life of the app as the desktop sees it: one instance, ready, quitting, starting again.
+// The app's process: allows only one instance, starts the browser, quits and restarts.
 import { join } from 'node:path';
 import { loaderRecord } from '../foundation/loader-record.ts';
 import { startAgain } from '../foundation/start-again.ts';
@@ -11,11 +11,11 @@ export interface AppOptions {
   /** The profile folder's name. */
   name: string;
   buildFolder: string;
-  /** Starts the browser once this launch has the profile for itself. */
+  /** Starts the browser. Called when this process has the profile's lock. */
   start(profile: string): Promise<{ version: string }>;
-  /** Closes every window; false when one of them refuses. */
+  /** Closes all windows. False if one of them refuses. */
   closeWindows(): boolean;
-  /** Ends the browser and whatever else would keep this process alive. */
+  /** Ends the browser and everything else that keeps this process alive. */
   stop(): Promise<void>;
 }
 
@@ -26,7 +26,7 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
   let version = '';
   let isQuitting = false;
   let isEnding = false;
-  /** Started once the profile is free. Of several one runs, and hears of the others. */
+  /** Arguments of launches to start after this process has ended. */
   const nextLaunches: string[][] = [];
   let release = () => {};
 
@@ -37,7 +37,7 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
       events.emit('will-quit');
       await stop();
     } catch (failure) {
-      console.error(failure); // a process that stays would keep every later launch out
+      console.error(failure); // logged only, since the process must end to release the lock
     }
     release();
     nextLaunches.forEach(startAgain);
@@ -56,7 +56,7 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
     moveProfile: (folder) => void (profile = folder),
     async claimInstance() {
       function tell(args: string[]) {
-        // the window that it asks for would go with this process
+        // while quitting, the new launch has to wait for the end of this process
         if (isQuitting || isEnding) nextLaunches.push(args);
         else events.emit('second-launch', args);
       }
@@ -64,9 +64,9 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
         loaderRecord()?.lock.takeOver(tell) ?? (await claimInstance(profile, process.argv.slice(2), tell));
       if (!claimed) return false;
       release = claimed;
-      // the browser needs the longest of all, so it starts while the app still opens its files
+      // starts the browser at once, since it takes longest
       started = start(profile);
-      started.catch(() => {}); // told by `ready`
+      started.catch(() => {}); // `ready` reports it
       return true;
     },
     async ready() {
@@ -86,9 +86,9 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
   return { app, emit: events.emit };
 }
 
-/** Node takes an empty `LC_ALL` for a language, "und"; the system goes on to `LANG`. */
+/** The system's language. With an empty `LC_ALL` Node answers "und", while the system uses `LANG`. */
 export function systemLocale(): string {
-  const { locale } = Intl.Collator().resolvedOptions(); // the quickest to ask; the browser's start waits for it
+  const { locale } = Intl.Collator().resolvedOptions(); // the fastest way, since the browser's start waits for it
   if (locale !== 'und') return locale;
   return /^[a-z]{2,3}(_[A-Z]{2})?/.exec(process.env['LANG'] ?? '')?.[0].replace('_', '-') ?? 'en-US';
 }

@@ -1,5 +1,5 @@
-// A page without a window for what the browser does better than this process, the same on every system and without
-// holding anything up here: pictures and the clipboard.
+// A hidden page of the app's own that scales and joins pictures and uses the clipboard. The browser does that the same
+// on every system, and without blocking this process.
 import { serveFiles } from '../foundation/serve-files.ts';
 import { bytesPath } from '../shared/wire.ts';
 import { grant } from './browser/browser.ts';
@@ -20,7 +20,7 @@ export interface BackRoom {
   joinPictures: Shell['joinPictures'];
 }
 
-/** The browser makes such a page only while it has another one: `connect` waits for that. */
+/** `connect` resolves when the browser has another page, without which it can't open a hidden one. */
 export function openBackRoom(
   connect: () => Promise<Connection>,
   server: LoopbackServer,
@@ -37,7 +37,7 @@ export function openBackRoom(
     clipboard: {
       async readText() {
         const text = String(await call('navigator.clipboard.readText'));
-        // on Windows the browser writes every line end as that system likes it
+        // on Windows the browser changes the line ends of a written text
         const isOurs = process.platform === 'win32' && text === written.replace(/\r?\n/g, '\r\n');
         return isOurs ? written : text;
       },

@@ -1,4 +1,4 @@
-// The main process's end of the bridge: questions from pages are answered here, events go to one page each.
+// The main process's side of the bridge to pages: passes their messages to the handlers of channels.
 import { messageOf, type Failure } from '../shared/error-mark.ts';
 import { unpack, pack, type FromPage, type ToPage } from '../shared/wire.ts';
 import { leaveBytes, takeBytes } from './browser/long-bytes.ts';
@@ -8,7 +8,7 @@ type Question = Extract<FromPage, { kind: 'ask' }>;
 type Handler = (sender: Sender, ...values: unknown[]) => unknown;
 
 export interface Exchange extends ShellChannels {
-  /** A message of an own page has arrived; `reply` reaches the same document or nobody. */
+  /** Handles a message of one of the app's own pages. `reply` only reaches the same document. */
   arrived(sender: Sender, message: FromPage, reply: (message: ToPage) => void): Promise<void>;
 }
 

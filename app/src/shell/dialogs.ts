@@ -1,4 +1,4 @@
-// The system's dialogs, and the app's own chooser where the system has none.
+// Dialogs of the system, and the app's own file chooser if the system has none.
 import type { Choice } from '../shared/chooser.ts';
 import type { AgentsHand } from './agents-hand.ts';
 import type { SystemDialogs } from './desktop/services.ts';
@@ -7,7 +7,7 @@ import type { Dialogs } from './types.ts';
 export interface DialogGround {
   system: SystemDialogs;
   ownChooser(choice: Choice): Promise<string[]>;
-  /** The main window's number in the system, while it is on screen. */
+  /** The main window's X11 id, while it is visible. */
   mainWindow(): number | undefined;
   agentsHand: AgentsHand;
 }

@@ -14,7 +14,7 @@ export function makeEmitter<Events extends { [Name in keyof Events]: unknown[] }
       all.add(listener);
       return () => void all.delete(listener);
     },
-    /** For events that may be cancelled: whether nobody did. */
+    /** Fires an event that can be cancelled. False if a listener has cancelled it. */
     agreed(
       name: { [Name in keyof Events]: Events[Name] extends [Cancellable] ? Name : never }[keyof Events],
     ): boolean {

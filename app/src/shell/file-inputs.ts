@@ -1,5 +1,5 @@
-// The owner chooses files for a page of ours in the same dialog as for the main process. On a Linux desktop without a portal
-// the browser's own takes Enter and a double click for "Cancel".
+// Opens the app's own dialog for file inputs of its pages. On Linux desktops without a portal, the browser's dialog
+// would treat Enter and a double click as "Cancel".
 import { readdir } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { unheard, type Session } from './browser/pipe.ts';
@@ -19,7 +19,7 @@ interface Wishes {
 }
 
 async function answer(view: Session, backendNodeId: number, dialogs: Dialogs) {
-  const objectGroup = `file-input-${backendNodeId}`; // keeps an input alive that stands in no document
+  const objectGroup = `file-input-${backendNodeId}`; // keeps the input alive even if it isn't in the document
   const { object } = await view.send('DOM.resolveNode', { backendNodeId, objectGroup });
   const objectId = object.objectId!;
   const call = async (functionDeclaration: string, ...values: object[]) =>
@@ -35,7 +35,7 @@ async function answer(view: Session, backendNodeId: number, dialogs: Dialogs) {
     if (!files.length) await call(cancel);
     else if (!folder) await view.send('DOM.setFileInputFiles', { objectId, files });
     else {
-      // given to the input itself, a folder would count as cancelled: the browser doesn't look into one for a view
+      // the browser can't read a folder for a view, so the files go through another input
       const spare = await call(makeSpare);
       await view.send('DOM.setFileInputFiles', { objectId: spare.objectId, files });
       const paths = files.map((file) => relative(dirname(folder), file));
@@ -59,7 +59,7 @@ const takeFolder = `function ({ files }, paths) {
   for (const name of ['input', 'change']) this.dispatchEvent(new Event(name, { bubbles: true }));
 }`;
 
-/** Links are left out, since they may lead in a circle, and so is what can't be read. */
+/** All files in the folder. Leaves out links, which may lead in a circle, and folders that can't be read. */
 async function filesBelow(folder: string | null): Promise<string[]> {
   if (!folder) return [];
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);

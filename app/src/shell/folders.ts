@@ -1,4 +1,4 @@
-// The owner's folders, as their system names them.
+// The paths of the owner's folders and of the profile on each system.
 import { readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -11,7 +11,7 @@ export function profileFolder(name: string): string {
   return join(configFolder(), name);
 }
 
-/** Where programs on Linux keep their settings. */
+/** The folder for programs' settings on Linux. */
 export const configFolder = () => process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config');
 
 const usualNames = { documents: 'Documents', downloads: 'Downloads', pictures: 'Pictures', videos: 'Videos' };
@@ -24,7 +24,7 @@ export function ownerFolder(name: Exclude<Folder, 'profile' | 'assets'>): string
   return (process.platform === 'linux' && translatedFolder(xdgNames[name])) || join(homedir(), usual);
 }
 
-/** On Linux these folders carry names in the owner's language. */
+/** On Linux these folders have names in the owner's language, which a settings file lists. */
 function translatedFolder(xdgName: string): string | undefined {
   try {
     const line = new RegExp(`^XDG_${xdgName}_DIR="(.+)"`, 'm').exec(

@@ -1,9 +1,9 @@
-// A hidden page that is pictured again and again, as the frames of a film.
+// Prepares a hidden page whose pictures become the frames of a video, and takes them.
 import type { Session } from './browser/pipe.ts';
 import type { Size } from './picture-size.ts';
 import type { HiddenPageOptions } from './types.ts';
 
-/** One of its own: to draw a large page in a small window takes two to three times as long. */
+/** A window of the page's own size, since drawing a large page in a small window takes two to three times as long. */
 export const filmWindow = ({ width, height }: Size) => ({ newWindow: true, width, height });
 
 export async function prepareFilm(session: Session, film: NonNullable<HiddenPageOptions['film']>) {
@@ -17,7 +17,7 @@ export async function prepareFilm(session: Session, film: NonNullable<HiddenPage
   ]);
 }
 
-/** `mayRequest` sees only where the network is asked: not a page that goes to one of its own making. */
+/** Keeps the page from navigating, also to addresses without a network request, such as "data:". */
 const stay = `if (top === self) globalThis.navigation?.addEventListener('navigate', (event) => {
   if (event.cancelable && !event.hashChange && document.readyState === 'complete') event.preventDefault();
 });`;

@@ -1,24 +1,24 @@
-// A hidden page that is no film changes nothing on any server: it only reads.
+// Limits hidden pages, except films, to requests that only read, so that they can't change anything on a server.
 import type { Protocol } from 'devtools-protocol';
 import { methodOverride } from '../shared/method-override.ts';
 import { unheard, type Session } from './browser/pipe.ts';
 
-/** Some servers also take a plain request for a write when its address or a header says so. */
+/** Also checks for parameters and headers by which some servers treat a GET request as a write. */
 export const isReading = ({ method, url, headers }: Protocol.Network.Request) =>
   /^(?:GET|HEAD)$/.test(method) &&
   !/[?&;]_method=(?:post|put|patch|delete)\b/i.test(url) &&
   !methodOverride(Object.entries(headers));
 
-/** A socket can be written to, so it leads to our own server, which opens none. */
+/** Blocks sockets, by sending them to our own server, which accepts none. */
 export const withoutSockets = (port: number) => ({
   proxyServer: `127.0.0.1:${port}`,
   proxyBypassList: '<-loopback>;http://*;https://*',
 });
 
-/** The browser takes a refused one for a fault of the site, and only its console says so. */
+/** The address of a blocked socket, from the browser's console message. */
 export const socketIn = (message: string) => /^WebSocket connection to '(\S+)' failed/.exec(message)?.[1];
 
-/** For the whole browser: a page's own session doesn't see what shared workers send, nor what leaves as the page ends. */
+/** Blocks writes for the whole browser, since a page's session misses requests of shared workers and of closing pages. */
 export async function refuseWrites(browser: Session) {
   browser.on('Fetch.requestPaused', ({ requestId, request }) =>
     unheard(

@@ -1,13 +1,13 @@
-// A hidden page that is cut off from the network. The browser asks us before most of its requests, but not before all:
-// so its own way out leads nowhere, and what is allowed is fetched for it.
+// Cuts a hidden page off from the network. Not all of its requests can be intercepted, so its proxy leads nowhere, and
+// this process makes the allowed requests itself.
 import type { Protocol } from 'devtools-protocol';
 import type { Session } from './browser/pipe.ts';
 import type { HiddenPageOptions } from './types.ts';
 
-/** Any other name that ends in ".localhost" leads to some server of this computer, which may pass things on. */
+/** Only these hosts are reached directly. Other ".localhost" names could be servers that forward data. */
 const ownHosts = '.zevovozo.localhost';
 
-/** Our own server, which passes nothing on. Behind a proxy the browser looks no names up either. */
+/** Uses our own server as the proxy, which forwards nothing. With a proxy the browser makes no DNS requests either. */
 export const deadEnd = (port: number) => ({
   proxyServer: `127.0.0.1:${port}`,
   proxyBypassList: `<-loopback>;*${ownHosts}`,
@@ -15,7 +15,7 @@ export const deadEnd = (port: number) => ({
 
 export const isReachedDirectly = (address: string) => new URL(address).hostname.endsWith(ownHosts);
 
-/** Runs in every frame before its first script. */
+/** Removes other ways to the network. Runs in every frame before its own scripts. */
 export const closeSideRoads = `
   for (const name of ['WebSocket', 'WebSocketStream', 'WebTransport', 'RTCPeerConnection', 'webkitRTCPeerConnection', 'Worker', 'SharedWorker'])
     delete globalThis[name];
@@ -30,12 +30,12 @@ export async function answerByRelay(
   const body =
     postDataEntries && Buffer.concat(postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64')));
   const answer = await relay(url, { method, headers, body }).catch(() => undefined);
-  // the page's watch tells of it, as of any request that failed
+  // `hidden-page-watch.ts` reports it like other failed requests
   if (!answer) return session.send('Fetch.failRequest', { requestId, errorReason: 'ConnectionFailed' });
   return session.send('Fetch.fulfillRequest', {
     requestId,
     responseCode: answer.status,
-    responsePhrase: 'Relayed', // the browser refuses a status without one, unless it knows it
+    responsePhrase: 'Relayed', // required by the browser for unusual status codes
     responseHeaders: [...answer.headers]
       .filter(([name]) => !/^(content-(encoding|length)|transfer-encoding)$/.test(name))
       .map(([name, value]) => ({ name, value })),

@@ -1,4 +1,4 @@
-// What a hidden page asks for and what goes wrong in it, frames of other sites included.
+// Controls the requests of a hidden page and reports its errors, including those of frames of other sites.
 import type { Protocol } from 'devtools-protocol';
 import { isWebAddress } from '../shared/web-address.ts';
 import { unheard, type Connection, type Session } from './browser/pipe.ts';
@@ -16,14 +16,14 @@ export async function watchHiddenPage(
   mainFrame: string,
   { mayRequest = () => true, relay, film, onTrouble: listener }: HiddenPageOptions,
 ) {
-  /** The requests under way whose failure would be news. */
+  /** By request id: the addresses of running requests. */
   const addresses = new Map<string, string>();
   const refused = new Set<string | undefined>();
   const told = new Set<string>();
   let status = 0;
   let mimeType = '';
 
-  /** The browser asks for some things twice: once when it reads ahead, once when it gets there. */
+  /** Reports each problem once, since the browser makes some requests twice. */
   function onTrouble(trouble: PageTrouble) {
     const text = JSON.stringify(trouble);
     if (told.has(text) || told.size >= mostTroubles) return;
@@ -36,7 +36,7 @@ export async function watchHiddenPage(
     const address = request.url;
     let kind: PageRequest['kind'] = 'resource';
     if (resourceType === 'Document') kind = frameId === mainFrame ? 'page' : 'frame';
-    // the browser's own wish, for a tab that nobody sees
+    // requested by the browser itself, for the tab's icon
     const isIcon = resourceType === 'Other' && address.endsWith('/favicon.ico');
     const mayLeave = film !== undefined || isReading(request);
     if (!isIcon && mayLeave && (await isAllowed({ address, kind }))) {
@@ -45,7 +45,7 @@ export async function watchHiddenPage(
     }
     refused.add(networkId);
     if (!isIcon) onTrouble({ kind: 'refused', address });
-    // after an abort the page stays as it is
+    // with "Aborted" the page stays unchanged
     return session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   }
 
@@ -98,7 +98,7 @@ export async function watchHiddenPage(
     });
     session.on('Log.entryAdded', ({ entry: { level, source, text, url, lineNumber } }) => {
       if (level !== 'error' || source === 'network') return;
-      // the browser refuses files by itself, and only says so here
+      // the browser itself blocks local files, and reports it only in this message
       const [, file] = /^Not allowed to load local resource: (.+)/.exec(text) ?? [];
       const socket = film ? undefined : socketIn(text);
       const address = file ?? socket;
@@ -128,7 +128,7 @@ export async function watchHiddenPage(
       session.send('Network.enable', { maxTotalBufferSize: 0 }),
       session.send('Network.setCacheDisabled', { cacheDisabled: true }),
       session.send('Network.setBypassServiceWorker', { bypass: true }),
-      session.send('Fetch.enable', { patterns: [{ urlPattern: 'http*' }] }), // not the parts of the browser's PDF viewer
+      session.send('Fetch.enable', { patterns: [{ urlPattern: 'http*' }] }), // leaves out the browser's PDF viewer
       session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ]);
   }
@@ -141,9 +141,9 @@ export async function watchHiddenPage(
   return {
     contentType: () => mimeType,
     async load(url: string): Promise<LoadOutcome> {
-      // the browser would open files, and its own pages, without asking anybody
+      // local files and the browser's own pages can't be intercepted
       if (!isWebAddress(url)) return { loaded: false, reason: 'ERR_UNKNOWN_URL_SCHEME' };
-      // not the load event: there is none when the page tries to leave meanwhile and is refused
+      // not the load event, which never comes if the page tries to navigate and is blocked
       let hasArrived = false;
       const stops = [page.on('Page.frameNavigated', ({ frame }) => (hasArrived ||= frame.id === mainFrame))];
       const stopped = new Promise<void>((resolve) => {
@@ -157,7 +157,7 @@ export async function watchHiddenPage(
       try {
         const { errorText, loaderId } = await page.send('Page.navigate', { url });
         if (errorText) return { loaded: false, reason: errorCode(errorText) };
-        if (loaderId) await stopped; // else only the part after "#" has changed
+        if (loaderId) await stopped; // without a loader only the part after "#" has changed
         return { loaded: true, status };
       } finally {
         for (const stop of stops) stop();

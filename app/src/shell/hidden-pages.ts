@@ -1,5 +1,6 @@
-// Pages that nobody sees. They live in a second browser without a display, which runs only while it is needed: there
-// they are drawn whatever becomes of the app's windows, and share nothing with them. Films have a third one.
+// Opens web pages that are never shown, in a second browser without a display, which runs only while it is needed.
+// There they don't depend on the app's windows and share no data with them. Pages for videos ("films") use a third
+// browser.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { HiddenKind } from './browser/browser.ts';
@@ -43,7 +44,7 @@ export function openHiddenPages(launch: (kind: HiddenKind) => Promise<Connection
       } finally {
         signal?.removeEventListener('abort', end);
         over.abort(new Error('The hidden page is closed'));
-        // takes the page with it, and all that it stored; fails only when the whole browser is gone
+        // also closes the page and deletes its data; fails only if the browser has ended
         await browser.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {});
       }
     });
@@ -71,14 +72,14 @@ async function openPage(ground: PageGround, options: HiddenPageOptions): Promise
       ...(options.film && filmWindow(options)),
     }),
     browser.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId }),
-    browser.send('Browser.grantPermissions', { permissions: [], browserContextId }), // refuses all others
+    browser.send('Browser.grantPermissions', { permissions: [], browserContextId }), // denies all permissions
   ]);
   const session = await connection.attach(targetId);
   untilOver(
     browser.on('Target.targetCreated', ({ targetInfo: made }) => {
       if (made.browserContextId !== browserContextId || made.type !== 'page' || made.targetId === targetId)
         return;
-      browser.send('Target.closeTarget', { targetId: made.targetId }).catch(() => {}); // a window the page opened
+      browser.send('Target.closeTarget', { targetId: made.targetId }).catch(() => {}); // closes windows that the page opens
     }),
   );
   const lost = () => over.abort(new Error('The hidden page has crashed'));
@@ -105,7 +106,7 @@ async function openPage(ground: PageGround, options: HiddenPageOptions): Promise
   async function load(address: string) {
     const outcome = await watch.load(address);
     if (outcome.loaded && watch.contentType() === 'application/pdf') {
-      await documentDrawn(session, over.signal).catch(() => {}); // what can't be pictured yet has loaded all the same
+      await documentDrawn(session, over.signal).catch(() => {}); // it has loaded even if this fails
     }
     return outcome;
   }
@@ -116,7 +117,7 @@ async function openPage(ground: PageGround, options: HiddenPageOptions): Promise
       const origin = `http://${randomUUID()}.zevovozo.localhost`;
       untilOver(server.serve(origin, answer));
       const cookie = { ...server.launchCookie, httpOnly: true, sameSite: 'Strict' } as const;
-      await setCookie(origin, cookie); // for this one host: the app's own pages stay closed
+      await setCookie(origin, cookie); // valid only for this host, not for the app's own pages
       return origin;
     },
     load: (address) => unlessOver(over.signal, load(address)),
@@ -135,8 +136,8 @@ async function openPage(ground: PageGround, options: HiddenPageOptions): Promise
 }
 
 /**
- * The PDF viewer counts as loaded seconds before it draws, and tells nobody when it has. Until then its middle looks
- * just like its edge.
+ * Waits until the PDF viewer has drawn the document, which may be seconds after loading. Until then the middle of the
+ * page looks like its edge.
  */
 async function documentDrawn(session: Session, signal: AbortSignal) {
   const { clientWidth, clientHeight: height } = (await session.send('Page.getLayoutMetrics'))
@@ -147,7 +148,7 @@ async function documentDrawn(session: Session, signal: AbortSignal) {
     await pause(200, undefined, { signal });
 }
 
-/** In a world of its own, so that the page's scripts can't have changed what the script calls. */
+/** Runs the script in an isolated world, where the page can't have replaced any functions. */
 async function runApart(session: Session, frameId: string, script: string): Promise<unknown> {
   const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId });
   return session.run(script, executionContextId);

@@ -1,4 +1,4 @@
-// The pretend computer's own services: tray, shortcuts, clipboard, notices, dialogs, screens and files.
+// The desktop services of the shell for unit tests: tray, shortcuts, clipboard, notices, dialogs, screens and files.
 import { rm } from '../foundation/exact-names.ts';
 import { fittedSize, type Size } from './picture-size.ts';
 import type {
@@ -14,20 +14,20 @@ import type {
   TrayEntry,
 } from './types.ts';
 
-/** What the pretend computer is like. A test may change it while the app runs. */
+/** Properties of the simulated computer. A test may change them at any time. */
 export interface Computer {
   locale: string;
   hasTray: boolean;
   hasKeyring: boolean;
-  /** False: this profile's app runs already. */
+  /** False if the app is running already. */
   isFirstInstance: boolean;
-  /** False: the system refuses to open web addresses. */
+  /** False if the system can't open web addresses. */
   opensAddresses: boolean;
-  /** The system's reason for not opening files; empty when it opens them. */
+  /** The error when opening files; empty if it works. */
   refusesPaths: string;
-  /** What becomes of a notice; null when the desktop never answers. */
+  /** The result of showing a notice; null if the desktop never answers. */
   noticeOutcome: NoticeOutcome | null;
-  /** False: writing seems to work, but another program keeps its own text there. */
+  /** False if writing seems to work but the old text stays. */
   clipboardTakesText: boolean;
   hasRecycleBin: boolean;
   hasQuestionDialog: boolean;
@@ -95,7 +95,7 @@ export function makeDesktop(computer: Computer) {
     async showInFolder(path: string) {
       self.shownPaths.push(path);
     },
-    /** What went to the recycle bin. It is really gone from its place. */
+    /** Paths that were moved to the recycle bin. The files are really deleted. */
     trashed: [] as string[],
     async trash(path: string) {
       if (!computer.hasRecycleBin) throw new Error('there is no recycle bin');
@@ -113,7 +113,7 @@ export function makeDesktop(computer: Computer) {
   return self;
 }
 
-/** Its bytes are a text that says what was asked for, such as "image/jpeg 1280x720". */
+/** A fake picture, whose bytes are a text such as "image/jpeg 1280x720". */
 export function pretendPicture(source: Size, form: PictureForm): Picture {
   const { width, height } = fittedSize(source, form);
   const type = form.jpegQuality ? 'image/jpeg' : 'image/png';
@@ -143,7 +143,7 @@ function makeDialogs(computer: Computer) {
         question.signal?.addEventListener('abort', () => answer(false));
         self.questions.push({ ...question, answer });
       }),
-    /** What the owner picks in every chooser from now on; with nothing here they cancel. */
+    /** The paths that are chosen in every dialog. If empty, dialogs are cancelled. */
     picks: [] as string[],
     /** The paths that the save dialog suggested, oldest first. */
     suggested: [] as string[],

@@ -1,4 +1,4 @@
-// The pages and views of the pretend desktop. Every load is done at once, unless a test says otherwise.
+// Pages and views of the shell for unit tests. Addresses load at once.
 import { ownOrigin } from '../shared/own-origin.ts';
 import { pack, unpack } from '../shared/wire.ts';
 import { makeEmitter } from './emitter.ts';
@@ -19,7 +19,7 @@ import type {
 export type PageInMemory = ReturnType<typeof makePage>;
 export type ViewInMemory = ReturnType<typeof makeView>;
 
-/** Values as they arrive on the other side of the bridge. */
+/** Copies values like the bridge does. */
 function copied<Values>(values: Values): Values {
   const { text, long } = pack(values);
   return unpack(text, long) as Values;
@@ -55,7 +55,7 @@ export function makePage(startAddress: string, partition: Partition, bridgeOrigi
     title: '',
     isLoading: false,
     zoom: 1,
-    /** What the app told the page, oldest first. */
+    /** Messages that the app sent to the page, oldest first. */
     messages,
     async load(address: string): Promise<LoadOutcome> {
       const entry = { id: ++lastEntry, address };
@@ -78,14 +78,14 @@ export function makePage(startAddress: string, partition: Partition, bridgeOrigi
       if (self.address.startsWith(`${bridgeOrigin}/`)) messages.push([channel, ...copied(values)]);
     },
     run: async (_script: string): Promise<unknown> => undefined,
-    /** What the app gave the page to feel, oldest first. */
+    /** Input that the app gave the page, oldest first. */
     inputs: [] as PageInput[],
     async input(event: PageInput): Promise<void> {
       self.inputs.push(event);
     },
     picture: async () => Buffer.alloc(0),
     guard: (guard: PageGuard) => void guards.push(guard),
-    /** The page itself goes somewhere, as a pressed link or a sent form does. */
+    /** The page navigates by itself, as after a click on a link. */
     navigate(next: string, method = 'GET') {
       if (guards.every((guard) => guard.mayNavigate(next, method, false))) void self.load(next);
     },

@@ -1,5 +1,5 @@
-// A pretend desktop for unit tests: the shell's types without browser, system services or timers. It remembers what
-// the app did to it, and lets a test do what the owner, a page or the system would do.
+// A fake shell for unit tests, without a browser and system services. It records the app's calls, and lets tests act as
+// the owner, a page or the system.
 import { mkdirSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -43,10 +43,10 @@ export function makeShellInMemory(options: Partial<Computer> = {}) {
     return found;
   }
 
-  /** The one that the main window's page has opened. */
+  /** The business that the main window's page has opened. */
   let shownBusiness = 'default';
 
-  /** Asks as some page would, as the main window's when nothing else is said. */
+  /** Sends a request like a page; by default like the main window's page. */
   async function askFrom<Channel extends RequestChannel>(
     from: Partial<Sender>,
     channel: Channel,
@@ -82,7 +82,7 @@ export function makeShellInMemory(options: Partial<Computer> = {}) {
       pretendPicture({ width: 1920, height: 1080 }, form),
     joinPictures: async (_parts: unknown, height: number, _form: PictureForm) =>
       pretendPicture({ width: 1366, height }, {}),
-    /** Only a browser can draw one: a test that needs it puts its own here. */
+    /** Not simulated. A test that needs it replaces this function. */
     withHiddenPage: (() => Promise.reject(new Error('there is no browser'))) as Shell['withHiddenPage'],
     forgetHistory() {},
     inputHelper: () => computer.inputHelper,
@@ -101,7 +101,7 @@ function makeApp(computer: Computer, closeWindows: () => boolean) {
   let profile = '';
   const self = {
     ...events,
-    /** Set once the app has ended. */
+    /** Set when the app has ended. */
     exitCode: undefined as number | undefined,
     relaunchedWith: undefined as string[] | undefined,
     version: '1.0.0.0',
@@ -214,7 +214,7 @@ function makeWindow(options: WindowOptions, partition: (name: string) => Partiti
       self.focused = true;
       events.emit('focused');
     },
-    /** The owner goes elsewhere. */
+    /** The owner clicks into another window. */
     blur() {
       if (!self.focused) return;
       self.focused = false;

@@ -1,11 +1,11 @@
-// The one shell of this process. Everything below `main.ts` reads it here and nowhere else.
+// The shell that the whole process uses.
 import type { Shell } from './types.ts';
 
 export * from './types.ts';
 
 export let shell: Shell;
 
-/** Called once, before anything else runs; tests hand over the one in memory. */
+/** Sets the shell, before anything else runs. Tests use the one in `in-memory.ts`. */
 export function useShell(chosen: Shell) {
   shell = chosen;
 }

@@ -1,4 +1,4 @@
-// What a room may do with a foreign page beyond looking at it: a DevTools session of its own, and reading with its cookies.
+// Lets the capture service control a foreign page by a DevTools session, and load addresses with the page's cookies.
 import { unheard, type Connection, type Session } from './browser/pipe.ts';
 import type { Inspector } from './types.ts';
 

@@ -13,7 +13,7 @@ async function leaveSocketBehind(path: string) {
   renameSync(path, `${path}.kept`);
   await new Promise((closed) => killed.close(closed));
   renameSync(`${path}.kept`, path);
-  await pause(20); // file times are coarse
+  await pause(20); // file times aren't exact
 }
 
 test('of two launches at once, as by a double click, one runs and hears of the other, also after a killed one', async () => {

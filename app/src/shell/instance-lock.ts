@@ -1,4 +1,4 @@
-// A second launch on the same profile finds the first by a local socket in the profile folder.
+// Allows only one running app for each profile, by a local socket. A second launch sends its arguments to the first.
 import { mkdirSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -6,12 +6,12 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { sha256 } from '../foundation/file-digest.ts';
 
-/** More than launches can get in each other's way. Only where no socket can be made are they used up. */
+/** Enough for launches at the same moment. All attempts only fail if no socket can be made. */
 const MOST_ATTEMPTS = 10;
 
 /**
- * Resolves with a function that gives the profile free again, or with null when its app runs already: that one has then
- * been told the arguments of this launch.
+ * Resolves with a function that releases the lock; or with null if the app is running already, after sending it this
+ * launch's arguments.
  */
 export async function claimInstance(
   profile: string,
@@ -33,19 +33,19 @@ export async function claimInstance(
       server.once('error', () => resolve(false));
       server.listen(path, () => resolve(true));
     });
-  // whoever was faster is told too, for a start at login shows no window by itself
+  // also sent to a launch of the same moment, which may be a start at login without a window
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
     if (await listen()) return () => void server.close();
     const found = madeAt(path);
     if (await handOver(path, args)) return null;
-    // Left behind by a launch that was killed. A double click starts two, and the other may have taken its place by now.
+    // the socket of a killed launch is removed, unless another launch has replaced it meanwhile
     if (madeAt(path) === found) rmSync(path, { force: true });
-    else await pause(20); // until that one listens
+    else await pause(20); // until the other launch listens
   }
   return null;
 }
 
-/** The id of the process that has the profile, or null. Asking is no second launch. */
+/** The id of the process that has the lock, or null. Doesn't count as a second launch. */
 export function lockHolder(profile: string): Promise<number | null> {
   return new Promise((resolve) => {
     const socket = connect(socketPath(profile), () => socket.end());
@@ -59,10 +59,10 @@ function socketPath(profile: string) {
   const mark = sha256(profile).slice(0, 16);
   if (process.platform === 'win32') return `\\\\.\\pipe\\zevovozo-${mark}`;
   const path = join(profile, 'instance');
-  return path.length < 100 ? path : join(tmpdir(), `zevovozo-${process.getuid?.()}-${mark}`); // sockets have short names
+  return path.length < 100 ? path : join(tmpdir(), `zevovozo-${process.getuid?.()}-${mark}`); // the paths of sockets are limited
 }
 
-/** On Windows nothing is left behind, and a look at the pipe would count as a launch. */
+/** When the socket's file was created. Not needed on Windows, where pipes disappear with their process. */
 const madeAt = (path: string) =>
   process.platform === 'win32' ? undefined : statSync(path, { bigint: true, throwIfNoEntry: false })?.ctimeNs;
 

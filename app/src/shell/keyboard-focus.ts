@@ -1,9 +1,10 @@
-// Which of the app's windows has the keyboard. A document can't tell: each one that an agent drives believes that it has it.
+// Finds out from the window manager which of the app's windows has the focus. Documents can't be asked: those that an
+// agent controls always believe that they have it.
 import { followActiveWindow } from './desktop/window-hints.ts';
 import type { Display } from './desktop/x11.ts';
 
 export interface KeyboardFocus {
-  /** After a change of ours that the window manager may have no reason to tell: a new window, or one that was put away. */
+  /** Call it after opening or hiding a window, for which the window manager may send no event. */
   settle(): void;
 }
 

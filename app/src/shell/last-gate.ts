@@ -1,5 +1,5 @@
-// The browser's own look at all that leaves it for a sealed origin. It also sees what no page's filter does, such as the
-// requests of workers that no page owns.
+// A filter for all requests of the whole browser to a sealed origin. Also sees requests that the filters of single
+// pages miss, such as those of shared workers.
 import type { Connection } from './browser/pipe.ts';
 import { unheard } from './browser/pipe.ts';
 import type { Seal, Stop } from './types.ts';
@@ -12,7 +12,7 @@ export function makeLastGate(connection: Promise<Connection>) {
   let isListening = false;
   let letGo: Promise<() => void> | undefined;
 
-  /** One listener for all: with several, the first to say yes would let a request go. */
+  /** There must be only one listener, since the first that allows a request sends it. */
   async function listen() {
     if (isListening) return;
     isListening = true;
@@ -29,7 +29,7 @@ export function makeLastGate(connection: Promise<Connection>) {
 
   function mayLeave(frameId: string, request: Parameters<Seal['mayLeave']>[0]): boolean {
     const owner = [...framesOf].find(([, frames]) => frames.has(frameId))?.[0];
-    if (owner && !seals.has(owner)) return true; // another page of ours that happens to be on the same site
+    if (owner && !seals.has(owner)) return true; // another page, which isn't sealed, on the same site
     const judges = owner ? [seals.get(owner)!] : [...seals.values()];
     try {
       return judges.every((seal) => new URL(request.url).origin !== seal.origin || seal.mayLeave(request));
@@ -38,8 +38,8 @@ export function makeLastGate(connection: Promise<Connection>) {
     }
   }
 
-  /** A killed app judges nothing any more, so no page may outlive it by a moment. */
-  async function tie() {
+  /** While a page is sealed, makes the browser end at once if this process is killed, which would end the filter. */
+  async function updateEndTogether() {
     if (!seals.size) {
       const stop = letGo;
       letGo = undefined;
@@ -59,18 +59,18 @@ export function makeLastGate(connection: Promise<Connection>) {
   }
 
   return {
-    /** Tells whose requests these are, for as long as the page lives. */
+    /** Registers a page's frames, to recognise its requests. Returns a function for when the page is closed. */
     know(page: string, frames: Set<string>): Stop {
       framesOf.set(page, frames);
       return () => {
         framesOf.delete(page);
-        if (seals.delete(page)) unheard(Promise.all([watch(), tie()]));
+        if (seals.delete(page)) unheard(Promise.all([watch(), updateEndTogether()]));
       };
     },
     async seal(page: string, seal: Seal) {
       seals.set(page, seal);
       await listen();
-      await Promise.all([watch(), tie()]);
+      await Promise.all([watch(), updateEndTogether()]);
     },
   };
 }

@@ -1,5 +1,5 @@
-// Makes a window of the browser with the small page that holds its views, puts it in order on the desktop while it is out
-// of sight, and tells from then on what the browser and that page report.
+// Creates a window of the browser with the page that contains its views (`host-app/`), sets it up on the desktop while
+// it is hidden, and reports its events.
 import type { ScreenDisplay } from './types.ts';
 import { hostOrigin, UnfitBrowser } from './browser/browser.ts';
 import { unheard, type Connection, type Session } from './browser/pipe.ts';
@@ -11,29 +11,29 @@ import type { BrowserPlace, WindowPlace } from './window-place.ts';
 
 export interface NewWindow {
   connection: Connection;
-  /** Null where no window manager can be asked. */
+  /** Null without an X11 window manager. */
   desktop: Display | null;
   displays: ScreenDisplay[];
   title: string;
   isPanel: boolean;
   smallest?: { width: number; height: number };
-  /** The number on the desktop of the one that it stays above, which may still be on its way itself. */
+  /** The X11 id of the parent window; undefined if that isn't ready yet. */
   parent(): number | undefined;
   place: WindowPlace;
   takesKeyboard: boolean;
 }
 
-/** What a window tells its maker, from its first moment on. */
+/** The window's events. */
 export interface WindowNews {
-  /** Views can be put into it; the window itself may still be on its way. */
+  /** Views can be added. The window may not be visible yet. */
   ready(host: Host): void;
   found(frame: WindowFrame): void;
   reported(report: PageReport): void;
   placed(place: BrowserPlace): void;
   displaysChanged(): void;
-  /** The owner has pressed its close button, or it is closed from here. */
+  /** The close button was pressed. Returns whether the window may be closed. */
   mayClose(): boolean;
-  /** Its process has ended; the frame still stands on the desktop. */
+  /** The window's process has ended. Its empty frame is still on the desktop. */
   crashed(reason: string, exitCode: number): void;
   closed(): void;
 }
@@ -47,11 +47,11 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
   const { targetId } = await browser.send('Target.createTarget', {
     url: `${hostOrigin}/`,
     newWindow: true,
-    background: place.isUnseen() || !wanted.takesKeyboard, // else it takes the keyboard as it appears
+    background: place.isUnseen() || !wanted.takesKeyboard, // otherwise it takes the focus when it appears
     ...first,
   });
   const session = await connection.attach(targetId).catch((failure: unknown) => {
-    tell.closed(); // the owner was faster
+    tell.closed(); // the owner has closed it already
     throw failure;
   });
   let isOver = false;
@@ -63,12 +63,12 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
     isOver = true;
     tell.crashed(...how);
   });
-  // the page's "leave?" question is answered here before anybody sees it
+  // answers the browser's question whether to leave the page, which is never shown
   session.on('Page.javascriptDialogOpening', ({ type }) => {
     if (type === 'beforeunload')
       unheard(session.send('Page.handleJavaScriptDialog', { accept: isOver || tell.mayClose() }));
   });
-  /** Half made it would stand in the way until the app quits; closed, it is made anew when it is next wanted. */
+  /** Closes an incomplete window, so that it is created again when needed. */
   const giveUp = (failure: unknown) => {
     isOver = true;
     unheard(browser.send('Target.closeTarget', { targetId }));
@@ -87,7 +87,7 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
     if ('view' in report) viewListeners.get(report.view)?.(report);
     else if (report.event === 'displays') tell.displaysChanged();
     else if (report.event !== 'resize') tell.reported(report);
-    // Only we place a panel. While it is hidden or shown, the browser may take it to be in the screen's corner.
+    // not for panels, which only the app moves, and for which the browser sometimes reports a wrong place
     else if (!isPanel || !desktop) void readPlace().then(tell.placed, () => {});
   });
   await Promise.all([
@@ -123,7 +123,7 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
 
 const pause = () => new Promise((resolve) => setTimeout(resolve, 5));
 
-/** Undefined while the page loads. Closing then asks first; `run` counts as the gesture that this needs. */
+/** Undefined until the page has loaded. Makes closing ask first, which works only after a user gesture, as `run` is. */
 const finishHost = `if (typeof addView === 'function') {
   addEventListener('beforeunload', (event) => event.preventDefault());
   'partition' in document.createElement('controlledframe');

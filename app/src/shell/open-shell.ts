@@ -1,4 +1,4 @@
-// The real shell: a browser that draws, and the desktop's own services beside it.
+// Creates the real shell from a browser, which shows the windows, and the services of the desktop.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
@@ -41,18 +41,15 @@ export interface ShellOptions {
   title: string;
   browserProgram: string;
   headless: boolean;
-  /** Stands in where the system has no chooser; answers no path when the owner cancels. */
+  /** The file chooser for systems without one. Empty if the owner cancels. */
   ownChooser(choice: Choice): Promise<string[]>;
-  /** Tells the owner, who may have no window yet. Never fails. */
+  /** Tells the owner why the app ends, without a window. Never fails. */
   sayWhyItEnds?(cause: unknown): Promise<void>;
-  /** Without them a right click on text opens no menu. */
+  /** The words of the context menu for text. Without them there is no menu. */
   textMenuWords?(): Promise<TextMenuWords>;
 }
 
-/**
- * The browser is there once the shell's app is ready; `secrets` doesn't wait for it. `stop` ends the shell and leaves this
- * process running.
- */
+/** `browser` resolves when the browser is ready, `secrets` earlier. `stop` ends the shell but not this process. */
 export function openShell(options: ShellOptions) {
   const { buildFolder, name, title, browserProgram, headless } = options;
   const exchange = makeExchange();
@@ -178,7 +175,7 @@ export function openShell(options: ShellOptions) {
         keyboard: found.keyboard,
         screens: found.screens,
         windowFailed(error: unknown) {
-          if (isStopping) return; // it was still being made, and goes with the browser
+          if (isStopping) return; // the window was still being created when the app was quit
           console.error(error instanceof UnfitBrowser ? error.message : error);
           if (!(error instanceof UnfitBrowser)) return;
           void Promise.resolve(options.sayWhyItEnds?.(error)).then(() => app.exit(1));
@@ -202,7 +199,7 @@ export function openShell(options: ShellOptions) {
       const tellGone = (reason: string, exitCode: number) => {
         if (!isStopping) emit('process-gone', { type: 'page', reason, exitCode, address: page.address });
       };
-      if (window.isOwn) page.on('gone', tellGone); // a foreign page's address is nothing for the crash log
+      if (window.isOwn) page.on('gone', tellGone); // only own pages, since addresses of foreign ones don't belong in the crash log
       window.on('gone', tellGone);
       window.on('closed', () => void windows.splice(windows.indexOf(window), 1));
       return window;

@@ -1,4 +1,4 @@
-// The messages between this process and the one document of a page that may have a bridge: the top one, on its origin.
+// Exchanges messages with a page. Only its top document may use the bridge, and only on the expected origin.
 import { receiveName, sendName, type FromPage, type ToPage } from '../shared/wire.ts';
 import { unheard, type Session } from './browser/pipe.ts';
 import { close, type Exchange } from './channels.ts';
@@ -6,7 +6,7 @@ import type { ShellPage } from './types.ts';
 
 export function makePageBridge(exchange: Exchange, origin: string) {
   let view: Session | undefined;
-  let documentId: number | undefined; // the script context of the document that stands there
+  let documentId: number | undefined; // the script context of the present document
   let held: ToPage[] | undefined = []; // events for a page that is still loading
 
   function deliver(message: ToPage) {
@@ -28,7 +28,7 @@ export function makePageBridge(exchange: Exchange, origin: string) {
     },
     connect(page: ShellPage, session: Session, mainFrame: string) {
       view = session;
-      // only now: a navigation that is refused leaves the page as it is, and it goes on hearing events
+      // not earlier, since after a refused navigation the old document still needs its events
       session.on('Page.frameNavigated', ({ frame }) => frame.parentId || (held ??= []));
       session.on('Page.loadEventFired', () => {
         const messages = held ?? [];
@@ -43,7 +43,7 @@ export function makePageBridge(exchange: Exchange, origin: string) {
       session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
         if (executionContextId === documentId) documentId = undefined;
       });
-      // numbers start anew in another process, where a document of another origin could get the same one
+      // after a change of process, a document of another origin could get the same id
       session.on('Runtime.executionContextsCleared', () => (documentId = undefined));
       session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
         if (name !== sendName || executionContextId !== documentId) return;

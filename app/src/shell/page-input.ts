@@ -1,10 +1,10 @@
-// Keys, text, clicks and turns of the wheel for a page, as if the owner gave them.
+// Simulates keys, text, clicks and the mouse wheel in a page.
 import type { Session } from './browser/pipe.ts';
 import type { PageInput } from './types.ts';
 
 const modifierBits = { Alt: 1, Control: 2, Meta: 4, Shift: 8 };
 
-/** What the page reads of a named key, and the number by which the browser knows it. */
+/** For each named key: its DOM name, its key code, and the text that it types. */
 const namedKeys: Record<string, [key: string, number: number, text?: string]> = {
   Return: ['Enter', 13, '\r'],
   Tab: ['Tab', 9],
@@ -23,7 +23,7 @@ const namedKeys: Record<string, [key: string, number: number, text?: string]> = 
   End: ['End', 35],
 };
 
-/** Resolves once the page has taken it, which a page that hangs never does. */
+/** Resolves when the page has handled the input. Never resolves for a page that hangs. */
 export async function giveInput(view: Session, event: PageInput) {
   if (event.type === 'key') await pressKey(view, event.key, event.modifiers);
   else if (event.type === 'text') for (const character of event.text) await pressKey(view, character);

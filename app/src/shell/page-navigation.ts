@@ -1,4 +1,4 @@
-// Where a page is, where it may go, and what comes of its loads.
+// Follows and controls the navigation of a page: its address, allowed addresses, and the results of loads.
 import type { Protocol } from 'devtools-protocol';
 import { setTimeout as pause } from 'node:timers/promises';
 import { unheard, type Session } from './browser/pipe.ts';
@@ -15,7 +15,7 @@ const empty = 'about:blank';
 const asRequested = (address: string) =>
   (URL.canParse(address) ? new URL(address).href : address).replace(/#.*/s, '');
 
-/** Just after a page has changed its process, the browser doesn't answer for it yet. */
+/** Tried several times, since the browser doesn't answer just after a page has changed its process. */
 async function readHistory(view: Session) {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -30,7 +30,7 @@ async function readHistory(view: Session) {
 export function makeNavigation(emit: Emit) {
   const now = { address: '', title: '', isLoading: false };
   let guard: PageGuard | undefined;
-  let expected = ''; // where `load` sends the page; only the page's own wishes are asked about
+  let expected = ''; // the address that `load` opens; the guard is only asked about other ones
   let allowed = '';
   let isBeingEmptied = false; // the empty page may still arrive after the next load has begun
   let status = 0;
@@ -47,7 +47,7 @@ export function makeNavigation(emit: Emit) {
     awaited = undefined;
   }
 
-  /** `begun` resolves once the new document stands there, or none will. */
+  /** `begun` resolves when the new document has replaced the old one, or when that has failed. */
   function load(view: Session, address: string, from?: string) {
     endLoad({ loaded: false, reason: aborted });
     expected = allowed = asRequested(address);
@@ -83,7 +83,7 @@ export function makeNavigation(emit: Emit) {
         const address = request.url + (request.urlFragment ?? '');
         const isRedirect = redirectedRequestId !== undefined;
         if (request.url !== expected && guard && !guard.mayNavigate(address, request.method, isRedirect)) {
-          return unheard(view.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })); // the page stays as it is
+          return unheard(view.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })); // the present document stays
         }
         allowed = request.url;
       }
@@ -101,7 +101,7 @@ export function makeNavigation(emit: Emit) {
       if (awaited && !isOvertaken) awaited.hasArrived = true;
       change({ address: frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''), title: '' });
       emit('loading', now.address);
-      // some addresses ask no server, so nobody could refuse them on the way
+      // addresses without a network request can't be intercepted, so they are checked afterwards
       const wasJudged =
         !before || showsFailure || isOvertaken || frame.url === expected || frame.url === allowed;
       if (wasJudged || !guard || guard.mayNavigate(now.address, 'GET', false)) moved();
@@ -119,7 +119,7 @@ export function makeNavigation(emit: Emit) {
     view.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId !== mainFrame) return;
       change({ isLoading: false });
-      // not the load event: there is none when the page tries to leave meanwhile and is refused
+      // not the load event, which never comes if the page tries to navigate and is blocked
       if (awaited?.hasArrived && !showsFailure) endLoad({ loaded: true, status });
     });
     view.on('Page.domContentEventFired', () => showsFailure || emit('document-ready'));
@@ -137,16 +137,16 @@ export function makeNavigation(emit: Emit) {
     now,
     load,
     fail,
-    /** The window's page tells of it, and so perhaps only after the next load has begun. */
+    /** Reported by the window's page, maybe only after the next load has begun. */
     noteAbort(address: string, reason: string) {
-      // "aborted" is no failure: it was refused, replaced by another, or a download
+      // "aborted" isn't a failure: the load was blocked, replaced by another, or a download
       if (reason !== aborted && asRequested(address) === allowed) fail(address, reason);
     },
     end: (reason: string) => endLoad({ loaded: false, reason }),
     setTitle: (title: string) => showsFailure || change({ title }),
     setGuard: (next: PageGuard) => void (guard = next),
     wantsWindow: (address: string) => guard?.wantsWindow(address),
-    /** The status and the history of the app's own pages interest nobody, and asking for them would slow their start. */
+    /** Doesn't read the status and history of the app's own pages, which would slow down their start. */
     connect(
       view: Session,
       mainFrame: string,
@@ -163,15 +163,15 @@ export function makeNavigation(emit: Emit) {
 }
 
 /**
- * A document that may not fill the screen, nor ask for a passkey, nor may any of its frames: that takes the
- * owner's keyboard, and a touch of theirs would sign the agent in.
+ * Forbids a document and its frames full screen and passkeys. Both would take the owner's keyboard focus, and the owner
+ * could sign the agent in by accident.
  */
 function keptModest({
   requestId,
   responseStatusCode: responseCode,
   responseHeaders = [],
 }: Protocol.Fetch.RequestPausedEvent): Protocol.Fetch.ContinueResponseRequest {
-  const policy = 'Permissions-Policy'; // the site's own goes: all that it could name is refused anyway
+  const policy = 'Permissions-Policy'; // replaces the site's own policy, which could only allow things that are denied anyway
   const others = responseHeaders.filter(({ name }) => name.toLowerCase() !== policy.toLowerCase());
   return { requestId, responseCode, responseHeaders: [...others, { name: policy, value: NOT_BESIDE_OWNER }] };
 }

@@ -1,5 +1,5 @@
-// A page: a real top-level page view laid inside a window, with a DevTools session of its own. It starts blank, is
-// prepared (cookie, scripts, bridge) and only then goes to its first address.
+// Opens a page in a view inside a window, and controls it by a DevTools session. The view starts with an empty page,
+// gets its cookies, scripts and bridge, and then loads its first address.
 import { setTimeout as pause } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
 import { ownOrigin, teamOrigin } from '../shared/own-origin.ts';
@@ -39,24 +39,24 @@ export interface PageGround {
   readScript(file: string): string;
   textMenu: TextMenu;
   lastGate: LastGate;
-  /** For the file inputs of our own pages, where the browser's chooser won't do. */
+  /** Set if file inputs of the app's own pages need the app's own dialogs, see `file-inputs.ts`. */
   fileDialogs?: Dialogs;
 }
 
-/** The window's page, as far as views need it. */
+/** The window's page (`host-app/`), which contains the views. */
 export interface Host {
   session: Session;
   onViewEvent(view: string, listener: (report: HostReport) => void): Stop;
 }
 
-/** What the window's page tells about one view. */
+/** Events of one view, reported by the window's page. */
 export type HostReport = { view: string } & (
   | { event: 'popup'; address: string }
   | { event: 'abort'; address: string; reason: string }
   | { event: 'refused'; refusal: unknown }
 );
 
-/** What every document tells of itself. */
+/** Events that every document reports, see `page-guard.js`. */
 export type PageReport =
   | { event: 'focus'; focused: boolean }
   | { event: 'in-sight' }
@@ -72,26 +72,26 @@ export type PageReport =
   | { event: 'paste-copied' };
 
 export interface Page extends ShellPage {
-  /** Resolves when the page can be sent somewhere. */
+  /** Resolves when the page is ready to load an address. */
   readonly session: Promise<Session>;
-  /** Calls a function of the window's page for this view. It never waits for the page, however long that loads. */
+  /** Calls a function of the window's page for this view. Works even while the view is loading. */
   inHost(name: string, ...values: unknown[]): void;
-  /** Tells the page that it is about to end. What it asks in return is heard by the time this resolves. */
+  /** Tells the page that it will be closed. Resolves when the page has sent its last messages. */
   announceEnd(): Promise<void>;
 }
 
 const sealedScript = 'host-app/barrier-sealed.js';
 
-/** A worker is given this road only after its first orders: taken away, it would come back. */
+/** Overwritten, not deleted, since workers get this feature only after this script. */
 const noDirectConnection = `Object.defineProperty(globalThis, 'WebTransport', { value: undefined })`;
 
-/** A page that hangs doesn't hold up its window's end for longer. */
+/** How long closing waits for a page's last messages. */
 const lastWordsMs = 500;
 
-/** The browser hears of a change of focus a moment after the window's page. */
+/** How long the browser needs to notice a change of focus. */
 const FOCUS_MS = 50;
 
-/** The shell's scripts run apart from the page's own. */
+/** The name of the isolated world in which the shell's scripts run. */
 const shellWorld = 'shell';
 
 const ownOptions: ViewOptions = {
@@ -107,7 +107,7 @@ export function openPage(
   host: Promise<Host>,
   wanted: 'own' | ViewOptions,
   onReport: (report: PageReport, from: Page) => void,
-  /** Around each key and click that the page is given. */
+  /** Wraps each simulated key and click. */
   giving: <Result>(give: () => Promise<Result>) => Promise<Result> = (give) => give(),
 ): Page {
   const { connection } = ground;
@@ -118,7 +118,7 @@ export function openPage(
   const navigation = makeNavigation(events.emit);
   const bridge = options.bridge && makePageBridge(ground.exchange, options.bridge.origin);
   let shellContext: number | undefined; // of the top document
-  /** Each with the worlds of the documents in it. */
+  /** The sessions of the page and its frames, with the ids of their script contexts. */
   const frameSessions = new Map<Session, Set<number>>();
   const firstScripts = [options.bridge?.script ?? 'host-app/print-guard.js'];
   if (options.besideOwner) firstScripts.push('host-app/beside-owner-guard.js');
@@ -140,10 +140,10 @@ export function openPage(
   }
 
   async function add({ session: hostSession, onViewEvent }: Host) {
-    // from `about:blank` an own page would have to change its process, which takes as long as making the view
+    // an own page starts on its own origin, since from `about:blank` it would have to change its process, which is slow
     const address = `${isOwn ? ownOrigin + emptyPagePath : 'about:blank'}#${id}`;
     const { partition, background, muted, mediaFor } = options;
-    // a download is let begin, since only then its name is told; the browser itself saves none
+    // downloads may begin, since only then the file's name is known; they are never saved
     const allow = { media: mediaFor, ...(isOwn ? { clipboardRead: '*' } : { download: '*' }) };
     const { besideOwner = false } = options;
     const hasBarrier = options.barrier !== undefined;
@@ -182,11 +182,11 @@ export function openPage(
     return view;
   }
 
-  /** Frames of other sites live in processes of their own and get the scripts only through their own sessions. */
+  /** Prepares the page or a frame. Frames of other sites have their own processes, and so need their own sessions. */
   async function prepareFrames(frame: Session, frames: Set<string>): Promise<void> {
     frame.on('Page.frameAttached', ({ frameId }) => frames.add(frameId));
     frame.on('Page.frameDetached', ({ frameId, reason }) => reason === 'remove' && frames.delete(frameId));
-    // such a page gets no window at all, not even one that is taken away at once
+    // `host.js` blocks windows of such a page, so they are reported here
     if (options.besideOwner) frame.on('Page.windowOpen', ({ url }) => navigation.wantsWindow(url));
     frame.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== 'shellEvent') return;
@@ -203,7 +203,7 @@ export function openPage(
       const child = connection.session(sessionId);
       if (!child) return;
       events.emit('lives-beside');
-      // what runs already can't be given the scripts that come first, so it may not stay
+      // a frame that is running already can't get the first scripts, so it is emptied
       if (targetInfo.type === 'iframe' && !waitingForDebugger && isGuarded)
         unheard(child.send('Page.navigate', { url: 'about:blank' }));
       if (targetInfo.type === 'worker' && options.barrier) closeWorkerRoads(child);
@@ -221,7 +221,7 @@ export function openPage(
     frameSessions.set(frame, worlds);
     frame.on('Inspector.detached', () => frameSessions.delete(frame));
     await Promise.all([
-      frame.send('Runtime.enable'), // before the first address, else the bindings are missing there
+      frame.send('Runtime.enable'), // before the first address, which would have no bindings otherwise
       frame.send('Runtime.addBinding', { name: 'shellEvent', executionContextName: shellWorld }),
       frame.send('Page.enable'),
       options.besideOwner && addScript('globalThis.isAgents = true', shellWorld),
@@ -231,12 +231,12 @@ export function openPage(
         frame.send('Page.setInterceptFileChooserDialog', { enabled: true, cancel: true }),
       options.style && addScript(styleScript(options.style), shellWorld),
       ...firstScripts.map((file) => addScript(ground.readScript(file))),
-      // no filter by type: workers left out of it would be paused all the same, for ever
+      // without a filter, since workers that it leaves out would stay paused for ever
       frame.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ]);
   }
 
-  /** Also in the workers that it makes. The orders are kept until the worker goes on, and carried out before its script. */
+  /** Removes direct connections from a worker and the workers that it starts, before their scripts run. */
   function closeWorkerRoads(worker: Session) {
     worker.on('Target.attachedToTarget', ({ sessionId }) => {
       const child = connection.session(sessionId);
@@ -263,7 +263,7 @@ export function openPage(
       const { frameId } = context.auxData as { frameId: string };
       if (context.name === shellWorld && frameId === mainFrame) shellContext = context.id;
     });
-    // an emptied page has nothing to do, so it would keep the memory of all its documents before
+    // otherwise an empty page would keep the memory of its earlier documents
     events.on(
       'loaded',
       () => page.address === 'about:blank' && unheard(view.send('HeapProfiler.collectGarbage')),
@@ -281,7 +281,7 @@ export function openPage(
     });
   }
 
-  /** The browser hands keys to whichever page of the window has its focus. */
+  /** Focuses the page, since the browser sends keys to the focused page of the window. */
   async function takeKeys() {
     const { hostSession } = await added;
     if (!(await hostSession.call('focusView', id))) await pause(FOCUS_MS);
@@ -299,7 +299,7 @@ export function openPage(
       return navigation.now.isLoading;
     },
     load(address, from) {
-      // it waits for nothing that was asked of the document before, which may never answer
+      // doesn't wait for earlier actions, since the old document may never answer
       const started = session.then((view) => navigation.load(view, address, from));
       last = started.then(({ begun }) => begun).catch(() => {});
       return started.then(
@@ -307,7 +307,7 @@ export function openPage(
         () => ({ loaded: false, reason: 'ERR_FAILED' }),
       );
     },
-    reload: () => page.inHost('reloadView'), // by DevTools the whole window would be loaded anew
+    reload: () => page.inHost('reloadView'), // not by DevTools, which would reload the whole window
     stopLoading: () => page.inHost('stopView'),
     returnTo: (entryId) =>
       unheard(session.then((view) => view.send('Page.navigateToHistoryEntry', { entryId }))),
@@ -337,7 +337,7 @@ export function openPage(
       const source = ground.readScript(sealedScript);
       const add = (frame: Session) => frame.send('Page.addScriptToEvaluateOnNewDocument', { source });
       await Promise.all([...frameSessions.keys()].map(add));
-      // what stands there already hears of its end no more either; a document that goes just now has nothing to hear
+      // also tells the present documents, see `barrier-start.js`; fails for one that is just being closed
       const tell = ([frame, worlds]: [Session, Set<number>]) =>
         [...worlds].map((world) =>
           frame.look(`dispatchEvent(new Event('view-sealed'))`, world).catch(() => {}),
@@ -351,7 +351,7 @@ export function openPage(
     focus: () => unheard(act(async () => page.inHost('focusView'))),
     async announceEnd() {
       if (!bridge?.isConnected()) return;
-      // the browser's own `pagehide` comes too late to be heard
+      // the browser's own `pagehide` comes too late to receive messages
       const told = page.run(`dispatchEvent(new PageTransitionEvent('pagehide'))`).catch(() => {});
       await inTime(lastWordsMs, told);
     },
@@ -364,7 +364,7 @@ async function setCookie(view: Session, origin: string, cookie: Cookie) {
   await view.send('Network.setCookie', { ...cookie, url: origin, path: '/' });
 }
 
-/** A sheet that is adopted needs no leave of the page's rules for content. */
+/** An adopted style sheet, which the page's content security policy can't block. */
 const styleScript = (style: string) => `document.addEventListener('DOMContentLoaded', () => {
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(${JSON.stringify(style)});

@@ -1,5 +1,5 @@
-// Storage, cookies and permissions of the pages of one partition. The browser lets them be changed only through a page
-// that lives there, so one is made for the moment where there is none.
+// Storage, cookies and permissions of one partition. They can only be changed by a page in that partition, so a
+// temporary one is opened if needed.
 import type { Connection, Session } from './browser/pipe.ts';
 import { grant } from './browser/browser.ts';
 import type { LoopbackServer } from './browser/loopback-server.ts';
@@ -18,7 +18,7 @@ const browserNames: Record<PagePermission, string[]> = {
 export interface PartitionGround {
   server: LoopbackServer;
   connection: Promise<Connection>;
-  /** Lends a page of the partition. */
+  /** Runs `use` with a page of the partition. */
   withPage<Result>(partition: string, use: (page: Session) => Promise<Result>): Promise<Result>;
 }
 

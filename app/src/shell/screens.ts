@@ -1,15 +1,16 @@
-// The displays as the browser knows them, since it places the windows; cursor and pictures come from the system.
+// The displays, as the browser reports them, since it places the windows. The mouse position and pictures come from the
+// system.
 import type { BackRoom } from './back-room.ts';
 import type { Connection } from './browser/pipe.ts';
 import type { SystemScreens } from './desktop/services.ts';
 import type { ScreenDisplay, Screens } from './types.ts';
 
 export interface OpenScreens extends Screens {
-  /** At the start, and whenever a window tells that the displays have changed. */
+  /** Call it at the start and when the displays have changed. */
   readDisplays(): Promise<void>;
 }
 
-/** A headless browser makes a display up; with `system` null nobody hears of it. */
+/** `system` is null for a headless browser, which would report a fake display. */
 export function openScreens(
   { browser }: Connection,
   system: SystemScreens | null,
@@ -38,7 +39,7 @@ export function openScreens(
     displays: () => displays,
     async cursor() {
       const place = await system?.cursor();
-      const scale = displays[0]?.scale ?? 1; // X11, which alone tells the cursor, has one for all displays
+      const scale = displays[0]?.scale ?? 1; // only X11 tells the mouse position, and it has one scale for all displays
       return place ? { x: Math.round(place.x / scale), y: Math.round(place.y / scale) } : null;
     },
     async pictures(form) {

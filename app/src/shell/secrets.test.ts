@@ -1,4 +1,4 @@
-// On a bus of its own, with a practice keyring.
+// Runs on a separate bus with a fake keyring.
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { startPracticeBus, startPracticeKeyring } from '../../../tests/support/practice-desktop.ts';
 import { openSecrets } from './secrets.ts';

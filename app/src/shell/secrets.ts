@@ -1,4 +1,4 @@
-// The system's keyring answers late, secrets are asked for at once: one key is fetched at start, and all else is done here.
+// Encrypts secrets with a key from the system's keyring. The key is read once at the start, since the keyring is slow.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
@@ -12,7 +12,7 @@ const cipher = 'aes-256-gcm';
 const nonceLength = 12;
 const tagLength = 16;
 
-/** Waits a moment for the keyring. One that is unlocked later serves from then on. */
+/** Waits at most two seconds for the keyring. If it is unlocked later, secrets become available then. */
 export async function openSecrets(
   profile: string,
   keyring = () => openKeyring(profile),
@@ -58,7 +58,7 @@ async function keptKey(openKeyring: () => Promise<Keyring>): Promise<Buffer> {
   }
 }
 
-/** It has native parts, so no payload carries it: an update finds it in the installation. */
+/** Loaded from the installation, since updates don't contain packages with native code. */
 export function keyringPackage(): typeof import('@napi-rs/keyring') {
   const installation = loaderRecord()?.installation;
   return createRequire(installation ? join(installation, 'package.json') : import.meta.url)(

@@ -1,4 +1,4 @@
-// The menu for text that stands in for the browser's own. A document gets its script only when it asks for it.
+// The context menu for text, which replaces the browser's. Its script is only added to a document when needed.
 import type { Session } from './browser/pipe.ts';
 
 export interface TextMenuWords {
@@ -11,9 +11,9 @@ export interface TextMenuWords {
 }
 
 export interface TextMenu {
-  /** In the document of this script context. */
+  /** Shows the menu in the document of this script context. */
   show(frame: Session, context: number): Promise<void>;
-  /** That of the app's own pages, which foreign ones don't know. */
+  /** Sets the theme, which foreign pages don't know. */
   wear(theme: string): void;
 }
 
@@ -35,6 +35,6 @@ export function makeTextMenu(
   };
 }
 
-/** As the keys would: into what has the focus, pictures and files too. */
+/** Pastes into the focused element, like the keyboard shortcut, also pictures and files. */
 export const paste = (view: Session) =>
   view.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Paste', commands: ['paste'] });

@@ -1,5 +1,5 @@
-// What the app needs of the computer's desktop. State is read at once; actions return at once and run in the order
-// in which they were called.
+// The types of the shell: windows, pages and services of the desktop. Functions without a promise return at once; their
+// actions run later, in the order of the calls.
 import type { SecretStorage } from '../foundation/secret-storage.ts';
 import type { WantedFiles } from '../shared/chooser.ts';
 import type { OwnPage } from '../shared/own-origin.ts';
@@ -14,40 +14,40 @@ export interface Shell {
   readonly secrets: SecretStorage;
   readonly desktop: Desktop;
   openWindow(options: WindowOptions): ShellWindow;
-  /** The browser's own lists of visits and downloads go when the app ends, or else with its next start. */
+  /** Deletes the browser's history of visits and downloads when the app ends, or at its next start. */
   forgetHistory(): void;
   /** Storage, cookies and permissions shared by all pages of one name. `ownPartition` holds the app's own pages. */
   partition(name: string): Partition;
-  /** Scales and encodes a picture of any kind that a browser shows; rejects when the bytes are none. */
+  /** Scales and encodes a picture of any type that browsers know. Rejects for other bytes. */
   fitPicture(bytes: Uint8Array, form: PictureForm): Promise<Picture>;
-  /** Lays pictures of one width below each other, each with its top at `y`. What is cut off lies beyond `height`. */
+  /** Joins pictures of the same width into one of this `height`, each with its top at `y`. */
   joinPictures(
     parts: { bytes: Uint8Array; y: number }[],
     height: number,
     form: PictureForm,
   ): Promise<Picture>;
   /**
-   * Lends a page that nobody sees or hears, in an empty partition of its own; page and partition are gone when `use` is
-   * done. It gets no permission, saves no download and opens no window. Rejects when the signal fires or the page crashes.
+   * Runs `use` with an invisible, muted page in a new partition; both are deleted afterwards. The page has no
+   * permissions, downloads or windows. Rejects when the signal is aborted or the page crashes.
    */
   withHiddenPage<Result>(
     options: HiddenPageOptions,
     use: (page: HiddenPage) => Promise<Result>,
   ): Promise<Result>;
-  /** The program that gives the owner's own keyboard and mouse their input. None on a desktop that lets no program do so. */
+  /** The program that controls the mouse and keyboard for agents. Null if the desktop doesn't allow it. */
   inputHelper(): InputHelper | null;
   /**
-   * `input` has the helper use the keyboard and mouse for an agent. Until it resolves, no choice in the tray, in a notice or
-   * by a shortcut counts. It rejects while a dialog of the system waits for the owner, and `stop` is called when one comes.
+   * Runs `input`, which uses the input helper for an agent. Meanwhile the tray, notices and shortcuts are ignored.
+   * Rejects while a dialog of the system is open, and calls `stop` when one opens.
    */
   giveAgentsInput<Result>(input: () => Promise<Result>, stop: () => void): Promise<Result>;
-  /** The process to which the system counts the app's windows. */
+  /** The id of the process that owns the app's windows. */
   windowProcess(): Promise<number>;
 }
 
 /**
- * It reads a JSON request a line and answers each with a JSON line. Its last argument is `windowProcess`, whose windows get
- * none of its input.
+ * Reads JSON requests and writes JSON answers, one a line. Its last argument is `windowProcess`, whose windows get no
+ * input.
  */
 export interface InputHelper {
   program: string;
@@ -66,13 +66,13 @@ export interface ShellApp {
   folder(name: Folder): string;
   /** Only before `claimInstance`. */
   moveProfile(folder: string): void;
-  /** False when this profile's app runs already; that one has then been told of this launch. */
+  /** Takes the profile's lock. False if the app is running already; then it is told about this launch. */
   claimInstance(): Promise<boolean>;
   /** Resolves when windows can be opened. */
   ready(): Promise<void>;
   quit(): void;
   exit(code: number): void;
-  /** Starts the app anew once this process has ended. */
+  /** Starts the app again after this process has ended. */
   relaunch(args: string[]): void;
   on<Name extends keyof AppEvents>(name: Name, listener: (...values: AppEvents[Name]) => void): Stop;
 }
@@ -83,18 +83,18 @@ export interface Cancellable {
 
 export interface AppEvents {
   'second-launch': [args: string[]];
-  /** The system ends the app. Whoever cancels it or the next one calls `quit` soon. */
+  /** The system ends the app. A listener that cancels this event or `before-quit` must call `quit` soon. */
   'end-signal': [event: Cancellable];
   'before-quit': [event: Cancellable];
   'will-quit': [];
   suspend: [];
   resume: [];
   unlock: [];
-  /** Ctrl with "+", "-", "0" or the wheel, in any page of any window. The page itself never gets these keys. */
+  /** Ctrl with "+", "-", "0" or the wheel in any page, which doesn't get these keys. */
   'zoom-wish': [step: ZoomStep];
-  /** One of `windowKeys`, in any page but an own one. That page never gets them. */
+  /** A key of `windowKeys` was pressed in another page than the main window's. That page doesn't get it. */
   shortcut: [press: KeyPress, page: ShellPage];
-  /** Follows each of them once that page has lost the focus: what was pressed there meanwhile. */
+  /** Follows each `shortcut`: the keys that were pressed before that page lost the focus. */
   'late-keys': [presses: KeyPress[]];
   'process-gone': [gone: { type: string; reason: string; exitCode: number | null; address: string }];
 }
@@ -105,13 +105,13 @@ export interface Sender {
   readonly page: ShellPage;
   readonly isMainFrame: boolean;
   readonly address: string;
-  /** For which it asks, when it isn't the open one. */
+  /** The business of the request, for channels that need one. */
   readonly business?: string;
-  /** The one opening of a screen that asks. */
+  /** The visit of the screen that sends the request, see `platform/asker.ts`. */
   readonly visit?: string;
 }
 
-/** What a channel carries: copied plain data, byte buffers included. */
+/** Messages between pages and the main process. Values are copied: plain data and byte buffers. */
 export interface ShellChannels {
   answer(channel: string, handler: (sender: Sender, ...values: unknown[]) => unknown): void;
   receive(channel: string, listener: (sender: Sender, ...values: unknown[]) => void): void;
@@ -132,56 +132,60 @@ export interface WindowOptions {
   minHeight?: number;
   /** A panel has no frame and no taskbar button and stays above other windows. */
   kind?: 'normal' | 'panel';
-  /** Windows open hidden. One that is filled with another page than an own one wears that page's title. */
+  /** A window opens hidden. With a foreign page it shows that page's title. */
   page: OwnPage | ViewOptions;
-  /** It wears the host of its page before `title`, and nothing that the page says. */
+  /** The window's title is the page's host and `title`, not the page's own title. */
   namesHost?: boolean;
-  /** It stays above this one, and is closed with it. */
+  /** The window stays above its parent and is closed with it. */
   parent?: ShellWindow;
 }
 
-/** A page that is not one of the app's own. It opens no window, saves no download and gets nothing that isn't named here. */
+/** Options for a foreign page. It can't open windows or save downloads, and has only the permissions named here. */
 export interface ViewOptions {
-  /** For good. "persist:name" is kept on disk, any other name lives in memory. */
+  /** Can't be changed later. "persist:name" is stored on the disk, other names only in memory. */
   partition: string;
   /** A CSS colour behind the page; white when left out. */
   background?: string;
-  /** Added to each of its documents. */
+  /** CSS that is added to each document. */
   style?: string;
   muted?: boolean;
-  /** What is copied there can be pasted there alone, and the owner's clipboard is neither read nor written. */
+  /** Gives the page a separate clipboard instead of the owner's. */
   ownClipboard?: boolean;
-  /** An agent drives it while the owner works elsewhere: no full screen, no chooser and no other dialog takes the keyboard. */
+  /**
+   * For a page that an agent controls while the owner works elsewhere: blocks full screen and dialogs, which take the
+   * focus.
+   */
   besideOwner?: boolean;
-  /** The one origin that gets camera and microphone when it asks. */
+  /** The only origin that may use the camera and microphone. */
   mediaFor?: string;
   /**
-   * For a page that the app serves itself: it may ask `origin`, and its top document there may send and hear messages.
-   * `script` is a file of the built app; it runs first in every document and takes the raw function away (`shared/wire.ts`).
+   * For a page that the app serves itself. Its top document on `origin` can exchange messages with the main process.
+   * `script` is a file of the built app, which runs first in every document and removes the raw function
+   * (`shared/wire.ts`).
    */
   bridge?: { origin: string; script: string };
   /**
-   * The view can be sealed. `script` is a file of the built app that the window's page runs. It defines
-   * `judgeRequest(rule, request)`, which answers at once: with what is to be told of a refusal, or nothing. From its first
-   * document on such a view has no service or shared worker and none of the roads on which nobody could judge it.
+   * Makes it possible to filter all requests of the view, see `seal`. `script` is a file of the built app that defines
+   * `judgeRequest(rule, request)`, which returns the details of a refusal, or undefined to allow the request. Features
+   * whose requests can't be filtered, such as service workers, are removed from the start.
    */
   barrier?: { script: string };
 }
 
-/** In the window's pixels, counted from the left. */
+/** A place in the window, in its pixels, from the left. */
 export interface ViewPlace extends Bounds {
   radius?: number;
 }
 
-/** A page laid over a part of a window. It starts hidden. F6 moves the focus between the window's page and the top one. */
+/** A page over a part of a window, hidden at first. F6 moves the focus between the window's page and the top view. */
 export interface ShellView extends ShellPage {
-  /** Where it is in sight; null while it isn't. */
+  /** The view's place; null while it is hidden. */
   readonly place: ViewPlace | null;
-  /** A view that was out of sight comes to lie above all others. */
+  /** Shows or moves the view. If it was hidden, it appears above all others. */
   show(place: ViewPlace): void;
-  /** The page rests. Its focus goes back to the window's page. */
+  /** Hides the view. The focus goes back to the window's page. */
   hide(): void;
-  /** Out of sight and out of reach, but drawn in this size: it can load as if it were seen, and be pictured. */
+  /** Hides the view but lets the browser draw it in this size, to load it or to take pictures. */
   drawUnseen(size: { width: number; height: number }): void;
   remove(): void;
 }
@@ -192,7 +196,7 @@ export interface ShellWindow {
   isVisible(): boolean;
   isFocused(): boolean;
   isMinimised(): boolean;
-  /** Asks the browser, which also knows of the window's own button. */
+  /** Asks the browser, which also knows if the owner has minimised the window. */
   isMinimisedByNow(): Promise<boolean>;
   isDestroyed(): boolean;
   bounds(): Bounds;
@@ -204,9 +208,9 @@ export interface ShellWindow {
   setBounds(bounds: Partial<Bounds>): void;
   /** Asks for attention without taking the focus. */
   flash(): void;
-  /** While this window is in sight, the computer doesn't go to sleep by itself. */
+  /** Keeps the computer from sleeping while this window is visible. */
   keepAwake(awake: boolean): void;
-  /** As the close button does: may be cancelled. */
+  /** Closes the window like its close button, which can be cancelled. */
   close(): void;
   destroy(): void;
   on<Name extends keyof WindowEvents>(name: Name, listener: (...values: WindowEvents[Name]) => void): Stop;
@@ -219,16 +223,16 @@ export interface WindowEvents {
   blurred: [];
   placed: [bounds: Bounds];
   closing: [event: Cancellable];
-  /** The process that drew the window itself has ended. It is closed next, with its page. */
+  /** The window's own process has ended. The window is closed next. */
   gone: [reason: string, exitCode: number];
   closed: [];
 }
 
-/** What a sealed view may still send. */
+/** The requests that a sealed view may still send. */
 export interface Seal {
   /** Plain data for the barrier's script. */
   rule: unknown;
-  /** Whatever goes to this origin is judged once more on its way out of the browser, workers included. */
+  /** All requests of the browser to this origin, also of workers, are also checked by `mayLeave`. */
   origin: string;
   mayLeave(request: LeavingRequest): boolean;
 }
@@ -242,62 +246,62 @@ export interface LeavingRequest {
   resourceType: string;
 }
 
-/** A DevTools session apart from the shell's own: what is switched off here stays on there. */
+/** A separate DevTools session, whose settings don't affect the shell's own. */
 export interface Inspector {
   send: Session['send'];
   on(listener: (event: string, values: unknown) => void): Stop;
-  /** Told also when the page is gone, and when another tool has cut the session. */
+  /** Called when the session has ended, also because the page was closed. */
   onEnd(listener: () => void): Stop;
   end(): Promise<void>;
 }
 
 export interface PageGuard {
-  /** Asked for every address the page itself wants to go to, redirects included. A refusal is no failure: the page stays. */
+  /** Whether the page may navigate to an address, also by a redirect. If not, the present document stays. */
   mayNavigate(address: string, method: string, isRedirect: boolean): boolean;
-  /** The page wants a new window; none is ever made. */
+  /** The page tries to open a window, which is always blocked. */
   wantsWindow(address: string): void;
 }
 
 export interface ShellPage {
-  /** Where the page is now; empty before its first document. */
+  /** The page's present address; empty before its first document. */
   readonly address: string;
   readonly title: string;
   readonly isLoading: boolean;
-  /** Never rejects, has no time limit, and nobody needs to wait for it. `from` is the page whose link leads there. */
+  /** Never rejects and has no time limit. `from` is the referrer. */
   load(address: string, from?: string): Promise<LoadOutcome>;
   reload(): void;
-  /** Ends whatever is loading; `load` then answers "ERR_ABORTED". */
+  /** Stops loading. `load` then resolves with "ERR_ABORTED". */
   stopLoading(): void;
-  /** Back or forward to an entry that the event "history" has named. */
+  /** Goes back or forward to an entry of the event "history". */
   returnTo(entry: number): void;
-  /** Of this page alone, and of all it loads later. 1 is the normal size. */
+  /** Sets the zoom of this page, also for later documents. 1 is the normal size. */
   setZoom(factor: number): void;
-  /** In the page's partition. */
+  /** Sets a cookie in the page's partition. */
   setCookie(origin: string, cookie: Cookie): Promise<void>;
-  /** Of all pages in its window, this one gets the keys. The window itself may be out of focus. */
+  /** Gives the page the focus within its window. Doesn't focus the window itself. */
   focus(): void;
-  /** Reaches the page's bridge; dropped when no own page stands there. Messages of one channel keep their order. */
+  /** Sends a message to the page's bridge. Dropped if there is none. Messages of a channel keep their order. */
   send(channel: string, ...values: unknown[]): void;
   /**
-   * In a foreign page it sees the document, but nothing that the page's own scripts have defined or changed. There only
-   * `asGesture` counts as an act of the owner, which may open a window or play sound.
+   * Runs a script. In a foreign page it runs in an isolated world, without the page's own variables, and counts as a
+   * user gesture, which may open windows or play sound, only with `asGesture`.
    */
   run(script: string, options?: { asGesture?: boolean }): Promise<unknown>;
-  /** Resolves once the page has taken it. */
+  /** Simulates input. Resolves when the page has handled it. */
   input(event: PageInput): Promise<void>;
   /**
-   * None comes while the page is hidden or its window minimised. The browser draws at most 1.3 times the window's size:
-   * of a larger view, ask for a picture that is no larger than that.
+   * Never resolves while the page is hidden or its window minimised. The browser draws at most 1.3 times the window's
+   * size, so ask for a scaled picture of a larger view.
    */
   picture(form?: PictureForm): Promise<Buffer>;
   guard(guard: PageGuard): void;
   /**
-   * Only for a page with a barrier, and for good: once this resolves, nothing leaves that the rule refuses, however the page
-   * ends. A second call brings another rule. Documents of before lose nothing that they had opened: replace them next.
+   * Filters all requests of a page with a `barrier` from now on, even while it is being closed. A second call changes
+   * the rule. Connections that the present documents have opened stay open, so load a new document next.
    */
   seal(seal: Seal): Promise<void>;
   inspect(): Promise<Inspector>;
-  /** Reads an address from here, with the page's cookies. A redirect fails it. */
+  /** Loads an address from this process, with the page's cookies. Fails for a redirect. */
   fetch(address: string, options?: { signal?: AbortSignal }): Promise<Response>;
   on<Name extends keyof PageEvents>(name: Name, listener: (...values: PageEvents[Name]) => void): Stop;
 }
@@ -305,10 +309,10 @@ export interface ShellPage {
 export type PageInput =
   /** A character, "F5", or a name such as "Return", "Up" or "PageDown". */
   | { type: 'key'; key: string; modifiers?: ('Alt' | 'Control' | 'Meta' | 'Shift')[] }
-  /** Typed, a key for each character. */
+  /** Types the text, with a key press for each character. */
   | { type: 'text'; text: string }
   | { type: 'click'; x: number; y: number; button?: 'left' | 'right'; count?: 1 | 2 }
-  /** In pixels; upwards when negative. */
+  /** `down` is in pixels; negative values scroll up. */
   | { type: 'wheel'; x: number; y: number; down: number };
 
 export interface PageEvents {
@@ -316,47 +320,47 @@ export interface PageEvents {
   loading: [address: string];
   'document-ready': [];
   loaded: [];
-  /** In place of the two before. `reason` is the browser's code, such as "ERR_CONNECTION_REFUSED". */
+  /** Fires instead of "loaded". `reason` is the browser's code, such as "ERR_CONNECTION_REFUSED". */
   failed: [failure: { address: string; reason: string }];
-  /** Its address, its title or whether it is loading. */
+  /** The address, the title or `isLoading` has changed. */
   changed: [];
-  /** After each move of a foreign page, also within one document. */
+  /** Fires after each navigation of a foreign page, also within a document. */
   history: [history: PageHistory];
-  /** The page wanted to save this file. Nothing was saved. */
+  /** The page has tried to download this file. Nothing was saved. */
   download: [file: { address: string; name: string }];
   'console-error': [message: string];
-  /** What `judgeRequest` told of a request that it refused. */
+  /** The details of a request that `judgeRequest` has refused. */
   refused: [refusal: unknown];
-  /** A worker of the page, or a frame in a process of its own, whose requests and scripts its session doesn't tell. */
+  /** The page has started a worker, or a frame with its own process. The page's session doesn't report their requests. */
   'lives-beside': [];
-  /** Its process has ended; `reload` gives it a new one. */
+  /** The page's process has ended. `reload` starts a new one. */
   gone: [reason: string, exitCode: number];
   closed: [];
 }
 
 export interface PageHistory {
   address: string;
-  /** The entry at which the page stands. */
+  /** The id of the present entry. */
   current: number;
-  /** Those it can return to, and the current one. */
+  /** The ids of all entries, for `returnTo`. */
   entries: number[];
 }
 
-/** One that is no film only reads: nothing but GET and HEAD leaves it, and no socket opens. */
+/** Without `film`, the page can only send GET and HEAD requests and open no sockets. */
 export interface HiddenPageOptions {
   width: number;
   height: number;
   signal?: AbortSignal;
-  /** Asked for each request of the page and its frames, redirects included; not for sockets and background workers. */
+  /** Called for each request of the page and its frames, also redirects. Not for sockets and background workers. */
   mayRequest?(request: PageRequest): boolean | Promise<boolean>;
   /**
-   * Cuts the page off from the network: what `mayRequest` allows is fetched by this function, and nothing else gets out.
-   * The page then has no sockets, WebRTC or workers. Names that end in ".localhost" are still reached directly.
+   * Cuts the page off from the network. Requests that `mayRequest` allows are made by this function. The page then has
+   * no sockets, WebRTC or workers. The app's own ".localhost" origins are still reached directly.
    */
   relay?(address: string, request: RelayedRequest): Promise<RelayedAnswer>;
   /**
-   * For many pictures in a row, as fast as they come. Once loaded the page stays where it is, and its animations move
-   * only as a script moves them. A transparent one shows through where it paints nothing.
+   * For taking many pictures, as frames of a video. After loading, the page can't navigate, and its animations are
+   * stopped, so that scripts can set their time.
    */
   film?: 'opaque' | 'transparent';
   onTrouble?(trouble: PageTrouble): void;
@@ -368,7 +372,7 @@ export interface RelayedRequest {
   body?: Buffer<ArrayBuffer>;
 }
 
-/** A redirect is handed to the page, not followed. `body` is no longer compressed. */
+/** Redirects aren't followed but passed to the page. `body` is uncompressed. */
 export interface RelayedAnswer {
   status: number;
   headers: Headers;
@@ -377,27 +381,27 @@ export interface RelayedAnswer {
 
 export interface PageRequest {
   address: string;
-  /** What is loaded: the page itself, a frame's document, or anything else. */
+  /** The page itself, a frame's document, or anything else. */
   kind: 'page' | 'frame' | 'resource';
 }
 
-/** Each is told once. `file:` addresses are always refused; `line` is 0 when it isn't known. */
+/** Each problem is reported once. `file:` addresses are always refused. `line` is 0 if unknown. */
 export type PageTrouble =
   | { kind: 'refused'; address: string }
   | { kind: 'status'; address: string; status: number }
   | { kind: 'failed'; address: string; reason: string }
   | { kind: 'console'; message: string; source: string; line: number };
 
-/** Nothing here has a time limit: a page may load, or run a script, for ever. */
+/** Calls have no time limit. */
 export interface HiddenPage {
-  /** Resolves with a new origin that is answered here, and only to this page: the place to guard what it may read. */
+  /** Serves a new origin for this page only, and resolves with it. */
   serve(answer: (request: Request) => Response | Promise<Response>): Promise<string>;
   setCookie(origin: string, cookie: Cookie): Promise<void>;
-  /** Web addresses only. A PDF has loaded once it is drawn. */
+  /** Only for web addresses. Waits until a PDF is drawn. */
   load(address: string): Promise<LoadOutcome>;
-  /** Sees the document, but nothing that the page's own scripts have defined or changed. */
+  /** Runs a script in an isolated world, without the page's own variables. */
   run(script: string): Promise<unknown>;
-  /** Among the page's own scripts, which may have changed all that this one calls: its answer comes from outside. */
+  /** Runs a script together with the page's own. Don't trust the result: the page may have replaced any function. */
   runInPage(script: string): Promise<unknown>;
   resize(size: { width: number; height: number }): Promise<void>;
   /** A PNG. */
@@ -419,9 +423,9 @@ export type PagePermission =
   'media' | 'clipboard-read' | 'clipboard-write' | 'notifications' | 'position' | 'wake-lock';
 
 export interface Partition {
-  /** Answers every request to this origin here, in this process. */
+  /** Answers all requests to this origin in this process. */
   serve(origin: string, answer: (request: Request) => Response | Promise<Response>): void;
-  /** All that is not granted is refused. */
+  /** Grants permissions. All others are denied. */
   grant(origin: string, permissions: PagePermission[]): void;
   setCookie(origin: string, cookie: Cookie): Promise<void>;
   removeCookie(origin: string, name: string): Promise<void>;
@@ -444,9 +448,9 @@ export interface Desktop {
   beginMail(address: string): Promise<void>;
   /** Opens a file or folder, named by its absolute path, with its program; rejects with the system's reason. */
   openPath(path: string): Promise<void>;
-  /** Shows it selected in the file manager, or at least opens the folder that holds it. */
+  /** Selects the file in the file manager, or at least opens its folder. */
   showInFolder(path: string): Promise<void>;
-  /** Moves a file or folder to the recycle bin. Rejects where there is none, and then it is still in its place. */
+  /** Moves a file or folder to the recycle bin. Rejects if there is none, without deleting anything. */
   trash(path: string): Promise<void>;
   startAtLogin: { isOn(): boolean; set(on: boolean, args: string[]): void | Promise<void> };
 }
@@ -458,11 +462,11 @@ export interface Clipboard {
 }
 
 export interface Notices {
-  /** Never rejects. A slow desktop answers late: nobody needs to wait for it. */
+  /** Never rejects. May take long, so don't wait for it. */
   show(notice: Notice): Promise<NoticeOutcome>;
 }
 
-/** Title and body are shown as they are, never read as markup. */
+/** Title and body are plain text. */
 export interface Notice {
   title: string;
   body: string;
@@ -474,15 +478,15 @@ export type NoticeOutcome =
   | { shown: false; reason: 'unsupported' }
   | { shown: false; reason: 'refused'; detail: string };
 
-/** The choosers stand over the main window and answer absolute paths. */
+/** The file choosers open over the main window and return absolute paths. */
 export interface Dialogs {
-  /** The system's own dialog, apart from every window of the app. True only for `yes`; rejects where there is none. */
+  /** Asks in a dialog of the system. True only for `yes`. Rejects if the system has no dialogs. */
   question(question: Question): Promise<boolean>;
   /** Null when the owner cancels. A new folder can be made there. */
   folder(): Promise<string | null>;
   /** Empty when the owner cancels. */
   files(wanted?: WantedFiles): Promise<string[]>;
-  /** Null when the owner cancels. Where a file stands at the answer, the owner has agreed to replace it. */
+  /** Null if the owner cancels. If the path exists, the owner has agreed to replace the file. */
   save(suggestedPath: string): Promise<string | null>;
 }
 
@@ -490,19 +494,19 @@ export interface Question {
   title: string;
   message: string;
   detail: string;
-  /** The buttons' words. Without `yes` there is only one button; `no` is also what Enter and Escape mean. */
+  /** The buttons' labels. Without `yes` there is only the button `no`, which Enter and Escape press too. */
   yes?: string;
   no: string;
-  /** Takes the dialog away, which counts as no. */
+  /** Closes the dialog, which counts as no. */
   signal?: AbortSignal;
 }
 
 export interface Screens {
-  /** In no special order. Empty without a display. */
+  /** Not sorted. Empty without a display. */
   displays(): ScreenDisplay[];
-  /** Null where the system doesn't tell. */
+  /** The mouse position; null if the system doesn't tell it. */
   cursor(): Promise<Point | null>;
-  /** One for each display that could be pictured: none, and at once, without a display. */
+  /** A picture of each display, as far as possible. */
   pictures(form: PictureForm): Promise<ScreenPicture[]>;
 }
 
@@ -511,17 +515,17 @@ export interface Point {
   y: number;
 }
 
-/** Measured as windows are; times `scale` gives the display's own pixels. */
+/** In the same units as windows. Multiply by `scale` for the display's pixels. */
 export interface ScreenDisplay {
   id: string;
   primary: boolean;
   bounds: Bounds;
-  /** What the desktop's bars leave free. */
+  /** The area without the desktop's panels. */
   workArea: Bounds;
   scale: number;
 }
 
-/** A larger picture is scaled down to fit and keeps its shape; none is enlarged. */
+/** Larger pictures are scaled down and keep their proportions. Smaller ones aren't enlarged. */
 export interface PictureForm {
   maxWidth?: number;
   maxHeight?: number;
@@ -554,9 +558,9 @@ export interface TrayEntry {
 }
 
 export interface Shortcuts {
-  /** This desktop lends none. Nor can a window be made there out of the owner's sight. */
+  /** Whether global shortcuts don't work on this desktop. Then windows can't be created hidden either. */
   readonly isNone?: boolean;
-  /** Heard while any program has the focus. Does nothing when another program has taken the keys. */
+  /** Works while any program has the focus. Does nothing if another program uses the keys. */
   register(keys: GlobalKeys, run: () => void): void;
   unregisterAll(): void;
 }

@@ -1,4 +1,4 @@
-// The views that lie over one window's page: where, in which order, and which of them F6 leads to.
+// The views over one window's page: their places, their order, and the focus by F6.
 import type { Page } from './pages.ts';
 import type { Size } from './picture-size.ts';
 import type { ShellView, ViewOptions, ViewPlace } from './types.ts';
@@ -6,7 +6,7 @@ import type { ShellView, ViewOptions, ViewPlace } from './types.ts';
 export type View = Page & ShellView;
 
 export function makeViewStack(ground: Page, openPage: (options: ViewOptions) => Page) {
-  /** The layer of each that is in sight, the top one last. */
+  /** The layers of the visible views, the top one last. */
   const shown = new Map<Page, number>();
   let lastLayer = 1;
   const all = [ground];
@@ -37,7 +37,7 @@ export function makeViewStack(ground: Page, openPage: (options: ViewOptions) => 
 
   return {
     add,
-    /** Resolves once no view is still being made, also when one has failed. */
+    /** Resolves when no view is being created any more, even if one has failed. */
     standing: () => Promise.allSettled(all.map(({ session }) => session)),
     focusOtherThan(page: Page | undefined) {
       const top = [...shown.keys()].at(-1);

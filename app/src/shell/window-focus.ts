@@ -1,6 +1,6 @@
-// Whether a window has the keyboard, by what its documents and the desktop tell.
+// Remembers whether a window has the focus, as its documents and the desktop report it.
 
-/** Between two documents of one window the focus is nowhere for a moment. */
+/** Losing the focus is reported this much later, since it may only move to another document of the window. */
 const betweenDocumentsMs = 50;
 
 export function makeWindowFocus(window: { isShown(): boolean; focused(): void; blurred(): void }) {
@@ -9,7 +9,7 @@ export function makeWindowFocus(window: { isShown(): boolean; focused(): void; b
 
   const focus = {
     isHere: () => isHere,
-    /** What is told of it. A hidden window has none, whatever its documents believe. */
+    /** A document or the desktop has reported the focus. Ignored for a hidden window. */
     note(now: boolean) {
       clearTimeout(leaving);
       if (now === isHere || (now && !window.isShown())) return;
@@ -20,11 +20,11 @@ export function makeWindowFocus(window: { isShown(): boolean; focused(): void; b
       isHere = true;
       window.focused();
     },
-    /** It is known to be elsewhere. */
+    /** Another window has the focus. */
     lose() {
       if (focus.forget()) window.blurred();
     },
-    /** The window is gone, so nobody is told. Whether it had the focus. */
+    /** Resets the state without an event. Returns whether the window had the focus. */
     forget() {
       clearTimeout(leaving);
       const wasHere = isHere;

@@ -1,4 +1,4 @@
-// What only the window manager can do with one window.
+// Requests to the window manager for one window.
 import * as hints from './desktop/window-hints.ts';
 import { keepSelection, keepSelectionOut } from './desktop/owners-selection.ts';
 import type { Display } from './desktop/x11.ts';
@@ -7,19 +7,19 @@ export interface WindowFrame {
   readonly id: number;
   /** The desktop's own title bar. */
   addTitleBar(): void;
-  /** The browser puts the app's name before each title that doesn't begin with it; this one stays as it is. */
+  /** Sets the exact title. The browser would add the app's name. */
   setTitle(title: string): void;
-  /** It then stays above that window. */
+  /** Keeps the window above its parent. */
   setParent(id: number): void;
   setSmallestSize(width: number, height: number): Promise<void>;
-  /** Hides a new window and takes every state from it. A panel will stand above all others, without a taskbar button. */
+  /** Hides a new window and resets its states. A panel will appear above all others, without a taskbar button. */
   hideAfresh(options: { isPanel: boolean }): Promise<void>;
   hide(): Promise<void>;
   show(options: { focus: boolean }): Promise<void>;
   flash(): void;
-  /** What `act` selects in this window doesn't replace what the owner has selected elsewhere. */
+  /** Restores the owner's selected text after `act`, see `owners-selection.ts`. */
   keepSelection<Result>(act: () => Promise<Result>): Promise<Result>;
-  /** Nor does what is selected in it while the owner is there. */
+  /** Does the same for everything that is selected in this window. */
   keepSelectionOut(isOver: AbortSignal): Promise<void>;
 }
 

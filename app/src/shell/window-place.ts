@@ -1,9 +1,9 @@
-// Where a window stands and whether it is in sight: as it was asked for, and as the owner or the desktop has changed it.
+// Remembers the place and state of a window, as set by the app or changed by the owner.
 import type { Bounds, ScreenDisplay } from './types.ts';
 
 export type WindowState = 'normal' | 'maximized' | 'minimized';
 
-/** As the browser has it. */
+/** The place in the browser's own format. */
 export interface BrowserPlace {
   left?: number;
   top?: number;
@@ -16,7 +16,7 @@ export type WindowPlace = ReturnType<typeof makeWindowPlace>;
 
 export function makeWindowPlace(size: { width: number; height: number }) {
   let bounds: Bounds = { x: 60, y: 60, ...size };
-  let isPlaced = false; // else centred when it is made
+  let isPlaced = false; // if not, it is centred when it is created
   let state: WindowState = 'normal';
   let beforeMinimised: WindowState = 'normal';
   let isShown = false;
@@ -24,15 +24,15 @@ export function makeWindowPlace(size: { width: number; height: number }) {
 
   const place = {
     bounds: () => ({ ...bounds }),
-    /** Also while it is minimised. */
+    /** True also while it is minimised. */
     isShown: () => isShown,
     isMinimised: () => state === 'minimized',
-    /** It was made out of sight, and has stayed there. */
+    /** Whether it was created hidden and was never shown. */
     isUnseen: () => isUnseen,
 
     /**
-     * The browser shows every window it makes, maximised if the last one was. So only one that is wanted that way is made
-     * in sight; any other is made minimised, then hidden and put in order, where the desktop can do that.
+     * The place for creating the window. The browser shows each new window at once, maximised if the last one was. So
+     * all others are created minimised, if the desktop can then hide them.
      */
     toBeMade(displays: ScreenDisplay[], canHide: boolean) {
       if (!isPlaced) place.centre(displays);
@@ -61,7 +61,7 @@ export function makeWindowPlace(size: { width: number; height: number }) {
       bounds = { ...bounds, ...next };
       isPlaced ||= next.x !== undefined;
     },
-    /** The owner or the desktop has moved, resized or maximised it. */
+    /** The browser reports a new place or state. */
     note({ left = 0, top = 0, width = 0, height = 0, windowState = 'normal' }: BrowserPlace) {
       if (windowState === 'maximized' || windowState === 'normal') state = windowState;
       if (windowState === 'normal') bounds = { x: left, y: top, width, height };
@@ -73,7 +73,7 @@ export function makeWindowPlace(size: { width: number; height: number }) {
       place.restore();
       return was;
     },
-    /** The states that the browser has to give it then. A desktop that shows windows restores them too. */
+    /** The states to set after `show`. Fewer if the desktop has shown the window, which also restores its states. */
     toFollowShowing(was: { minimised: boolean }, byDesktop: boolean): WindowState[] {
       const isLeftToUs = isUnseen || !byDesktop;
       isUnseen = false;
@@ -82,7 +82,7 @@ export function makeWindowPlace(size: { width: number; height: number }) {
         ...(state === 'maximized' && isLeftToUs ? [state] : []),
       ];
     },
-    /** Whether that changes anything. */
+    /** Returns whether it was shown before. */
     hide() {
       const wasShown = isShown;
       isShown = false;

@@ -1,5 +1,5 @@
-// Windows: each is the same small page holding views. What is asked of a window before it exists is remembered, so that
-// it appears as it was wanted; everything later runs in the order in which it was called.
+// Opens windows, each a small page that contains views. A window is created later, so calls until then set how it first
+// appears. All further calls run in their order.
 import { inTime } from '../foundation/in-time.ts';
 import type { KeyPress } from '../shared/shortcut-keys.ts';
 import type { ShellWindow, ViewOptions, WindowEvents, WindowOptions, ZoomStep } from './types.ts';
@@ -15,9 +15,9 @@ import { makeWindowFocus } from './window-focus.ts';
 import { makeWindowPlace } from './window-place.ts';
 
 export interface WindowGround extends PageGround {
-  /** Null where no window manager can be asked. */
+  /** Null without an X11 window manager. */
   display: Display | null;
-  /** Without it the documents' own word has to do. */
+  /** If missing, the focus is only known from the documents. */
   keyboard: KeyboardFocus | undefined;
   screens: OpenScreens;
   windowFailed(error: unknown): void;
@@ -31,20 +31,20 @@ export interface OpenWindow extends ShellWindow {
   /** Whether one of the app's own pages fills it. */
   readonly isOwn: boolean;
   addView(options: ViewOptions): View;
-  /** By which the system's dialogs know it; none before it is made, and where no window manager can be asked. */
+  /** The window's X11 id; undefined before it is created and on other systems. */
   systemNumber(): number | undefined;
-  /** The focus has gone to another window. */
+  /** Another window has got the focus. */
   lostFocus(): void;
-  /** What is known of it from outside. */
+  /** The desktop reports whether the window has the focus. */
   noteFocus(now: boolean): void;
-  /** Of a window that is closing: resolves once its page has had the chance to save. */
+  /** For a window that is closing: resolves when its page has sent its last messages. */
   lastWords(): Promise<void> | undefined;
 }
 
-/** A view that never comes doesn't keep its window open for longer. */
+/** How long closing a window waits for views that are still being created. */
 const mostToStandMs = 5000;
 
-/** A name ends with what it belongs to, so of a long one the beginning goes. */
+/** The most characters of a host in a title. The beginning is cut, since the end tells whose host it is. */
 const MOST_OF_HOST = 60;
 
 function withHost(title: string, address: string) {
@@ -62,14 +62,14 @@ export function openWindow(
   const { browser } = connection;
   const { title, minWidth, minHeight = 0, parent } = options;
   const isOwn = typeof options.page === 'string';
-  /** Its documents believe that they have the focus. */
+  /** An agent controls the page. Then its documents always believe that they have the focus. */
   const isAgents = typeof options.page === 'object' && options.page.besideOwner;
   const events = makeEmitter<WindowEvents>();
   const place = makeWindowPlace({ width: options.width, height: options.height });
   const focus = makeWindowFocus({
     isShown: place.isShown,
     focused() {
-      place.restore(); // nobody tells when the owner brings it back by the taskbar
+      place.restore(); // there is no event when the owner restores it by the taskbar
       onFocus(window);
       events.emit('focused');
       giveKeysBack();
@@ -82,7 +82,7 @@ export function openWindow(
 
   let openHost: (host: Host) => void = () => {};
   const host = new Promise<Host>((resolve) => (openHost = resolve));
-  // the rest of this turn may still say how the window is to appear
+  // later, so that the caller can still set how the window first appears
   const made = new Promise((resolve) => setImmediate(resolve)).then(make);
   made.catch((error: unknown) => isGone || ground.windowFailed(error));
   let last: Promise<unknown> = made;
@@ -109,7 +109,7 @@ export function openWindow(
         ready: openHost,
         found({ id }) {
           systemNumber = id;
-          // one that is yet to appear would lose the keyboard it is about to get
+          // not for a window that is still hidden, which would lose the focus that it will get
           if (!place.isUnseen()) ground.keyboard?.settle();
         },
         reported: hear,
@@ -122,14 +122,14 @@ export function openWindow(
         crashed(reason, exitCode) {
           events.emit('gone', reason, exitCode);
           gone();
-          window.destroy(); // else its empty frame stays on the desktop
+          window.destroy(); // removes its empty frame from the desktop
         },
         closed: gone,
       },
     );
   }
 
-  /** The browser leaves all pages of a window that comes back from the taskbar without the keys. */
+  /** After a window was restored by the taskbar, the browser gives none of its pages the focus, so it is set again. */
   let lacksKeys = false;
   function giveKeysBack() {
     if (!lacksKeys || !focus.isHere()) return;
@@ -198,7 +198,7 @@ export function openWindow(
     show({ focus: takesKeyboard = true } = {}) {
       const was = place.show();
       act(async ({ frame, setPlace, targetId }) => {
-        await frame?.show({ focus: takesKeyboard }); // also when the owner has minimised it by its title bar
+        await frame?.show({ focus: takesKeyboard }); // also needed if the owner has minimised it
         for (const windowState of place.toFollowShowing(was, frame !== null)) await setPlace({ windowState });
         if (!takesKeyboard) return;
         await browser.send('Target.activateTarget', { targetId });
@@ -211,7 +211,7 @@ export function openWindow(
       if (!place.hide()) return;
       focus.lose();
       act(async ({ frame }) => {
-        if (place.isShown()) return; // wanted again meanwhile: going away now, it would take itself for left
+        if (place.isShown()) return; // it was shown again meanwhile
         await frame?.hide();
         ground.keyboard?.settle();
       });
@@ -247,7 +247,7 @@ export function openWindow(
       ending ??= page.announceEnd();
       act(async ({ targetId, frame }) => {
         await ending;
-        // the whole browser crashes when a window closes while a view is put into it
+        // waits, since the browser crashes if a window is closed while a view is being added
         const standing = views.standing();
         if (!(await inTime(0, standing))) await frame?.hide();
         await inTime(mostToStandMs, standing);

@@ -1,6 +1,6 @@
 /**
- * The way to a newer version where no payload serves, taken only at the owner's request. The hash shows that the file is
- * the announced one; the signature shows who made it, which a deceived platform can't fake.
+ * Downloads and runs the full installer, for versions that can't be installed as an update. Only at the owner's
+ * request. Checks the file's hash, and its signature, which even a compromised platform can't fake.
  */
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -19,7 +19,7 @@ const ALLOWED_HOSTS = ['zevovozo.example', 'www.zevovozo.example'];
 
 export interface InstallerOptions {
   apiBase: string;
-  /** When given, the installer must be newer. */
+  /** The running version. If set, the installer must be newer. */
   running?: string;
   report(step: InstallProgress): void;
   dir?: string;
@@ -41,7 +41,7 @@ export async function run(
   const report = (phase: InstallProgress['phase'], progress: number, error = '') =>
     options.report({ phase, progress, error });
   try {
-    const { publisher, hosts } = maker();
+    const { publisher, hosts } = publisherOfBuild();
     const { url, name, version } = checkUrl(download_url, apiBase, hosts);
     if (running && compareVersions(version, running) <= 0)
       throw new Error(`no full installer newer than ${running} yet`);
@@ -64,8 +64,8 @@ export async function run(
   }
 }
 
-/** What the packaging tools were told, beside this code. Nothing in the profile or the environment changes it. */
-function maker() {
+/** The publisher and its download hosts, from a file of the build. Settings and environment variables can't change them. */
+function publisherOfBuild() {
   const told = asFields(readJson(fileURLToPath(new URL('maker.json', import.meta.url))));
   const hosts = asList(told['hosts']).map(textOrJson);
   return {
@@ -80,7 +80,7 @@ function verifySignature({ status, subject }: windows.SignatureVerdict, publishe
   if (!namesIn(subject).includes(publisher)) throw new Error(`the installer is not signed by ${publisher}`);
 }
 
-/** The values of CN and O. A comma between quotes begins no component; a quote between quotes is written twice. */
+/** The values of CN and O in a certificate's subject. Inside quotes a comma doesn't separate, and "" is a quote. */
 function namesIn(subject: string): string[] {
   const components = subject.match(/(?:"[^"]*(?:"|$)|[^,"])+/g) ?? [];
   return components.flatMap((component) => {

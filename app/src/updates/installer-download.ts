@@ -1,4 +1,4 @@
-/** Where a full installer may come from, and its way onto the disk: only checked bytes get the installer's name. */
+/** Checks the address of a full installer and downloads it. The file gets its final name only after its hash was checked. */
 import { createHash } from 'node:crypto';
 import { lstat, mkdir, open, rename, rm, type FileHandle } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -9,7 +9,7 @@ const INSTALLER_PATH =
   /^\/downloads\/desktop\/(\d{1,6}\.\d{1,6}\.\d{1,6})\/(Zevovozo-Setup-\1-win-x64(?:-beta)?\.exe)$/;
 const WRONG_SIZE = 'the installer is not the size the server named';
 
-/** `hosts` are the maker's download hosts; the platform's own is allowed too. */
+/** `hosts` are the publisher's download hosts. The platform's own host is allowed too. */
 export function checkUrl(address: string, apiBase: string, hosts: string[]) {
   if (!URL.canParse(address)) throw new Error('no installer address');
   const { href, protocol, host, hostname, pathname, search, hash, username, password } = new URL(address);
@@ -27,7 +27,7 @@ interface Download {
   url: string;
   name: string;
   sha256: string;
-  /** 0 when the platform named none. */
+  /** 0 if the platform didn't tell it. */
   size: number;
   dir: string;
   onProgress(share: number): void;
@@ -35,7 +35,7 @@ interface Download {
   timeoutMs?: number;
 }
 
-/** Answers the file. After a failure nothing of this download is left. */
+/** Returns the file's path. Leaves nothing behind after a failure. */
 export async function download(wanted: Download): Promise<string> {
   const sha256 = wanted.sha256.toLowerCase();
   if (!isDigest(sha256)) throw new Error('the server named no checksum for the installer');
@@ -50,12 +50,12 @@ export async function download(wanted: Download): Promise<string> {
     await rename(partial, file);
     return file;
   } catch (failure) {
-    await rm(partial, { force: true }).catch(() => {}); // the first failure is the one to tell
+    await rm(partial, { force: true }).catch(() => {}); // the first failure is reported, not this one
     throw failure;
   }
 }
 
-/** The temporary folder may be shared, and whoever can write here could swap the file once it is checked. */
+/** The folder must belong to this user alone. Otherwise somebody could replace the file after the check. */
 async function makePrivateFolder(dir: string) {
   await mkdir(dir, { recursive: true, mode: 0o700 });
   const folder = await lstat(dir);

@@ -1,6 +1,6 @@
 /**
- * The two steps of a full install that only Windows can take. The scripts are fixed texts that find their values in the
- * environment; they hold no double quote, which a command line would eat. Neither has run on Windows yet.
+ * The two steps of a full install that need Windows. The scripts are constant and read their values from environment
+ * variables. They contain no double quotes, which a command line would remove. Neither has been run on Windows yet.
  */
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -10,7 +10,7 @@ import { asFields, textOrJson } from '../foundation/outside-values.ts';
 
 export interface SignatureVerdict {
   status: string;
-  /** Of the signer's certificate. */
+  /** The subject of the signer's certificate. */
   subject: string;
 }
 
@@ -24,7 +24,7 @@ export const SIGNATURE_SCRIPT = [
   `$verdict | ConvertTo-Json -Compress`,
 ].join('; ');
 
-/** The running executable is Node, which needs to be told the loader: `QV_RESTART_ENTRY`. */
+/** `QV_RESTART_ENTRY` is the loader's script, since the running executable is Node. */
 export const AFTER_EXIT_SCRIPT = [
   `$ErrorActionPreference = 'SilentlyContinue'`,
   `Wait-Process -Id ([int]$env:QV_WAIT_PID) -Timeout 120`,
@@ -56,7 +56,7 @@ export async function readSignature(file: string): Promise<SignatureVerdict> {
   }
 }
 
-/** Resolves once the runner is there. It waits for this process to end, runs the installer and starts the app again. */
+/** Starts a script that waits until this process has ended, runs the installer and starts the app again. */
 export async function launchAfterExit(file: string): Promise<void> {
   if (process.platform !== 'win32') throw new Error('the installer runs on Windows only');
   const runner = spawn(powerShell(), [...quietly, '-WindowStyle', 'Hidden', '-Command', AFTER_EXIT_SCRIPT], {

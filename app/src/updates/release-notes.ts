@@ -1,4 +1,4 @@
-/** What is new in a version: one file for each, shipped with the app. A version may have none. */
+/** Release notes: a file for each version, shipped with the app. Some versions have none. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { readJson } from '../foundation/json-file.ts';
@@ -24,7 +24,7 @@ export function currentNotes(): CurrentNotes {
   return notesOf(version, readJson(join(ownFolder, `${version}.json`)));
 }
 
-/** From inside the archive, so that the signature covers them too. */
+/** The notes of a downloaded version, read from its signed archive. */
 export function stagedNotes(root: string, version: string): CurrentNotes {
   try {
     const archive = unzip(readFileSync(versionFolder(root, version).archive));
@@ -34,7 +34,7 @@ export function stagedNotes(root: string, version: string): CurrentNotes {
   }
 }
 
-/** As many lines, and as long, as a window shows. */
+/** Limits the number of lines and their length. */
 export const linesOf = (lines: unknown[]) =>
   lines
     .map((line) => cut(line, LONGEST_LINE))
@@ -46,7 +46,7 @@ function notesOf(version: string, stored: unknown): CurrentNotes {
   return { version, notes: notesFrom(all, currentLang()), notes_by_language: all };
 }
 
-/** Null without a file, or with a damaged one. */
+/** Null if the file is missing or damaged. */
 function byLanguage(stored: unknown): ReleaseNotes | null {
   const lists = Object.entries<unknown>(Object(stored)).flatMap(([code, lines]) =>
     Array.isArray(lines) ? [[code, lines.map((line) => cut(line, LONGEST_LINE))] as const] : [],
@@ -54,7 +54,7 @@ function byLanguage(stored: unknown): ReleaseNotes | null {
   return lists.length ? Object.fromEntries(lists) : null;
 }
 
-/** English where that language has no lines. */
+/** In `language`, or in English if it has none. */
 function notesFrom(notes: ReleaseNotes | null, language: string): string[] {
   const own = notes?.[appLanguage(language)];
   return linesOf(own?.length ? own : (notes?.['en'] ?? []));

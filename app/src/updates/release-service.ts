@@ -1,4 +1,4 @@
-/** What the updater asks of the platform. Nothing here needs a session, and nothing of an answer is trusted yet. */
+/** The updater's requests to the platform. They need no session. The answers aren't verified yet. */
 import { errorCode } from '../foundation/file-errors.ts';
 import { readBodyLimited } from '../foundation/limited-body.ts';
 import { asFields, asList, textOrJson, type Fields } from '../foundation/outside-values.ts';
@@ -12,17 +12,17 @@ import { isAboveRunning } from './update-status.ts';
 const LONGEST_ANSWER = 1024 * 1024;
 export const PAYLOAD_ROUTE = /^\/api\/desktop\/releases\/\d{1,6}\.\d{1,6}\.\d{1,6}\/payload$/;
 
-export interface Patience {
+export interface RequestLimits {
   signal: AbortSignal;
-  /** For the head of an answer, and for each piece of its body. */
+  /** The longest wait for the beginning of an answer, and for each piece of its body. */
   timeoutMs: number;
 }
 
-export async function askForRelease(question: Record<string, string>, patience: Patience) {
+export async function askForRelease(question: Record<string, string>, limits: RequestLimits) {
   const query = new URLSearchParams({ ...question, platform: process.platform, arch: process.arch });
-  const response = await request(`/api/desktop/releases/latest?${query}`, patience);
+  const response = await request(`/api/desktop/releases/latest?${query}`, limits);
   if (!response.ok) throw new Error(`update check failed (${response.status})`);
-  const body = await readBodyLimited(response, LONGEST_ANSWER, { idleTimeoutMs: patience.timeoutMs });
+  const body = await readBodyLimited(response, LONGEST_ANSWER, { idleTimeoutMs: limits.timeoutMs });
   const answer = asFields(JSON.parse(body.toString()));
   return {
     policy: readPolicy(answer),
@@ -36,7 +36,7 @@ export type OfferedUpdate = ReturnType<typeof readUpdate>;
 function readUpdate(update: Fields) {
   const { version, notes, needs_full_install, manifest, signature, payload_url } = update;
   return {
-    /** What the window may be told of it. */
+    /** The part for the window. */
     shown: { version: textOrJson(version), notes: linesOf(asList(notes)), ...fullInstallOf(update) },
     needsFullInstall: Boolean(needs_full_install),
     manifest: textOrJson(manifest),
@@ -45,7 +45,7 @@ function readUpdate(update: Fields) {
   };
 }
 
-/** A malformed answer never shuts the owner out of the app. */
+/** Ignores invalid values, so that a wrong answer can't lock the owner out of the app. */
 function readPolicy({ required, min_supported, installer }: Fields) {
   const named = asFields(installer);
   return {
@@ -78,23 +78,23 @@ function fullInstallOf(fields: Fields): FullInstallOffer {
 const localServer = (url: string) =>
   /^http:\/\/(127\.0\.0\.1|localhost)(:\d+)?$/i.test(apiBase()) && url.startsWith(`${apiBase()}/`);
 
-/** Never more than the signed `size`. */
+/** Downloads at most `size` bytes, the signed size. */
 export async function download(
   path: string,
   size: number,
-  patience: Patience,
+  limits: RequestLimits,
   onProgress: (share: number) => void,
 ): Promise<Buffer> {
-  const { ok, status, headers, body } = await request(path, patience);
+  const { ok, status, headers, body } = await request(path, limits);
   if (!ok || !body) throw new Error(`download failed (${status})`);
   const isCompressed = (headers.get('content-encoding') || 'identity').toLowerCase() !== 'identity';
   const declared = Number(headers.get('content-length'));
   if (!isCompressed && declared && declared !== size)
     throw new Error('the server offers a different size than the signed one');
   try {
-    // without its headers: an archive that is compressed once more may declare more than it holds
+    // without the headers, since a content length may be that of a compressed answer
     return await readBodyLimited(new Response(body), size, {
-      idleTimeoutMs: patience.timeoutMs,
+      idleTimeoutMs: limits.timeoutMs,
       onProgress: (received) => onProgress(Math.min(received / size, 0.99)),
     });
   } catch (failure) {
@@ -103,7 +103,7 @@ export async function download(
   }
 }
 
-async function request(path: string, { signal, timeoutMs }: Patience) {
+async function request(path: string, { signal, timeoutMs }: RequestLimits) {
   const own = new AbortController();
   signal.throwIfAborted();
   signal.addEventListener('abort', () => own.abort(signal.reason));
@@ -111,7 +111,7 @@ async function request(path: string, { signal, timeoutMs }: Patience) {
   try {
     return await fetch(apiBase() + path, { redirect: 'error', signal: own.signal });
   } catch (failure) {
-    // "fetch failed" would send the owner to look at a connection that works
+    // the cause is clearer than "fetch failed", which sounds like a lost connection
     const { cause } = asFields(failure);
     throw /redirect/.test(messageOf(cause)) ? cause : failure;
   } finally {

@@ -1,6 +1,6 @@
 /**
- * From the platform's answer to a staged payload, in the order that keeps it safe: the signature before any byte of the
- * payload, size and hash before the bytes get their name, the state file last. Whether it runs is the loader's decision.
+ * Checks for updates, downloads and stages them. The order matters: first the signature, then the download, then its
+ * size and hash, and the state file last. The loader decides at the next start whether the version runs.
  */
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { isDeepStrictEqual } from 'node:util';
@@ -19,7 +19,7 @@ import {
   download,
   PAYLOAD_ROUTE,
   type OfferedUpdate,
-  type Patience,
+  type RequestLimits,
 } from './release-service.ts';
 import { checkRoomFor } from './update-room.ts';
 import {
@@ -38,17 +38,17 @@ const FIRST_CHECK_AFTER_MS = 5000;
 const CHECK_EVERY_MS = 4 * 3600_000;
 
 export interface CheckOptions {
-  /** Other than the running payload's own. */
+  /** Replaces the keys of the running version. */
   keys?: UpdateKey[];
   requestTimeoutMs?: number;
-  /** False: only when asked. */
+  /** False for no automatic checks. */
   schedule?: boolean;
 }
 
-interface Check extends Patience {
+interface Check extends RequestLimits {
   loader: Loader;
   manual: boolean;
-  /** When the platform answered. */
+  /** The time of the platform's answer. */
   stamp: string;
 }
 
@@ -72,7 +72,7 @@ function stop() {
   running?.abort.abort();
 }
 
-/** Never fails, and joins a check that is running. The owner's own (`manual`) also fetches with automatic updates off. */
+/** Never fails. Joins a running check. With `manual` it also downloads if automatic updates are off. */
 export function check({ manual = false } = {}): Promise<UpdateStatus> {
   const loader = activeLoader();
   if (!loader) return Promise.resolve(updateStatus());
@@ -83,7 +83,7 @@ export function check({ manual = false } = {}): Promise<UpdateStatus> {
     .then(updateStatus)
     .finally(() => {
       running = undefined;
-      abort.abort(); // lets go of an answer that was refused unread
+      abort.abort(); // closes the connection of an answer that wasn't read
     });
   running = { abort, outcome };
   return outcome;
@@ -103,18 +103,18 @@ async function runCheck(asked: Omit<Check, 'stamp'>) {
     const { policy, latest, update } = await askForRelease(question, asked);
     const answered = { ...asked, stamp: new Date().toISOString() };
     store({ last_check_at: answered.stamp, required_min: policy.required ? policy.min_supported : '' });
-    // told by itself: with an update staged already, no other change would bring the gate
+    // set at once: with a staged update, the window might not hear of a requirement otherwise
     if (!isDeepStrictEqual({ ...updateView(), ...policy }, updateView())) set(policy);
     offered = update;
     if (update) await take(update, answered);
     else if (!staged) settleWithoutUpdate(latest, answered);
   } catch (failure) {
-    if (offered) recordCrash('main_exception', failure, { where: 'updating' }); // the owner reads a sentence
+    if (offered) recordCrash('main_exception', failure, { where: 'updating' }); // the window only shows a short message
     if (staged) {
       const { phase, latest, update, progress, last_check_at } = staged;
       return set({ phase, latest, update, progress, last_check_at });
     }
-    // the offer stays: its full installer is the way that is left
+    // the offer stays, since its full installer may still work
     set({
       phase: 'error',
       error: cut(messageOf(failure), 200),
@@ -145,7 +145,7 @@ async function take(offered: OfferedUpdate, check: Check) {
   const state = storedState();
   const update = { ...shown, version };
   const isBad = badVersions(state).includes(version);
-  // one that failed is still a way out for an owner who has no other
+  // a version that failed may be tried again if the running one is no longer supported
   if (isBad && !(manual && updateView().required)) return set({ ...found, phase: 'blocked', update });
   if (state.current?.version === version && updateView().phase === 'ready') return;
   if (state.auto === false && !manual && !updateView().required)
@@ -160,7 +160,7 @@ async function take(offered: OfferedUpdate, check: Check) {
   );
   check.signal.throwIfAborted();
   checkPayload(manifest, bytes);
-  // in one turn, so that the tidying of a boot confirmation never meets a folder that the state doesn't name yet
+  // no `await` from here to `store`: meanwhile `confirmBoot` would delete the folder, which the state doesn't list yet
   stage(versionFolder(loader.updates_root, version), bytes, offered);
   const bad = badVersions(state).filter((other) => other !== version);
   store({ current: { version, staged_at: last_check_at }, pending_boot: null, ...(isBad && { bad }) });
@@ -169,7 +169,7 @@ async function take(offered: OfferedUpdate, check: Check) {
 
 function stage(folder: ReturnType<typeof versionFolder>, bytes: Buffer, offered: OfferedUpdate) {
   const partial = `${folder.archive}.part`;
-  const durably = { flush: true }; // what a power cut leaves half written would have to be fetched again
+  const durably = { flush: true }; // otherwise a power cut could leave damaged files
   rmSync(folder.dir, { recursive: true, force: true });
   mkdirSync(folder.dir, { recursive: true, mode: 0o700 });
   writeFileSync(partial, bytes, durably);

@@ -1,4 +1,4 @@
-/** Where updating stands, and who hears of it. Without a loader nothing is checked, staged or remembered. */
+/** The state of updates. Each change is sent to the window. Without a loader, updates are off. */
 import type { LoaderRecord } from '../foundation/loader-record.ts';
 import { readState, writeState, type StagedUpdateState } from '../loader/staged-state.ts';
 import { compareVersions, isVersion } from '../loader/update-verify.ts';
@@ -31,14 +31,14 @@ let send: (status: UpdateStatus) => void = () => {};
 let toldAt = -Infinity;
 let heldBack: NodeJS.Timeout | undefined;
 
-/** Tells nobody. `restore` may read the state file. */
+/** Sets the first state without sending it. `restore` may read the state file. */
 export function openStatus(record: Loader | null, sender: typeof send, restore: () => Partial<UpdateView>) {
   loader = record && record.loader_version >= 1 ? record : null;
   send = sender;
   view = loader ? { ...unsupported, phase: 'idle', ...restore() } : unsupported;
 }
 
-/** Null where updates are not supported. */
+/** Null if updates aren't supported. */
 export const activeLoader = () => loader;
 export const updateView = (): Readonly<UpdateView> => view;
 
@@ -70,7 +70,7 @@ export function set(patch: Partial<UpdateView>) {
   tell();
 }
 
-/** A step within a phase: the newest is told, at most ten times a second. */
+/** For progress within a phase. Sent at most ten times a second. */
 export function setProgress(patch: Partial<UpdateView>) {
   view = { ...view, ...patch };
   const wait = toldAt + PROGRESS_EVERY_MS - performance.now();

@@ -1,4 +1,4 @@
-/** The updater's start, and its word to the loader that this start went well. */
+/** Starts the updater, and confirms to the loader that this version has started well. */
 import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { loaderRecord } from '../foundation/loader-record.ts';
@@ -22,7 +22,7 @@ import { openWhatsNew } from './whats-new.ts';
 
 export interface UpdaterOptions extends CheckOptions {
   send(status: UpdateStatus): void;
-  /** The profile was in use before this payload. */
+  /** Whether the profile was used before this version. */
   existingProfile?: boolean;
   loader?: Loader | null;
 }
@@ -48,7 +48,7 @@ function restoredPhase(): Partial<UpdateView> {
   return isAboveRunning(failed) ? { phase: 'blocked', latest: failed, update: { version: failed } } : {};
 }
 
-/** The main window's page has reached the main process, so this payload has come up. Never fails. */
+/** Called with the main window's first call, which shows that this version works. Also removes older ones. Never fails. */
 export function confirmBoot() {
   const loader = activeLoader();
   if (!loader) return;

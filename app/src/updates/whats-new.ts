@@ -1,4 +1,4 @@
-/** The running version's notes are offered after an update, at every start until the owner has seen them. */
+/** Offers the release notes after an update, at every start until the owner has seen them. */
 import { appVersion } from '../settings/build-identity.ts';
 import type { VersionNotes } from '../shared/records/update.ts';
 import { currentNotes } from './release-notes.ts';
@@ -13,11 +13,11 @@ export function openWhatsNew(existingProfile: boolean) {
 export function whatsNew(): VersionNotes | null {
   const { version, notes } = currentNotes();
   const { whats_new_seen, first_version } = storedState();
-  // having gone back to the installed version is no update
+  // no notes after going back to the older, installed version
   if (!activeLoader() || whats_new_seen === version || isAboveRunning(whats_new_seen)) return null;
   const isFirstQuestion = !whats_new_seen && !first_version;
   if (isFirstQuestion) store({ first_version: version });
-  // to a fresh installation nothing is new
+  // no notes after a new installation
   if (notes.length && (wasInUse || !isFirstQuestion)) return { version, notes };
   ackWhatsNew();
   return null;

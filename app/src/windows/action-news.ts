@@ -1,4 +1,4 @@
-// What the action service tells reaches the main window; a disconnected computer also reaches the owner.
+// Forwards events of the action service to the main window. A notice tells the owner if the device was revoked.
 import { tellWindow, windowMessages } from '../foundation/event-hub.ts';
 import { actionEvents } from '../local-actions/action-events.ts';
 import { tm } from '../settings/main-words.ts';

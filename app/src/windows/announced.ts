@@ -1,12 +1,12 @@
-// What the owner has been told of. The watcher and the followed runs see the same things, and each is announced once.
+// Remembers which notices were shown. Both the watcher and followed runs report the same things.
 
 const seenApprovals = new Set<string>();
-/** A run's event doesn't carry the id under which the watcher will meet its request or question. */
+/** Things reported by a run, whose events don't contain the id that the watcher will see. */
 const toldLive = new Set<string>();
 
 export type Need = 'request' | 'question';
 
-/** True the first time a key comes; from then on it counts as told. */
+/** True only the first time for each key. */
 export function isNews(key: string): boolean {
   const isKnown = seenApprovals.has(key);
   seenApprovals.add(key);
@@ -17,7 +17,7 @@ export function markToldLive(need: Need, conversationId: string) {
   toldLive.add(`${need}:${conversationId}`);
 }
 
-/** Whether a followed run has announced this; a mark answers for one thing only. */
+/** Whether a followed run has announced this already. Removes the mark. */
 export function takeLiveMark(need: Need, conversationId = ''): boolean {
   return toldLive.delete(`${need}:${conversationId}`);
 }

@@ -1,5 +1,5 @@
-// The small window in the screen's top right corner that shows a card. It appears only once its page has drawn the
-// card and said how high it is, so it never stands there empty, and it leaves the keyboard where it is.
+// The small window for approval cards in the screen's top right corner. It appears when its page has drawn the card and
+// reported its height, and doesn't take the keyboard focus.
 import { showWaitingCard, type CardCorner } from '../local-actions/approval-sheet.ts';
 import { ownPageAddress } from '../shared/own-origin.ts';
 import { shell, type Bounds, type Point, type ShellWindow } from '../shell/index.ts';
@@ -10,12 +10,12 @@ import { keepToOwnPages } from './own-pages.ts';
 const WIDTH = 440;
 const MARGIN = 16;
 const heights = { first: 240, least: 140, most: 560 };
-/** A page that has not drawn by then never will. */
+/** After this time without a drawn card, the page counts as failed. */
 const drawWithinMs = 20_000;
 
 let sheet: ShellWindow | undefined;
 let height = heights.first;
-/** A wish to be seen that waits for the page. */
+/** Set while the window waits for its page to draw the card. */
 let showing: { focus: boolean; done: Promise<void>; end(failure?: Error): void } | undefined;
 
 export const approvalCorner: CardCorner = {
@@ -34,7 +34,7 @@ export const approvalCorner: CardCorner = {
   askInDialog,
 };
 
-/** The page has drawn and wants this height. False when there is no window. */
+/** The page has drawn the card and needs this height. Shows the window. False if there is none. */
 export async function resizeCorner(wanted: unknown): Promise<boolean> {
   height = Math.min(heights.most, Math.max(heights.least, Math.round(Number(wanted)) || heights.first));
   const area = await ownersWorkArea();
@@ -79,7 +79,7 @@ function beginShowing(): NonNullable<typeof showing> {
   return { focus: false, done, end };
 }
 
-/** A page that is lost before it drew fails the showing; one that is lost later gets a new window. */
+/** The page has failed. If the card was visible already, a new window shows it again. */
 function giveUp(reason: string) {
   const lost = sheet;
   sheet = undefined;
@@ -97,7 +97,7 @@ function cornerOf(area: Bounds): Bounds {
   };
 }
 
-/** Of the display on which the owner works: where the app has the focus, else where the pointer is. */
+/** The work area of the display with the focused main window, or else with the mouse pointer. */
 async function ownersWorkArea(): Promise<Bounds | undefined> {
   const { screens } = shell.desktop;
   const main = mainWindow();

@@ -1,4 +1,4 @@
-// The system's own question, for a card that no window of ours can show.
+// Asks by a dialog of the system, if none of the app's windows can show the approval card.
 import { tm } from '../settings/main-words.ts';
 import { cut } from '../shared/cut.ts';
 import type { LineDiff } from '../shared/line-diff.ts';
@@ -7,10 +7,10 @@ import type { Uncovered } from '../shared/records/restore.ts';
 import { withUnseenSpelled } from '../shared/unseen-marks.ts';
 import { shell } from '../shell/index.ts';
 
-/** Such a dialog doesn't scroll. */
+/** The most text in a dialog, which can't scroll. */
 const room = { characters: 1200, lines: 24 };
 
-/** The notes that change what the answer means. */
+/** Notes that the owner must read before answering. */
 const WARNINGS = [
   'perm_background_note',
   'perm_own_network_note',
@@ -18,7 +18,7 @@ const WARNINGS = [
   'perm_no_undo_note',
 ] as const;
 
-/** What doesn't fit cannot be allowed here: the owner would allow something unread. */
+/** A request whose text doesn't fit can only be denied, since the owner can't read all of it. */
 export function askInDialog(view: ApprovalView, signal: AbortSignal): Promise<boolean> {
   const warnings = WARNINGS.filter((key) => view.note_keys?.includes(key)).map((key) => tm(key));
   const parts = [

@@ -1,4 +1,4 @@
-// The main window as the place of approval cards, from the moment its page offers that until the page is lost.
+// Lets the main window show approval cards, as long as its page is able to.
 import { tellWindow } from '../foundation/event-hub.ts';
 import { showWaitingCard, type CardHost } from '../local-actions/approval-sheet.ts';
 import { announceHostedCard } from './card-attention.ts';
@@ -16,13 +16,13 @@ export const approvalHost: CardHost = {
   isSender: (page) => page === mainWindow()?.page,
 };
 
-/** The page has said that it can draw cards. */
+/** The page has reported that it can show cards. */
 export function beginHosting() {
   const window = mainWindow();
   if (!window || approvalHostReady) return;
   approvalHostReady = true;
   const stops = [window.page.on('loading', lose), window.page.on('gone', lose), window.on('closed', lose)];
-  // once the page has its answer
+  // after the page has got its answer
   setImmediate(() => {
     showWaitingCard();
     announceHostedCard();

@@ -1,4 +1,4 @@
-// The capture of another application, whose room is read at its first use, and what must end it: sleep, a sign-out, quitting.
+// Loads the capture service (`switching/`) when it is first used, and ends captures at sleep, sign-out and quitting.
 import { inTime } from '../foundation/in-time.ts';
 import { tellWindow } from '../foundation/event-hub.ts';
 import type { CaptureService, CaptureServiceOptions, PauseNotice } from '../switching/index.ts';
@@ -19,7 +19,7 @@ export function prepareCaptures(given: Surroundings) {
   surroundings = given;
 }
 
-/** Laid over those of every capture. */
+/** For tests: settings that make captures faster. */
 export function hurryCaptures(given: Surroundings['settings']) {
   settings = given;
 }
@@ -47,12 +47,12 @@ async function theme(): Promise<string> {
 
 export const isCapturing = () => service?.busy() ?? false;
 
-/** Whether there is anything that has to end before the app does. */
+/** Whether a capture or its window must be closed before the app quits. */
 export const holdsCapture = () => isCapturing() || (service?.isOpen() ?? false);
 
 export const endCaptures = async () => service?.disconnect();
 
-/** A page that hangs doesn't keep the app from ending: its barrier holds to the end. */
+/** Waits only for a limited time, so that a page that hangs can't keep the app from quitting. */
 export const endCapturesInTime = () => inTime(LONGEST_END_MS, endCaptures());
 
 export const pauseForSleep = () =>

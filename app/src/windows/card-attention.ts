@@ -1,4 +1,4 @@
-// How the owner learns of a card that waits on this computer: taskbar, notice, tray and the main window's own line.
+// Tells the owner about waiting approval cards: by the taskbar, notices, the tray and the main window.
 import { tellWindow } from '../foundation/event-hub.ts';
 import { focus, hosted, type HeadInfo, type SheetEvent } from '../local-actions/approval-sheet.ts';
 import { tm } from '../settings/main-words.ts';
@@ -7,7 +7,7 @@ import { mainWindow, windowHidden } from './main-window.ts';
 import { notify, notifyAsWritten } from './notices.ts';
 import { paintTrayTooltip } from './tray.ts';
 
-/** The first card, while only the corner has shown it. */
+/** The first card, until it was announced. */
 let unannounced: HeadInfo | undefined;
 
 export function onSheetEvent(event: SheetEvent) {
@@ -32,7 +32,7 @@ export function onSheetEvent(event: SheetEvent) {
   }
 }
 
-/** The corner is in sight by itself, and a notice would land on it and hide its warning. */
+/** Only for cards in the main window: the corner window is visible anyway, and a notice would cover it. */
 export function announceHostedCard() {
   const card = unannounced;
   if (!card || !hosted()) return;

@@ -1,4 +1,4 @@
-// The folders of this computer as the chooser's page sees them.
+// Reads and makes folders for the chooser's page.
 import { constants } from 'node:fs';
 import { access, mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
@@ -19,7 +19,7 @@ const isFile = (path: string) =>
     () => false,
   );
 
-/** The owner may have typed the path, also that of a file. */
+/** Lists a folder. `typed` may be a path that the owner typed, also that of a file. */
 export const list: ChooserDoor['list'] = async (typed) => {
   const wanted = typed.replace(/^~(?=$|[\\/])/, () => homedir());
   if (!isAbsolute(wanted)) return { refusal: 'missing' };

@@ -1,4 +1,4 @@
-// The window of the app's own chooser. The shell asks for it where the desktop has none.
+// The window of the app's own file chooser, for desktops without one.
 import { basename, dirname } from 'node:path';
 import {
   chooserChannel,
@@ -14,10 +14,10 @@ import { mainWindow } from './main-window.ts';
 import { keepToOwnPages } from './own-pages.ts';
 
 let open: { window: ShellWindow; door: ChooserDoor } | undefined;
-/** Where the owner chose last: the next chooser starts there. */
+/** The last chosen folder, where the next chooser starts. */
 let lastFolder = '';
 
-/** Only the page of the window that is open is answered, whatever address another page shows. */
+/** Answers only the page of the open chooser window. */
 export function registerChooser() {
   shell.channels.answer(chooserChannel, (sender, question, ...values) => {
     if (!open || sender.page !== open.window.page || !sender.isMainFrame) throw new Error('untrusted_sender');
@@ -27,7 +27,7 @@ export function registerChooser() {
   });
 }
 
-/** Empty when the owner cancels. While one is open a second wish only brings it forward, and counts as cancelled. */
+/** The chosen paths; empty if cancelled. If a chooser is open already, brings it to the front and counts as cancelled. */
 export async function chooseInOwnWindow(choice: Choice): Promise<string[]> {
   if (open) {
     open.window.show();

@@ -1,5 +1,4 @@
-// The strip at the top of the screen for as long as an agent controls a browser or the computer, with the button that
-// ends it. The main window hears of every change too.
+// A banner at the top of the screen while an agent controls a browser or the computer, with a button to stop it.
 import { tellWindow } from '../foundation/event-hub.ts';
 import { BANNER, controlNews, controlSessions } from '../local-actions/control/live-sessions.ts';
 import { currentLang, tm } from '../settings/main-words.ts';
@@ -18,7 +17,7 @@ export function followControlSessions() {
   });
 }
 
-/** It names one session for as long as that lives, then the computer's, else the first. */
+/** Shows the same session until that has ended, then one that controls the computer, or else the first. */
 function showBannerFor(sessions: ControlSession[]) {
   if (!sessions.length) {
     banner?.window.destroy();
@@ -45,7 +44,7 @@ function openBanner(): ShellWindow {
   });
   window.setBounds({ x: x + Math.round((width - BANNER.width) / 2), y: y + BANNER.top });
   keepToOwnPages(window.page);
-  // while an agent is at the controls there is always a way to stop it
+  // if the banner is closed or fails, a new one appears, so that the owner can always stop the agent
   const renew = () => {
     if (banner?.window !== window) return;
     banner = undefined;

@@ -1,4 +1,4 @@
-// The quick launcher: a small bar on a global shortcut.
+// The quick launcher: a small window that a global shortcut opens.
 import { tellWindow } from '../foundation/event-hub.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { ownPageAddress } from '../shared/own-origin.ts';
@@ -16,15 +16,15 @@ const keys: GlobalKeys = {
   key: 'Space',
 };
 
-/** By then the main window has come, which nothing may hold up. */
+/** The launcher is created after this time, so that it doesn't slow down the main window. */
 const AFTER_START_MS = 4000;
 
 let launcher: ShellWindow | undefined;
 let beginning: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * Made before it is first wanted: while it came, the owner's first letters landed in the window behind it, such as in the
- * message to another agent.
+ * Creates the window before it is needed. Otherwise the first letters would be typed into the window behind it while it
+ * loads.
  */
 export const launcherService = {
   start() {
@@ -45,7 +45,7 @@ function createLauncher(): ShellWindow {
   });
   keepToOwnPages(window.page);
   window.on('blurred', () => window.hide());
-  window.page.on('gone', () => window.destroy()); // the next shortcut makes a new one
+  window.page.on('gone', () => window.destroy()); // the next shortcut creates a new one
   window.on('closed', () => (launcher = undefined));
   window.page.load(ownPageAddress('launcher'));
   return window;
@@ -53,10 +53,10 @@ function createLauncher(): ShellWindow {
 
 export const registerLauncherKeys = () => shell.desktop.shortcuts.register(keys, toggleLauncher);
 
-/** What the global shortcut does. */
+/** The global shortcut was pressed. */
 export function toggleLauncher() {
   if (!loadSessionSecret()) return toggleWindow();
-  if (updateView().required) return showMain(); // where the gate is
+  if (updateView().required) return showMain(); // it asks the owner to update
   launcher ??= createLauncher();
   if (launcher.isVisible()) return launcher.hide();
   launcher.centre();

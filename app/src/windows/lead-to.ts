@@ -1,9 +1,8 @@
-// A notice may be clicked long after it was shown. By then the owner may have opened another business, and that one
-// doesn't know the agent.
+// Opens a notice's conversation in the main window, even if the owner has opened another business since it was shown.
 import { tellWindow } from '../foundation/event-hub.ts';
 import { openBusiness } from '../session/open-business.ts';
 
-/** `businessId` is that of the conversation; with `approvalId` the window also points at that card. */
+/** `businessId` is the conversation's business. With `approvalId` the window also highlights that approval. */
 export function leadTo(
   businessId: string,
   place: { agentId: string; conversationId: string },

@@ -1,4 +1,4 @@
-// The main window: made once, hidden by its close button, gone only when the app quits.
+// The main window. Its close button only hides it; it is closed when the app quits.
 import { allowance } from '../foundation/allowance.ts';
 import { tellWindow, windowMessages } from '../foundation/event-hub.ts';
 import { tellVisibility } from '../pages/page-visibility.ts';
@@ -13,7 +13,7 @@ let isQuiting = false;
 const mayRepair = allowance(3, 60_000);
 let repairLeft: (() => void) | undefined;
 
-/** From now on the close button closes for good. */
+/** After this the window can really be closed. */
 export function beginQuitting() {
   isQuiting = true;
 }
@@ -28,7 +28,7 @@ export function createWindow({ hidden }: { hidden: boolean }) {
     page: 'main-window',
   });
   main = window;
-  repairLeft = undefined; // it was for the one before
+  repairLeft = undefined; // it belonged to the old window
   keepToOwnPages(window.page);
   followTextSize(window.page);
   tellVisibility(window);
@@ -42,7 +42,7 @@ export function createWindow({ hidden }: { hidden: boolean }) {
   window.on('closed', () => {
     if (main !== window) return;
     main = undefined;
-    // its button was pressed before it could ask, just as it appeared
+    // it was closed before "closing" could be handled, so it is created again when needed
     if (!isQuiting) repairLeft ??= () => createWindow({ hidden: false });
   });
   reloadWhenGone(window);
@@ -57,13 +57,13 @@ export function createWindow({ hidden }: { hidden: boolean }) {
   window.page.load(ownPageAddress('main-window'));
 }
 
-/** Without a tray icon a hidden window could not be found again. */
+/** Hides the window, or minimises it if there is no tray icon to bring it back. */
 function putAway(window: ShellWindow) {
   if (shell.desktop.tray.available()) window.hide();
   else window.minimise();
 }
 
-/** A window that went with its process is made anew, in sight only if it was. */
+/** Restores the page or the window after a crash. The new window is visible only if the old one was. */
 function reloadWhenGone(window: ShellWindow) {
   window.page.on('gone', () => window.isDestroyed() || repair(() => window.page.reload()));
   window.on('gone', () =>
@@ -71,7 +71,7 @@ function reloadWhenGone(window: ShellWindow) {
   );
 }
 
-/** What ends again and again is left until the owner asks for the window. */
+/** Restores the window, but after several crashes only when the owner opens it. */
 function repair(bringBack: () => void) {
   if (isQuiting) return;
   const wasLeft = repairLeft !== undefined;
@@ -87,11 +87,11 @@ function repairNow() {
   bringBack?.();
 }
 
-/** For the start that follows the browser's end. */
+/** Marks a start of the app after its browser has crashed. */
 const AGAIN = '--browser-ended';
 const SOON_MS = 10 * 60_000;
 
-/** No window is left, so the whole app starts anew: once, unless that one has lasted. */
+/** Restarts the app after its browser has crashed. Not twice within ten minutes. */
 export function startAgainWithoutBrowser() {
   console.error('The browser has ended, and every window with it.');
   const { app } = shell;
@@ -103,7 +103,7 @@ export function startAgainWithoutBrowser() {
   app.exit(1);
 }
 
-/** Every message for the main window's page goes through here; without a window it is dropped. */
+/** Sends the messages of `tellWindow` to the main window's page. Without a window they are dropped. */
 export function deliverWindowMessages() {
   windowMessages.listen((channel, values) => main?.page.send(channel, ...values));
 }
@@ -122,7 +122,7 @@ export function toggleWindow() {
   else showMain();
 }
 
-/** Whether the owner is looking elsewhere. */
+/** Whether the window is hidden or not focused. */
 export function windowHidden(): boolean {
   return !main?.isVisible() || !main.isFocused();
 }

@@ -1,4 +1,4 @@
-// System notices that lead back into the main window.
+// Shows notices of the system.
 import { popUpsWanted } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
 import { plainLine } from '../shared/plain-line.ts';
@@ -13,7 +13,7 @@ export function notify(title: string | undefined, body: string | undefined, onCl
   });
 }
 
-/** Where the system has no notices, or the owner wants none, nothing happens. */
+/** Shows the texts unchanged. Does nothing if the owner has switched notices off. */
 export function notifyAsWritten(title: string, body: string, onClick: () => void) {
   if (popUpsWanted())
     void shell.desktop.notices.show({ title: cut(title, 80), body: cut(body, 180), onClick });

@@ -4,13 +4,13 @@ import { ownOrigin, ownPageAddress, ownPages, teamOrigin, type OwnPage } from '.
 import { isWebAddress } from '../shared/web-address.ts';
 import { shell, type ShellPage } from '../shell/index.ts';
 
-/** Which of the app's own pages stands at this address. Navigation and senders of messages are judged by it alone. */
+/** The app's own page at this address, if it is one. Decides where pages may navigate and who may call the main process. */
 export function ownPageAt(address: string): OwnPage | undefined {
   const [bare] = address.split(/[?#]/);
   return ownPages.find((page) => ownPageAddress(page) === bare);
 }
 
-/** An own page keeps to the own pages; every other web address opens in the owner's browser. */
+/** Keeps a page within the app's own pages. Other web addresses open in the owner's browser. */
 export function keepToOwnPages(page: ShellPage) {
   page.guard({
     mayNavigate(address) {
@@ -30,11 +30,11 @@ function openOutside(address: string) {
 }
 
 /**
- * An own page runs and loads only what the app itself serves. Pictures and media may come from the web, and the Core's
- * live conversation is a socket to whichever platform the owner signs in to.
+ * Headers that let the app's own pages load only files of the app itself. Exceptions are pictures and media from the
+ * web, and the socket for live conversations, whose host depends on the platform.
  */
 export function ownPageHeaders() {
-  // a platform on this computer speaks plain http, and its pictures are wanted all the same
+  // pictures of a platform on this computer come by http
   const { protocol, origin } = new URL(defaultPlatform());
   const media = `'self' data: blob: https: ${teamOrigin} ${protocol === 'http:' ? origin : ''}`;
   const live = ['wss://*:*', 'ws://localhost:*', 'ws://127.0.0.1:*']

@@ -1,4 +1,4 @@
-// Whether something that may have been done is to be done again: the owner decides in the main window, for all doors.
+// Asks the owner in the main window whether to repeat a change that may have been done already.
 import { tellWindow } from '../foundation/event-hub.ts';
 import type { UnansweredWrite } from '../shared/records/problem.ts';
 import { showMain, windowHidden } from './main-window.ts';
@@ -9,10 +9,10 @@ let before: Promise<unknown> = Promise.resolve();
 
 export const hearRepetition = repetition.hear;
 
-/** Two of them are asked one after the other. */
+/** True if the change should be sent again. Questions are asked one after the other. */
 export function askAgain(write: UnansweredWrite): Promise<boolean> {
   const asked = before.then(() => {
-    // who pressed in the launcher or another window would wait in vain
+    // the owner may be in another window, such as the launcher
     if (windowHidden()) showMain();
     return repetition.ask(() => tellWindow('platform:unanswered', write));
   });

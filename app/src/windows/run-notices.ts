@@ -1,4 +1,4 @@
-// While the owner looks elsewhere, a followed run says when it needs them and when it has answered.
+// Shows notices when a followed run needs the owner or has answered, while the main window isn't focused.
 import { businessOfWork } from '../platform/business-scope.ts';
 import { api } from '../platform/client.ts';
 import { runNews, type RunMessage } from '../runs/run-news.ts';
@@ -25,7 +25,7 @@ export function announceRunNews() {
   });
 }
 
-/** Nothing when the platform doesn't say it soon: the notice is worth more than the name on it. */
+/** The agent's name; empty if the platform doesn't answer quickly, since the notice matters more. */
 async function nameOf(agentId: string): Promise<string> {
   const path = route`/api/agents/${agentId}`;
   const answer = await api<Agent | { agent: Agent }>('GET', path, undefined, { timeoutMs: 3000 }).catch(
@@ -38,12 +38,12 @@ async function nameOf(agentId: string): Promise<string> {
 function noticeFor([channel, told]: RunMessage): string | undefined {
   if (channel === 'run:event' && !told.replay) return noticeOfNeed(told.event, told.conversationId);
   if (channel !== 'run:settled' || told.kind !== 'terminal') return undefined;
-  // a run that failed or was stopped may have said nothing, and the answer before it is no news
+  // a run that failed or was stopped may have written nothing, so only the last message counts
   const brokeOff = told.terminal_type && told.terminal_type !== 'run_completed';
   return told.messages?.slice(brokeOff ? -1 : 0).findLast(({ role }) => role !== 'user')?.content;
 }
 
-/** Also notes it as told, so that the watcher keeps quiet about it. */
+/** Also remembers it, so that the watcher doesn't show the same notice. */
 function noticeOfNeed({ event_type, title, message, metadata }: RunEvent, conversationId: string) {
   switch (event_type) {
     case 'approval_requested': {

@@ -1,4 +1,4 @@
-// An AI program on this computer needs the owner's sign-in: a card with one button, in the conversation that asked.
+// Cards in a conversation that ask the owner to sign in to an AI program on this computer.
 import { tellWindow } from '../foundation/event-hub.ts';
 import { tm } from '../settings/main-words.ts';
 import type { SignInCard, SignInCardHandle, SignInRequest } from '../shared/records/approval.ts';
@@ -14,7 +14,7 @@ interface Kept {
 
 const signInCards = new Map<string, Kept>();
 
-/** `openSignIn` opens the program's own sign-in when the owner asks for it. Null while the window can show no card. */
+/** `openSignIn` opens the program's own sign-in when the owner presses the button. Null if the window can't show cards. */
 export function showSignInCard(request: SignInRequest, openSignIn: () => unknown): SignInCardHandle | null {
   if (!approvalHost.ready()) return null;
   const id = `si_${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`;
@@ -36,12 +36,12 @@ export function showSignInCard(request: SignInRequest, openSignIn: () => unknown
   };
 }
 
-/** False for a card that is not there. */
+/** False if there is no such card. */
 export async function openSignInOf(id: string): Promise<boolean> {
   const kept = signInCards.get(id);
   if (!kept) return false;
   await kept.openSignIn();
-  // a sign-in that has ended meanwhile stays ended
+  // unless the sign-in has ended meanwhile
   if (kept.card.state === 'waiting') moveTo('opened', kept);
   else if (kept.card.state === 'late') moveTo('late_opened', kept);
   return true;
@@ -53,7 +53,7 @@ export function closeSignInCard(id: string) {
   signInCards.delete(id);
 }
 
-/** They are one owner's: whoever signs in next finds none. */
+/** For the sign-out. */
 export function closeSignInCards() {
   for (const id of signInCards.keys()) closeSignInCard(id);
 }

@@ -1,11 +1,11 @@
-// Why the app has ended before it had a window: started by its icon, it has no terminal that would say so.
+// Tells the owner why the app couldn't start, if it has no window yet.
 import { isDiskFull } from '../foundation/file-errors.ts';
 import { freeBytes } from '../foundation/free-bytes.ts';
 import { sayPlainly } from '../foundation/plain-word.ts';
 import { openMainWords, tm } from '../settings/main-words.ts';
 import { openSettings } from '../settings/settings-record.ts';
 
-/** With less, hardly anything can be written. */
+/** With less free space the disk counts as full. */
 const HARDLY_ANY = 1024 * 1024;
 
 interface Place {

@@ -1,7 +1,7 @@
 import { currentLang, tm } from '../settings/main-words.ts';
 import { writingDirection } from '../shared/languages.ts';
 
-/** Of the menu that a right click on text opens, in the owner's language of this moment. */
+/** The words of the context menu for text, in the owner's present language. */
 export const textMenuWords = () => ({
   cut: tm('text_cut'),
   copy: tm('copy'),

@@ -1,7 +1,8 @@
-// One text size for the main window and every page in or beside it. The launcher and the approval sheet keep theirs.
+// The text size of the main window and all pages in or beside it. The launcher and the approval window always have 100
+// %.
 //
-// Ctrl with "+", "-", "0" or the wheel is handled once, for all pages: the shell takes it before any page does and tells
-// "zoom-wish", which leads here. No page listens for these keys; a button asks `app:zoom`.
+// Pages don't handle Ctrl with "+", "-", "0" or the wheel. The shell catches these and fires "zoom-wish", which calls
+// `stepTextSize`.
 import { asNumber } from '../foundation/outside-values.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import type { ShellPage, ZoomStep } from '../shell/index.ts';
@@ -10,17 +11,17 @@ const [least, most, step] = [-3, 5, 0.5];
 
 const pages = new Set<ShellPage>();
 
-/** In halves, within the bounds; 0 is the normal size. */
+/** Rounds the level to halves within the bounds. 0 is the normal size. */
 function clamp(level: unknown): number {
   return Math.min(most, Math.max(least, Math.round(asNumber(level) * 2) / 2 || 0));
 }
 
 const currentZoom = () => clamp(loadConfig().zoomLevel);
 
-/** How many of the window's pixels make one of a page's. */
+/** The number of the window's pixels for one CSS pixel of a page. */
 export const zoomFactor = () => 1.2 ** currentZoom();
 
-/** Answers the level after it. Anything but a step only asks. */
+/** Changes the text size and returns the new level. "get" only returns it. */
 export function stepTextSize(action?: ZoomStep | 'get'): number {
   if (action === 'in') setZoom(currentZoom() + step);
   else if (action === 'out') setZoom(currentZoom() - step);

@@ -17,7 +17,7 @@ export function createTray() {
   paintTrayMenu();
 }
 
-/** What waits on the platform; the cards of this computer are added to it. */
+/** Sets the number of waiting items on the platform. The tooltip adds the cards on this computer. */
 export function countServerWaiting(count: number) {
   serverWaiting = count;
   paintTrayTooltip();
@@ -28,7 +28,7 @@ export function paintTrayTooltip() {
   shell.desktop.tray.setTooltip(total ? tm('tray_tooltip_waiting', { n: total }) : tm('tray_tooltip'));
 }
 
-/** In the owner's language of this moment. */
+/** Call it again when the language changes. */
 export function paintTrayMenu() {
   const open = (channel: 'open-waiting' | 'open-permissions' | 'open-diagnostics' | 'open-updates') => () => {
     showMain();

@@ -1,5 +1,4 @@
-// The app ends only once the owner has let go of what the window's editors hold. The page asks; it holds nothing up
-// when it doesn't answer.
+// Lets the main window's page ask about unsaved work before the app quits. If the page doesn't answer, the app quits.
 import { inTime } from '../foundation/in-time.ts';
 import { tellWindow } from '../foundation/event-hub.ts';
 import { shell } from '../shell/index.ts';
@@ -16,14 +15,14 @@ const ending = windowQuestion<'end' | 'stay'>('end');
 export const noteUnsavedWork = (holds: boolean) => void (holdsWork = holds);
 export const hearEnding = ending.hear;
 
-/** "Quit" where the window isn't looked at, such as in the tray. */
+/** Quits from outside the main window, such as from the tray. */
 export async function quitApp() {
   if (!holdsWork) return shell.app.quit();
   showMain();
   if ((await askPage({ asks: true })) !== 'stay') shell.app.quit();
 }
 
-/** The system ends the app: nobody is asked, and drafts are saved while there is time. */
+/** The system ends the app. There is no time for questions, so the page only saves drafts. */
 export function saveDraftsBeforeEnd(event: { cancel(): void }) {
   if (!holdsWork) return;
   event.cancel();

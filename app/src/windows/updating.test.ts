@@ -1,4 +1,4 @@
-// The updater from the platform's answer to the restart, against the practice platform's real, signed releases.
+// Tests the updater from the platform's answer to the restart, with signed releases of the practice platform.
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';

@@ -1,4 +1,4 @@
-// The desktop's end of updating: the window hears of every change, a notice of a version that is ready, and the app restarts.
+// Connects the updater with the desktop: reports its state to the window, shows a notice, and restarts the app.
 import { tellWindow } from '../foundation/event-hub.ts';
 import { apiBase } from '../platform/address.ts';
 import { tm } from '../settings/main-words.ts';
@@ -20,7 +20,7 @@ let isCapturing = () => false;
 let updateAnnounced = '';
 let updatingNow: Promise<AnswerOf<'update:now'>> | undefined;
 
-/** `capturing` says whether something is being captured that a restart would ruin. */
+/** `capturing` tells whether a capture is running, which a restart would interrupt. */
 export function startUpdating(capturing: () => boolean, options?: Partial<UpdaterOptions>) {
   const { device_id, connected_at } = loadConfig();
   isCapturing = capturing;
@@ -41,7 +41,7 @@ export function applyUpdate(): AnswerOf<'update:apply'> {
   return updateStatus().phase === 'ready' ? relaunchIntoUpdate() : { ok: false, reason: 'nothing_staged' };
 }
 
-/** Takes whichever way to a newer version is open. A second request gets the first one's answer. */
+/** Installs a newer version by an update or the full installer. A second call joins the first. */
 export function updateNow() {
   return (updatingNow ??= takeOpenWay().finally(() => (updatingNow = undefined)));
 }
@@ -63,7 +63,7 @@ async function takeOpenWay(): Promise<AnswerOf<'update:now'>> {
   return { ok: true, installing: true };
 }
 
-/** The owner has pressed a button in a window, so the app comes back with one. */
+/** Restarts the app with its window visible. */
 function relaunchIntoUpdate() {
   const [loader, version] = [activeLoader(), storedState().current?.version];
   if (loader && version && !canStart(loader.updates_root, version))
@@ -73,7 +73,7 @@ function relaunchIntoUpdate() {
   return { ok: true } as const;
 }
 
-/** Late enough for the answer to reach the page. */
+/** Waits a moment, so that the page gets its answer. */
 function quitIn(ms: number) {
   beginQuitting();
   setTimeout(() => shell.app.quit(), ms);

@@ -1,4 +1,5 @@
-// Asks the platform what waits for the owner: often for the open business, more slowly for all the others.
+// Regularly asks the platform for approvals, requests and questions that wait for the owner, and shows notices. The
+// open business is checked more often than the others.
 import { businessChanged, ownerSettled, tellWindow } from '../foundation/event-hub.ts';
 import { withBusiness } from '../platform/business-scope.ts';
 import { platformNow } from '../platform/clock.ts';
@@ -15,23 +16,23 @@ import { windowHidden } from './main-window.ts';
 import { notify } from './notices.ts';
 import { countServerWaiting } from './tray.ts';
 
-/** So many approvals the platform lists at once. */
+/** The most approvals that the platform lists. */
 const MOST_LISTED = 100;
-/** What is on its way while it is looked for, and what the clocks are apart. */
+/** Approvals that are older than the last check by more than this aren't new. Allows for requests on their way. */
 const LOOK_MS = 10_000;
 
-/** One run of the watcher, from a sign-in to its end. What waits at its first beats is old and is not announced. */
+/** The watcher's state from a sign-in to the sign-out. Items found by the first checks are old and get no notice. */
 interface Watch {
-  /** When the approvals were last read, by the platform's clock; 0 before. */
+  /** When the approvals were last read, by the platform's clock. 0 before the first time. */
   lookedAt: number;
   attentionPrimed: boolean;
   elsewherePrimed: boolean;
   elsewhereBusy: boolean;
-  /** What waited in the open business at the last such beat, by its keys. Behind a full list none of it was looked at. */
+  /** Keys of items that waited in the open business at the last check of all businesses. */
   waitedHere: Set<string>;
-  /** The business that the tray counts for, with its lists at the last good reading. */
+  /** The business whose items the tray counts, with its last lists. */
   counted: Attention & { business: string; approvals: PendingApproval[] };
-  /** When the owner settled a thing, by its id. A beat that began earlier may still list it. */
+  /** By id: when the owner settled an item. A check that started earlier may still list it. */
   settled: Map<string, number>;
   stop(): void;
 }
@@ -40,7 +41,7 @@ let watch: Watch | undefined;
 
 export function startApprovalsWatcher(everyMs = watchEveryMs()) {
   if (watch) return;
-  // A beat that fails is simply made again at the next period.
+  // after a failure the next check tries again
   const beatHere = () => void withBusiness(openBusiness(), () => watchOpenBusiness(run)).catch(() => {});
   const beatElsewhere = () => void watchOtherBusinesses(run).catch(() => {});
   const timers = [setInterval(beatHere, everyMs), setInterval(beatElsewhere, 4 * everyMs)];
@@ -91,7 +92,7 @@ function watchEveryMs(): number {
   return Math.max(200, Number(process.env['QV_DESKTOP_WATCH_MS']) || 25_000);
 }
 
-/** Answers whether this run still goes on, for the owner of this moment. */
+/** Returns a function that tells whether the watcher is still running for the same owner. */
 function whileSameOwner(run: Watch) {
   const owner = loadConfig().owner_id;
   return () => watch === run && loadConfig().owner_id === owner;
@@ -112,7 +113,7 @@ async function watchOpenBusiness(run: Watch) {
   const path = route`/api/agents/approvals?status=pending&limit=${MOST_LISTED}&lang=${language || undefined}`;
   const { approvals = [] } = await api<{ approvals?: PendingApproval[] }>('GET', path);
   if (!isWanted()) return;
-  // behind a full list others had waited already: they move up with each decision
+  // if the list was full, older approvals may appear on it that aren't new
   const wasFull = run.counted.approvals.length >= MOST_LISTED;
   const isSince = ({ created_at }: PendingApproval) =>
     !wasFull || !(Date.parse(created_at ?? '') < run.lookedAt - LOOK_MS);
@@ -128,12 +129,12 @@ async function watchOpenBusiness(run: Watch) {
   const total = stillWaiting(run);
   countServerWaiting(total);
   tellWindow('approvals:changed', { count: approvals.length, approvals });
-  if (!attention) return; // the window keeps the lists it has
+  if (!attention) return; // the window keeps its last lists
   announceNeeds(run, attention);
   tellWindow('attention:changed', { ...attention, approvals: approvals.length, total });
 }
 
-/** Nothing after a failure, which says nothing of what waits. Only an older platform has no such lists at all. */
+/** Undefined after a failure. Empty on an older platform, which doesn't have these lists. */
 async function readAttention(): Promise<Attention | undefined> {
   try {
     const { requests, questions } = await api<Partial<Attention>>('GET', '/api/agents/attention');
@@ -155,7 +156,7 @@ function announceNeeds(run: Watch, { requests, questions }: Attention) {
   run.attentionPrimed = true;
 }
 
-/** Also while the owner looks at the app. */
+/** Shown even if the main window is focused. */
 function announceApproval({ id, agent_id, _human: words, _context: context }: PendingApproval) {
   const title = tm('notify_approval', { agent: context?.agent?.name || tm('agent') });
   const businessId = openBusiness();
@@ -186,9 +187,9 @@ async function watchOtherBusinesses(run: Watch) {
   ).finally(() => (run.elsewhereBusy = false));
   if (!isWanted()) return;
 
-  // The answer is the whole account's, so it holds whichever business is open by now.
+  // the answer is about all businesses, so it doesn't matter if another one was opened meanwhile
   const open = openBusiness();
-  const isHere = ({ business_id }: BusinessItem) => business_id === open; // the other beat announces it, under the same key
+  const isHere = ({ business_id }: BusinessItem) => business_id === open; // `watchOpenBusiness` announces it, with the same key
   for (const item of waiting) {
     if (isHere(item)) continue;
     const key = keyOf(item);

@@ -1,4 +1,4 @@
-// To which page of the main window the owner's keys go.
+// Moves the keyboard focus between the pages of the main window.
 import { tellWindow } from '../foundation/event-hub.ts';
 import { canvasInSight } from '../pages/placed-pages.ts';
 import { previewInSight } from '../pages/preview.ts';
@@ -12,17 +12,17 @@ const inSight: Record<PlacedPageName, () => ShellView | undefined> = {
   preview: previewInSight,
 };
 
-/** Nothing happens for a page that has left meanwhile. */
+/** Does nothing if the page is no longer visible. */
 export function focusPage(name: PlacedPageName | 'window') {
   const page = name === 'window' ? mainWindow()?.page : inSight[name]?.();
   page?.focus();
 }
 
-/** One of the window's shortcuts was pressed in another page, maybe of another window. What follows is typed there. */
+/** A shortcut of the main window was pressed in another page. Reports it to the window's own page and focuses that. */
 export async function passShortcutOn(press: KeyPress, page: ShellPage) {
   const from = (['team', 'preview'] as const).find((name) => inSight[name]() === page);
   tellWindow('window:shortcut', press, from ?? '');
-  // once it has heard of that it holds its keys; any sooner, and a letter would go where its focus was before
+  // waits until the page has handled the shortcut; otherwise the next letters would go to its old focus
   await mainWindow()
     ?.page.run('0', { asGesture: false })
     .catch(() => {});

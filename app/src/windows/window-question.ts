@@ -1,9 +1,9 @@
-/** A question that the main window's page answers: it says "heard" at once, and later what the owner has decided. */
+/** Asks the owner something in the main window. Its page first answers "heard", and later the owner's decision. */
 import { mainWindow } from './main-window.ts';
 
 const HEARD_WITHIN_MS = 3000;
 
-/** `otherwise` counts where the page says nothing, or goes. One such question is open at a time. */
+/** `otherwise` is the result if the page doesn't answer or is closed. Ask only one such question at a time. */
 export function windowQuestion<Answer extends string>(otherwise: Answer) {
   let hear: (answer: 'heard' | Answer) => void = () => {};
   return {
@@ -11,7 +11,7 @@ export function windowQuestion<Answer extends string>(otherwise: Answer) {
     ask(tell: () => void): Promise<Answer> {
       return new Promise((resolve) => {
         const silent = setTimeout(resolve, HEARD_WITHIN_MS, otherwise);
-        // a page that is loaded anew knows nothing of the question
+        // a reloaded page no longer shows the question
         const stops = (['gone', 'loaded'] as const).map((event) =>
           mainWindow()?.page.on(event, () => end(otherwise)),
         );

@@ -1,4 +1,4 @@
-// The owner's answer to a request for an outside account. It goes to the agent that asked, whichever one is open.
+// The owner's answers to agents' requests for outside accounts.
 import { route } from '../../shared/platform-path.ts';
 import { POST, type Rows } from '../pass-through.ts';
 

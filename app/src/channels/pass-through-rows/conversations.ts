@@ -6,7 +6,7 @@ import { route } from '../../shared/platform-path.ts';
 import type { ConversationPatch } from '../../shared/records/chat.ts';
 import { ASK, GET, PATCH, POST, SET, PUT, type Rows } from '../pass-through.ts';
 
-/** A 404 with other words says that the conversation or the message is gone. */
+/** An older platform answers "Not Found". A 404 with another message means that the conversation or message is gone. */
 const turnsUnknown = { older: { on: [405, '404 Not Found'], answer: {} } } as const;
 
 export const conversationRows: Rows = {

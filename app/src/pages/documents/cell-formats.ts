@@ -1,20 +1,20 @@
-// How a workbook shows its numbers: it stores a date as a count of days, and 19 % as 0.19.
+// Formats the numbers of a workbook as it shows them: it stores a date as a number of days, and 19 % as 0.19.
 import { format, getFormatFromId, isDateFormat } from 'numfmt';
 import type { Archive } from '../../foundation/zip.ts';
 import { readPart } from './xml-parts.ts';
 
-/** The days from the start of 1900 to that of 1904, from which some workbooks count. */
+/** The days from 1900 to 1904. Some workbooks count dates from 1904. */
 const DAYS_TO_1904 = 1462;
-/** Without a pattern of their own these would show the money of the owner's country, whatever the workbook means. */
+/** Built-in formats for money. They would show the currency of the owner's country, so amounts get none. */
 const MONEY = [5, 6, 7, 8, 42, 44];
 const PLAIN_MONEY = 4;
-/** From here on a workbook brings the pattern along. */
+/** Formats from this id on are defined in the workbook itself. */
 const FIRST_OWN = 164;
 
-/** Of what a cell stores, and of the style that it names. */
+/** Returns the text for a cell's stored value and the id of its style. */
 export type CellText = (stored: string, style: string | undefined) => string;
 
-/** Written as `language` does. */
+/** Functions that format numbers and truth values in `language`. */
 export function valueTexts(archive: Archive, language: string): { number: CellText; truth: CellText } {
   const [locale = 'en'] = Intl.getCanonicalLocales(language);
   const patterns = patternsByStyle(archive, locale);
@@ -24,7 +24,7 @@ export function valueTexts(archive: Archive, language: string): { number: CellTe
       const number = Number(stored);
       if (!stored.trim() || Number.isNaN(number)) return stored;
       const pattern = patterns[Number(style ?? 0)] ?? 'General';
-      // a phone number of twelve digits would become 9.72521E+11
+      // "General" would show a phone number of twelve digits as 9.72521E+11
       if (pattern === 'General' && Number.isSafeInteger(number)) return String(number);
       const shift = isDateFormat(pattern) ? dateShift : 0;
       return format(pattern, number + shift, { locale, throws: false, invalid: stored }).trim();

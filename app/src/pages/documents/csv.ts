@@ -2,7 +2,7 @@ import Papa from 'papaparse';
 import { tableIn } from '../../shared/table-text.ts';
 import { firstRows, MAX_COLS, MAX_ROWS } from './limits.ts';
 
-/** The rows with content. */
+/** Reads the non-empty rows of a CSV file. */
 export function csv(text: string) {
   const rows: string[][] = [];
   let allRows = 0;

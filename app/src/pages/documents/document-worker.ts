@@ -1,4 +1,4 @@
-// The thread that reads one document and ends. It is built as a program of its own, so the app's start never loads it.
+// The thread that reads one document. It is built as a separate program, so that it doesn't slow down the app's start.
 import { parentPort, workerData } from 'node:worker_threads';
 import { parse } from './parse.ts';
 import type { Reading } from './read-document.ts';

@@ -1,4 +1,4 @@
-// A small file can hold one endless paragraph, or one long text in every cell. The window must never be handed that.
+// Shortens what was read, since a small file can contain endless paragraphs or cells, which would freeze the window.
 import { cut } from '../../shared/cut.ts';
 import type { Block, Run } from '../../shared/document-blocks.ts';
 import {
@@ -13,7 +13,7 @@ import {
 
 type Weight = typeof MAX_DRAWN;
 
-/** The blocks up to the first that is too much. */
+/** The blocks up to the first that the window can't draw. */
 export function drawable(read: Block[]): Block[] {
   const blocks = read.slice(0, MAX_DRAWN_BLOCKS).map(shortened);
   const left = { ...MAX_DRAWN };
@@ -58,7 +58,7 @@ const exceeds = (weight: Weight, most: Weight) =>
 function weightOf(block: Block): Weight {
   switch (block.t) {
     case 'img':
-      return { characters: 0, pieces: 1 }; // pictures have a budget of their own
+      return { characters: 0, pieces: 1 }; // pictures are limited elsewhere
     case 'slide': {
       const items = block.items.map(weightOf);
       return { characters: sum(items, (item) => item.characters), pieces: sum(items, (item) => item.pieces) };

@@ -1,16 +1,16 @@
-// How much of a document is read. Anybody may have made the file, so everything in it that can grow has an end.
+// Limits for reading documents, since anybody may have made the file.
 
 const MIB = 1024 * 1024;
 
-/** One picture. */
+/** The largest picture, in bytes. */
 export const MAX_PICTURE = 6 * MIB - 1;
-/** All pictures, each as often as it is shown. */
+/** The bytes of all pictures. A picture counts each time it is shown. */
 export const MAX_PICTURES = 32 * MIB;
 
-/** Of a body or of one slide; the lines of a text. */
+/** The blocks of a document or of one slide, or the lines of a text. */
 export const MAX_BLOCKS = 1500;
 export const MAX_ROWS = 300;
-/** What stands at the end, such as the total, is missing then, so that the window says how many rows there are. */
+/** Cuts a table and adds its full number of rows, which the window then shows: the total at the end may be missing. */
 export const firstRows = (rows: string[][], allRows = rows.length) => ({
   rows: rows.slice(0, MAX_ROWS),
   ...(allRows > MAX_ROWS && { allRows }),
@@ -20,15 +20,15 @@ export const MAX_SLIDES = 80;
 /** The characters of a text file. */
 export const MAX_TEXT = 200_000;
 
-/** In characters; also of one row. The time to lay out one text grows much faster than its length. */
+/** The characters of a paragraph or of a table's row. Longer texts take very long to lay out. */
 export const MAX_PARAGRAPH = 20_000;
 export const MAX_CELL = 5000;
-/** What a cell keeps also when those before it have used up their row. */
+/** The characters that each cell keeps even if the row is too long. */
 export const LEAST_CELL = 100;
 export const MAX_TABLE_COLS = 100;
-/** Tables and sheets count too. */
+/** The most blocks of any kind. */
 export const MAX_DRAWN_BLOCKS = 2000;
-/** What the window can draw and still answer. A piece is a run or a cell. */
+/** The most that the window can draw without freezing. A piece is a run of text or a cell. */
 export const MAX_DRAWN = { characters: 4_000_000, pieces: 250_000 };
-/** A block is drawn in one go. */
+/** The same limit for one block, which is drawn without a pause. */
 export const MAX_DRAWN_AT_ONCE = { characters: 1_000_000, pieces: 20_000 };

@@ -1,4 +1,4 @@
-// From a file's bytes to its blocks.
+// Reads a document file into blocks that the window can draw.
 import { cut } from '../../shared/cut.ts';
 import type { Block, DocumentContent, DrawnEnding } from '../../shared/document-blocks.ts';
 import { textOfFile } from '../../shared/table-text.ts';
@@ -18,10 +18,7 @@ const readers: Record<DrawnEnding, (bytes: Buffer, language: string) => Document
   md: (bytes) => ({ kind: 'md', ...lines(bytes) }),
 };
 
-/**
- * Numbers and dates are written as `language` does. Fails for a file that is broken, or unpacks to more than a document
- * may.
- */
+/** Numbers and dates are formatted in `language`. Fails for a file that is damaged or too large when unpacked. */
 export function parse(bytes: Buffer, extension: DrawnEnding, language = 'en'): DocumentContent {
   const content = readers[extension](bytes, language);
   return { ...content, blocks: drawable(content.blocks) };

@@ -10,10 +10,10 @@ const mediaTypes = new Map([
   ['webp', 'image/webp'],
 ]);
 
-/** The data address of an entry, or nothing when the picture is left out. */
+/** Returns a picture's data address; undefined if it is left out. */
 export type Pictures = (name: string) => string | undefined;
 
-/** Each picture is read once, but counts every time it is asked for: the window gets a copy for each place. */
+/** Each picture is read once, but counts towards the limit each time it is shown, since the window gets a copy for each. */
 export function picturesOf(archive: Archive): Pictures {
   const known = new Map<string, { src: string; size: number } | undefined>();
   let left = MAX_PICTURES;

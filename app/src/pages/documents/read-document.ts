@@ -1,4 +1,5 @@
-// A document's address becomes blocks. The file is read in a thread with limits, so no file can hold up or end the app.
+// Loads a document and reads it into blocks. That runs in a thread with limits, so that no file can block or crash the
+// app.
 import { Worker } from 'node:worker_threads';
 import { makeTurns } from '../../foundation/turns.ts';
 import { currentLang } from '../../settings/main-words.ts';
@@ -15,7 +16,7 @@ import type { NotFetched } from '../../shared/records/media.ts';
 
 type ReadFile = (url: string) => Promise<{ ok: true; body: Buffer } | ({ ok: false } & NotFetched)>;
 
-/** What the thread is given. */
+/** The input of the thread. */
 export interface Reading {
   bytes: Uint8Array;
   extension: DrawnEnding;
@@ -23,7 +24,7 @@ export interface Reading {
 }
 
 const usualThread = {
-  /** Beside the built main process. */
+  /** Lies beside the built main process. */
   program: new URL('document-worker.mjs', import.meta.url),
   memoryMb: 512,
   timeMs: 20_000,
@@ -32,14 +33,14 @@ const usualThread = {
 export function documentReader(readFile: ReadFile, thread = usualThread) {
   const turns = makeTurns();
   return {
-    /** `name` is that of a download, for an address that doesn't tell the kind of its file. */
+    /** `name` is the download's file name, needed when the address has no file ending. */
     async open(url: string, name = ''): Promise<DocumentBlocks> {
       const extension = fileEnding(url, name);
       if (!isDrawn(extension)) return { ok: false, status: 'no_view' };
       const file = await readFile(url);
       if (!file.ok) return file;
       try {
-        // one at a time, or the limit of memory would be none
+        // one at a time, so that the memory limit holds for all of them
         const reading = { bytes: file.body, extension, language: currentLang() };
         const content = await turns.take(['thread'], () => inThread(reading, thread));
         return content.blocks.length ? { ok: true, ...content } : { ok: false, status: 'no_view' };
@@ -54,7 +55,7 @@ async function inThread(reading: Reading, { program, memoryMb, timeMs }: typeof 
   const { buffer, length } = reading.bytes;
   const worker = new Worker(program, {
     workerData: reading,
-    // handed over without a copy, unless other small buffers live in the same memory
+    // moved without a copy, unless the memory also contains other buffers
     transferList: buffer instanceof ArrayBuffer && buffer.byteLength === length ? [buffer] : [],
     resourceLimits: { maxOldGenerationSizeMb: memoryMb },
   });

@@ -1,4 +1,4 @@
-// The body of a word-processing document and the slides of a presentation: paragraphs, tables and pictures in their order.
+// Reads the body of a text document and the slides of a presentation into paragraphs, tables and pictures.
 import type { Block, Paragraph, Run } from '../../shared/document-blocks.ts';
 import { firstRows, MAX_BLOCKS, MAX_COLS, MAX_SLIDES } from './limits.ts';
 import { picturesOf, type Pictures } from './pictures.ts';
@@ -7,7 +7,7 @@ import type { Archive } from '../../foundation/zip.ts';
 
 export const wordBody = (archive: Archive) => flow(archive, 'word/document.xml', picturesOf(archive));
 
-/** In the order of their numbers. */
+/** The slides, sorted by their numbers. */
 export function slides(archive: Archive): Block[] {
   const pictures = picturesOf(archive);
   return archive.names
@@ -26,7 +26,7 @@ function flow(archive: Archive, part: string, pictures: Pictures): Block[] {
   let run: Omit<Run, 'x'> | undefined;
   let inText = false;
   let inTitle = false;
-  /** A text box stands in the middle of the paragraph that anchors it, which goes on afterwards. */
+  /** The paragraphs around open text boxes. A text box lies inside a paragraph, which continues after it. */
   const anchors: { paragraph?: Paragraph; run?: typeof run }[] = [];
 
   function open(tag: Tag) {
@@ -71,13 +71,13 @@ function flow(archive: Archive, part: string, pictures: Pictures): Block[] {
   }
 
   const text = (x: string) => inText && paragraph?.runs.push({ x, ...run });
-  readPart(archive, part, inOneForm({ open, close, text }));
+  readPart(archive, part, withoutAlternatives({ open, close, text }));
   return blocks;
 }
 
-/** A text box is written in several forms, for newer and older programs. The first that holds anything is read. */
-function inOneForm(reader: PartReader): PartReader {
-  /** How many texts and pictures were read in all, and when each open set of forms began. */
+/** A text box is stored in several versions, for newer and older programs. Reads only the first that isn't empty. */
+function withoutAlternatives(reader: PartReader): PartReader {
+  /** The number of texts and pictures so far; `readBefore` is that number at the start of each open set of versions. */
   let read = 0;
   const readBefore: number[] = [];
   let skippedDepth = 0;
@@ -98,19 +98,19 @@ function inOneForm(reader: PartReader): PartReader {
   };
 }
 
-/** Only the outermost table has rows and cells; the paragraphs of one inside it are lines of the cell that holds it. */
+/** Reads tables. The paragraphs of a table inside a cell become lines of that cell. */
 function tableReader(put: (rows: string[][]) => void) {
   let depth = 0;
   let rows: string[][] = [];
   let cell: string[] | undefined;
-  /** The columns that the cell covers beyond its own. A slide writes these out as cells; a document leaves them out. */
+  /** The further columns that a merged cell covers. Text documents leave these out, slides write them as cells. */
   let covered = 0;
   function leaveEmpty(columns: number) {
     const row = rows.at(-1) ?? [];
     for (let left = columns; left > 0 && row.length < MAX_COLS; left--) row.push('');
   }
   return {
-    /** The lines of the cell that is being read. */
+    /** The lines of the current cell; undefined outside tables. */
     cell: () => cell,
     open({ local, attributes }: Tag) {
       if (local === 'tbl') depth++;
@@ -137,7 +137,7 @@ const isParagraph = ({ name, isSelfClosing }: Tag) => (name === 'w:p' || name ==
 
 const isOn = ({ attributes }: Tag) => !['0', 'false', 'none'].includes(attributes['w:val'] ?? '');
 
-/** Documents written in Hebrew name their heading styles by a bare number. */
+/** Also knows the styles "1" to "6", which are headings in Hebrew documents. */
 function typeOfStyle(style = ''): Paragraph['t'] | undefined {
   if (/^(title|heading1|1)$/i.test(style)) return 'h1';
   if (/^(subtitle|heading2|2)$/i.test(style)) return 'h2';

@@ -1,4 +1,4 @@
-// The sheets of a workbook. A formula is its last result.
+// Reads the sheets of a workbook. Formulas are shown by their stored results.
 import type { Block } from '../../shared/document-blocks.ts';
 import { valueTexts, type CellText } from './cell-formats.ts';
 import { firstRows, MAX_COLS, MAX_ROWS } from './limits.ts';
@@ -7,7 +7,7 @@ import type { Archive } from '../../foundation/zip.ts';
 
 const WORKBOOK = 'xl/workbook.xml';
 
-/** Those with content, in the workbook's order. */
+/** The sheets that aren't empty, in the workbook's order. */
 export function sheets(archive: Archive, language: string): Block[] {
   const strings = sharedStrings(archive);
   const parts = relsOf(archive, WORKBOOK);
@@ -44,7 +44,7 @@ function sharedStrings(archive: Archive): string[] {
   return strings;
 }
 
-/** Empty rows close up. `texts` are by the type of a cell, "n" where it names none. */
+/** The rows that aren't empty. `texts` has a function for each type of cell; cells without a type are "n". */
 function rowsOf(archive: Archive, part: string, texts: Partial<Record<string, CellText>>) {
   const rows: string[][] = [];
   let row: string[] = [];
@@ -84,13 +84,16 @@ function rowsOf(archive: Archive, part: string, texts: Partial<Record<string, Ce
   return firstRows(rows, rows.length + skipped);
 }
 
-/** Counted as text: to read each cell of a long sheet takes many seconds. Its first row may have been begun before. */
+/**
+ * Counts the remaining non-empty rows in the plain text, since reading all cells of a long sheet takes many seconds.
+ * With `hasBegun` the first row has content that was read before.
+ */
 function rowsIn(xml: string, hasBegun: boolean): number {
   const rows = xml.split(/<\/(?:\w+:)?row>/).slice(0, -1);
   return rows.filter((row, at) => (hasBegun && !at) || /<(?:\w+:)?[vt][ >]/.test(row)).length;
 }
 
-/** "A7" is in column 0, "AA7" in column 26. */
+/** The column's number: "A7" is in column 0, "AA7" in column 26. */
 function columnOf(place = ''): number | undefined {
   const letters = /^[A-Z]+/.exec(place)?.[0];
   if (!letters) return undefined;

@@ -1,12 +1,12 @@
-// The XML parts of an office document: their tags and texts in order, and the other parts they point to.
+// Reads the XML files ("parts") inside an office document, and the other parts that they link to.
 import { posix } from 'node:path';
 import { SaxesParser } from 'saxes';
 import type { Archive } from '../../foundation/zip.ts';
 
 export interface Tag {
-  /** With its prefix: "w:p". */
+  /** The name with its prefix: "w:p". */
   name: string;
-  /** Without it: "p". */
+  /** The name without its prefix: "p". */
   local: string;
   attributes: Record<string, string | undefined>;
   isSelfClosing: boolean;
@@ -14,18 +14,18 @@ export interface Tag {
 
 export interface PartReader {
   open(tag: Tag): void;
-  /** Also right after a tag that closes itself. */
+  /** Also called for a self-closing tag. */
   close?(tag: Tag): void;
   text?(text: string): void;
-  /** Once it says yes, the rest of the part may be skipped. */
+  /** Returns true when the rest of the part can be skipped. */
   hasEnough?(): boolean;
-  /** Gets what was skipped. */
+  /** Gets the skipped rest as text. */
   rest?(xml: string): void;
 }
 
 const BYTES_AT_ONCE = 64 * 1024;
 
-/** A missing part has no tags. */
+/** Does nothing if the part is missing. */
 export function readPart(archive: Archive, part: string, reader: PartReader) {
   const bytes = archive.read(part);
   if (!bytes) throw new Error(`${part} is too large`);
@@ -41,7 +41,8 @@ export function readPart(archive: Archive, part: string, reader: PartReader) {
   parser.on('closetag', (tag) => reader.close?.(asTag(tag)));
   parser.on('text', (text) => reader.text?.(text));
   parser.on('cdata', (text) => reader.text?.(text));
-  // Scripts write these files, often not quite by the rules. The parser goes on, and an unknown entity stays as written.
+  // errors are ignored, since many programs write invalid XML; the parser goes on, and unknown entities stay as they
+  // are
   parser.on('error', () => {});
 
   const decoder = new TextDecoder();
@@ -52,7 +53,7 @@ export function readPart(archive: Archive, part: string, reader: PartReader) {
   if (at < bytes.length) reader.rest?.(decoder.decode(bytes.subarray(at)));
 }
 
-/** The names of the entries that a part points to, by the ids it uses for them. */
+/** The names of the parts that a part links to, by the ids of the links. */
 export function relsOf(archive: Archive, part: string): Map<string | undefined, string> {
   const { dir, base } = posix.parse(part);
   const targets = new Map<string | undefined, string>();

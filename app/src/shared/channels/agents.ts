@@ -28,7 +28,7 @@ import { asks, tells, type OrUnsupported } from './row.ts';
 
 type InConversation = [agentId: string, conversationId: string];
 type Hits = OrUnsupported<{ hits?: ConversationSearchHit[] }>;
-/** The platform keeps whatever it was given: the sidebar makes sense of it. */
+/** Unchecked: the platform keeps any layout it was given, and `sidebar-layout.ts` reads it. */
 type SavedLayout = { layout?: Record<string, unknown> };
 
 export const requests = {
@@ -98,7 +98,7 @@ export const requests = {
   draftLeaves: asks<[account: string, message: LeavingMessage], void>().on('draft:leaves'),
   draftHasLeft: asks<[account: string, id: string], void>().on('draft:has-left'),
   messagesLeaving: asks<[account: string], LeavingMessage[]>().on('draft:leaving'),
-  /** Waits for its answer. */
+  /** Resolves when the message has its answer. */
   sentMessage: asks<[id: string], SentMessage>().on('chat:sent'),
 };
 

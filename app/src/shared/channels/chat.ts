@@ -38,7 +38,7 @@ export const requests = {
       agentId,
       filename,
       mime,
-      buf instanceof ArrayBuffer ? new Uint8Array(buf) : buf, // what is no bytes must not become a file of zeros
+      buf instanceof ArrayBuffer ? new Uint8Array(buf) : buf, // `new Uint8Array` would turn a number into a file of zeros
       { forMessage: Boolean(options?.forMessage), ...(options?.uploadId && { uploadId: options.uploadId }) },
     ],
   }),
@@ -120,7 +120,7 @@ export const events = {
   onRunPhase: tells<[RunPhase]>().on('run:phase'),
   onRunSettled: tells<[RunSettled]>().on('run:settled'),
   onRunContinued: tells<[RunContinued]>().on('run:continued'),
-  /** One that the window didn't send itself. `messagesLeaving` has it. */
+  /** A message is being sent that wasn't written in the window. `messagesLeaving` lists it. */
   onMessageLeaves: tells<[id: string]>().on('message:leaves'),
   onApprovalsChanged: tells<[{ count: number; approvals: PendingApproval[] }]>().on('approvals:changed'),
   onOpenApproval:

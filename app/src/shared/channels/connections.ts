@@ -20,7 +20,7 @@ export const requests = {
     [],
     { instances?: ConnectionInstance[]; providers?: Record<string, { connected?: boolean }> }
   >().inBusiness('conn:instances'),
-  // Two members of one channel.
+  // `connectOauth` and `oauthStart` share a channel.
   connectOauth: asks<[provider: string, input?: string], OAuthAttempt>().inBusiness('oauth:start', {
     send: (provider, input): [payload: OAuthStart] => [{ provider, input }],
   }),

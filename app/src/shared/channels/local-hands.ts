@@ -99,7 +99,7 @@ export const requests = {
 
   checkpointList: asks<[], { points: CheckpointSummary[]; enabled: boolean }>().on('checkpoints:list'),
   checkpointPreview: asks<[id: string], RestorePreview | RestoreRefusal>().on('checkpoints:preview'),
-  /** Without `files` all that differs is restored. */
+  /** Without `files` every changed file is restored. */
   checkpointRestore: asks<[id: string, files?: ConfirmedFile[]], RestoreResult | RestoreRefusal>().on(
     'checkpoints:restore',
   ),
@@ -112,7 +112,7 @@ export const requests = {
   workView: asksOfWork<[], WorkView>().on('work:view'),
   workChoose: asksOfWork<[folder?: string], WorkView>().on('work:choose'),
   workFiles: asksOfWork<[], WorkView>().on('work:files'),
-  /** The conversation was called `from` until now. */
+  /** The conversation has got its final id; until now it had the id `from`. */
   workRenamed: asksOfWork<[from: string], WorkView>().on('work:renamed'),
   workLeave: asksOfWork<[file?: string], WorkView>().on('work:leave'),
   workChanges: asksOfWork<[], WorkChanges>().on('work:changes'),

@@ -1,7 +1,7 @@
-// How one message is written down. The tables beside this file hold nothing but such rows.
+// The form of a row in the channel tables beside this file.
 import type { OwnPage } from '../own-origin.ts';
 
-/** Who may ask, and what anybody else gets instead. */
+/** The only page that may call, and what other pages get instead. */
 export interface AskedBy<Answer = unknown> {
   page: OwnPage;
   refusal: { answer: Answer } | { failure: string };
@@ -14,22 +14,22 @@ export interface RequestRow<
   Answer = unknown,
 > {
   readonly channel: Channel;
-  /** Missing: each of the app's own pages may ask. */
+  /** When missing, all of the app's own pages may call. */
   readonly askedBy?: AskedBy;
-  /** What crosses, where it isn't the arguments as given. */
+  /** Changes the arguments before they are sent. */
   readonly send?: (...args: Args) => Sent;
-  /** Only for the types. */
+  /** Only carries the type; never set. */
   readonly answer?: Answer;
 }
 
-/** One that runs for a business. Pages have it only on the calls of that business. */
+/** A request that belongs to a business. Pages find it in `BusinessCalls`, not in `qv2`. */
 export interface OfBusiness {
   readonly ofBusiness: true;
 }
 
 /**
- * `asks<[id: string], Business>().on('business:get')`: arguments, answer, channel. That is a question about the whole
- * account or this computer; `inBusiness` in place of `on` makes it one about a business.
+ * `asks<[id: string], Business>().on('business:get')`: arguments, answer, channel. Use `on` for requests about the
+ * whole account or this computer, `inBusiness` for those about one business.
  */
 export function asks<Args extends unknown[] = [], Answer = unknown>() {
   type Options<Sent> = { askedBy?: AskedBy<Answer>; send?: (...args: Args) => Sent };
@@ -57,11 +57,11 @@ export interface EventRow<
   readonly channel: Channel;
   /** Whether the member returns a function that removes the listener again. */
   readonly removable?: Removable;
-  /** Only for the types. */
+  /** Only carries the type; never set. */
   readonly values?: Values;
 }
 
-/** `tells<[state: State]>().on('state:changed')`: what the listener receives, channel. */
+/** `tells<[state: State]>().on('state:changed')`: the listener's arguments, channel. */
 export function tells<Values extends unknown[] = []>() {
   return {
     on<const Channel extends string, const Removable extends boolean = false>(
@@ -73,8 +73,8 @@ export function tells<Values extends unknown[] = []>() {
   };
 }
 
-/** An answer that an older platform, which lacks the route, gives too: empty and marked. */
+/** An older platform may lack the route. Then the answer is empty but for `unsupported`. */
 export type OrUnsupported<Answer> = Answer & { unsupported?: true };
 
-/** What an event carries that only says "now". */
+/** The value of an event that has no details. */
 export type Nothing = Record<string, never>;

@@ -11,14 +11,14 @@ export const requests = {
 
   hasTray: asks<[], boolean>().on('app:has-tray'),
   quit: asks<[], void>().on('app:quit'),
-  /** Whether an editor of the window holds what is stored nowhere else. */
+  /** Whether the window has unsaved work. */
   noteUnsavedWork: asks<[holds: boolean], void>().on('app:unsaved-work'),
-  /** To `onEnding`: "heard" at once, then what the owner has decided. */
+  /** Answers `onEnding`: "heard" at once, then the owner's decision. */
   answerEnding: asks<[answer: 'heard' | 'end' | 'stay'], void>().on('app:answer-ending'),
 
-  /** To `onUnanswered`: "heard" at once, then what the owner has decided. */
+  /** Answers `onUnanswered`: "heard" at once, then the owner's decision. */
   answerRepetition: asks<[answer: 'heard' | 'again' | 'check'], void>().on('platform:repeat'),
-  /** The owner sees by now that it was done: the next one like it needs no question. */
+  /** A change without an answer has turned out to be done, so a similar one may be sent without asking the owner. */
   settleWrite: asks<[path: string], void>().on('platform:settle'),
 
   updateStatus: asks<[], UpdateStatus>().on('update:status'),
@@ -45,12 +45,12 @@ export const requests = {
 
 export const events = {
   onUpdateChanged: tells<[state: UpdateStatus]>().on('update:changed'),
-  /** The app is to end. Drafts are saved, and the owner is asked if there is time for it. */
+  /** The app is about to quit. The page saves drafts and, if `asks`, asks the owner about unsaved work. */
   onEnding: tells<[how: { asks: boolean }]>().on('app:ending'),
-  /** The owner is about to repeat what may have been done: no answer came the last time. */
+  /** The owner repeats a change that got no answer the last time, and so may have been done already. */
   onUnanswered: tells<[write: UnansweredWrite]>().on('platform:unanswered'),
-  /** Nobody knows whether a change was done, or it was refused since its record has changed: what shows it reads again. */
+  /** A change got no answer, or was refused because its record has changed. Views that show the record read it again. */
   onOutdated: tells<[]>().on('platform:outdated', { removable: true }),
-  /** It answers again, after nothing got through for a while. */
+  /** The platform answers again after an interruption. */
   onBack: tells<[]>().on('platform:back', { removable: true }),
 };

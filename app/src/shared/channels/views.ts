@@ -11,9 +11,9 @@ export const requests = {
   /** Answers the text size, a level from -3 to 5. */
   zoom: asks<[action: 'in' | 'out' | 'reset' | 'get'], number>().on('app:zoom'),
 
-  /** A screen, or a part of it, was left. What it has begun goes on. */
+  /** The owner has left a screen, or a part of it. Changes that it has begun go on. */
   leaveVisit: asks<[visit: string], void>().on('window:leave-visit'),
-  /** The window's keys go to that page from now on. */
+  /** Gives the keyboard focus to that page. */
   focusPage: asks<[page: PlacedPageName | 'window'], void>().on('window:focus-page'),
 
   embedShow: asks<[name: string, bounds?: PageRect], boolean>().inBusiness('embed:show'),
@@ -28,7 +28,7 @@ export const requests = {
   previewPlace: asks<[bounds?: PageRect], void>().on('preview:place'),
   previewHide: asks<[], void>().on('preview:hide'),
   previewGo: asks<[action: PreviewAction], PreviewState>().on('preview:go'),
-  /** `name` is that of a download, for an address that doesn't tell the kind of its file. */
+  /** `name` is the download's file name, needed when the address has no file ending. */
   previewDoc: asks<[url: string, name?: string], DocumentBlocks>().inBusiness('preview:doc'),
   pageThumb: asks<[url: string, age?: number], PagePicture | null>().on('preview:thumb'),
 
@@ -53,25 +53,25 @@ export const events = {
   onOpenDiagnostics: tells<[why: { reason?: 'device_revoked' }]>().on('open-diagnostics'),
   onOpenUpdates: tells<[Nothing]>().on('open-updates'),
 
-  /** Pressed while the keys went to another page; `from` names it where it lies over this one. */
+  /** A shortcut was pressed while another page had the keyboard; `from` names it if it lies over this one. */
   onShortcut: tells<[press: KeyPress, from: PlacedPageName | '']>().on('window:shortcut'),
 
-  /** Whether the window has the keyboard, whichever of its pages that is. */
+  /** Whether any page of the window has the keyboard. */
   onKeyboard: tells<[isHere: boolean]>().on('window:keyboard'),
 
-  /** Follows each shortcut: what was pressed after it, until the keys came here. */
+  /** Follows each `onShortcut`: the keys pressed after it, before this page got the keyboard. */
   onLateKeys: tells<[presses: KeyPress[]]>().on('window:late-keys'),
 
-  // "Replace": measure the placed page's frame again.
+  // The page must measure the frame of the placed page again ("re-place").
   onEmbedReplace: tells().on('embed:replace'),
   onPreviewReplace: tells().on('preview:replace'),
   onPreviewFile: tells<[file: { url: string; name: string }]>().on('preview:file'),
   onPreviewState: tells<[state: PreviewState]>().on('preview:state'),
   onPreviewFailed: tells<[failure: { url: string; description: string }]>().on('preview:failed'),
 
-  /** A file that the team canvas wanted to save; the words say why not. */
+  /** The team canvas couldn't save a file; `why` is a sentence for the owner. */
   onTeamFileNotSaved: tells<[why: string]>().on('team:not-saved'),
-  /** What the owner has sent to an agent there, and can't read about now. */
+  /** A message that the owner wrote in the live team wasn't sent, and the live team is closed by now. */
   onTeamNotSent: tells<[business: string, why: { status: number; code: string }]>().on('team:not-sent'),
   onTeamFeed: tells<[feed: Partial<TeamFeed>]>().on('team:feed'),
   onTeamOpenAgent: tells<[agentId: string, conversationId: string]>().on('team:open-agent'),

@@ -1,4 +1,4 @@
-// What agents ask of this computer, as the platform, the window and the activity log know it.
+// Actions that agents ask for on this computer, as the platform, the window and the activity log get them.
 import type { RenderedVideo } from './video.ts';
 
 /** Who asked, and from where. Each is empty when the platform didn't say. */
@@ -33,7 +33,7 @@ export interface ActionServiceState {
   last_error: string;
   revoked: boolean;
   session_expired: boolean;
-  /** Since the app started, whatever their status. */
+  /** The number of actions since the app started, of any status. */
   actions_done: number;
 }
 
@@ -45,18 +45,18 @@ export interface ActionServiceView extends ActionServiceState {
 
 export type Reauthorized = { ok: true; device: { id: string } } | { ok: false; reason: 'register_failed' };
 
-/** An action came to its end, whether or not the platform has heard of it yet. */
+/** An action has ended. The platform may not know it yet. */
 export interface ActionDone extends Omit<ActionOrigin, 'agent_id'> {
   id: string;
   kind: string;
   status: ActionStatus;
-  /** Only of a render that was completed. */
+  /** Only for a completed video render. */
   video?: RenderedVideo;
 }
 
-/** A time in which an agent drives a browser or the computer itself. */
+/** A period in which an agent controls a browser or the whole computer. */
 export interface ControlSession {
-  /** The platform's. */
+  /** The platform's id. */
   id: string;
   mode: 'browser' | 'computer';
   goal: string;
@@ -66,10 +66,10 @@ export interface ControlSession {
   /** In milliseconds since 1970, as `started_at`. */
   expires_at: number;
   started_at: number;
-  /** How many were asked for, whatever came of them. */
+  /** The number of steps so far, also failed ones. */
   steps: number;
   last_op: string;
-  /** Of the latest look. */
+  /** The id of the latest picture of the screen or page. */
   last_snapshot_id: string;
 }
 
@@ -78,7 +78,7 @@ export interface ControlStateUpdate {
   sessions: ControlSession[];
 }
 
-/** How an action was decided, in the words of the activity log. Empty as far as it never came. */
+/** How an action was decided, for the activity log. Fields are empty if it ended before that step. */
 export interface ActionTrail {
   subject: string;
   decision: '' | 'allow' | 'ask' | 'deny';
@@ -86,10 +86,10 @@ export interface ActionTrail {
   answer: string;
 }
 
-/** What an effect left on this computer. Only the owner's activity log gets it, never the platform. */
+/** What an action has changed on this computer. Only for the owner's activity log, never sent to the platform. */
 export interface LocalFacts extends KeptVersion {
   saved_path?: string;
-  /** Where `saved_path` really led at the write. Undo refuses when it leads elsewhere now. */
+  /** `saved_path` with all links followed, at the time of writing. Undo refuses if it leads elsewhere now. */
   resolved_path?: string;
   created_new?: boolean;
   /** Empty when the file could not be read back. */
@@ -103,7 +103,7 @@ export interface KeptVersion {
   backup_skipped?: string;
 }
 
-/** One action as the activity log is told of it. */
+/** One action for the activity log. */
 export interface ActionRow extends ActionOrigin, ActionTrail, LocalFacts {
   type: 'action';
   owner_id: string;
@@ -135,7 +135,7 @@ export interface BackgroundCommand {
   /** Null while it runs; -1 when it ended without one. */
   exit_code: number | null;
   started_at: number;
-  /** Only the newest. */
+  /** Only the newest part of it. */
   output: string;
 }
 

@@ -1,8 +1,8 @@
-// This computer's own record of what was done to it.
+// Entries of the activity log, which lists what agents did on this computer.
 import type { ActionOrigin, ActionStatus, ActionTrail, LocalFacts } from './action.ts';
 import type { RestoreCounts } from './restore.ts';
 
-/** Something an agent did here, or the owner did to an agent's work. Fields that don't apply are left out. */
+/** An agent's action, or something that the owner did with its result, such as a restore. */
 export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrail>, LocalFacts {
   type: 'action' | 'session' | 'restore';
   owner_id: string;
@@ -10,9 +10,9 @@ export interface ActivityEntry extends Partial<ActionOrigin>, Partial<ActionTrai
   /** A control session has a row for its start and one for its end. */
   status: ActionStatus | 'started' | 'ended';
   error?: string;
-  /** The app ended under the effect, which may or may not have happened. */
+  /** The app ended during the action, which may or may not have taken effect. */
   outcome_unknown?: true;
-  /** What a restore came to. */
+  /** The result of a restore. */
   detail?: string;
   counts?: RestoreCounts;
   session_id?: string;

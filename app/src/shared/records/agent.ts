@@ -1,5 +1,4 @@
-// What the platform tells of one agent, of its place among the others, and of the owner's arrangement of them all.
-// Each record names the fields we read; more may be there.
+// The platform's records about agents, their teams and conversation groups. Each type has only the fields that we read.
 import type { Agent } from './basics.ts';
 
 export interface NewAgent {
@@ -8,13 +7,13 @@ export interface NewAgent {
   persona?: string;
 }
 
-/** Merged over what the platform holds, so only what changed is sent. */
+/** Only the changed fields: the platform merges them into the agent. */
 export interface AgentChanges extends Partial<NewAgent>, Pick<Agent, 'status'> {
   capabilities?: Record<string, boolean>;
   tool_overrides?: Record<string, boolean>;
 }
 
-/** The platform wants to know more, or proposes an agent. It makes none. */
+/** The platform asks questions or proposes an agent. It doesn't create it. */
 export type AgentProposal =
   | { mode: 'questions'; questions?: string[] }
   | { mode: 'ready'; agent?: Partial<NewAgent> & { description?: string } };
@@ -27,9 +26,9 @@ export interface AgentIdentity {
 }
 
 export interface AgentTeam {
-  /** Whom it reports to; empty at the top. */
+  /** The agent it reports to; empty at the top. */
   manager_agent_id?: string;
-  /** Who reports to it. */
+  /** The agents that report to it. */
   team?: Agent[];
   all_agents?: Agent[];
 }
@@ -59,7 +58,7 @@ export interface ModelChoice {
   depth?: Depth;
 }
 
-/** What the owner does in an agent's browser. A click is measured in the pixels of the page's picture. */
+/** The owner's input in an agent's browser. `x` and `y` are pixels of the page's picture. */
 export type BrowserInputAction =
   | { type: 'click'; x: number; y: number }
   | { type: 'type'; text: string }
@@ -70,7 +69,7 @@ export type BrowserInputAction =
 export interface Delegation {
   id: string;
   parent_agent_id?: string;
-  /** The run in which it was handed on, and the one that does it. */
+  /** The run that has delegated the work. `run_id` is the run that does it. */
   parent_run_id?: string;
   run_id?: string;
   created_at?: string;
@@ -92,7 +91,7 @@ export interface ConversationGroup {
   name: string;
 }
 
-/** By agent id; only whether a value is set counts. */
+/** Keys are agent ids. An agent is routed if its value is truthy. */
 export interface WhatsAppRouting {
   cloud?: Record<string, unknown>;
   routed?: Record<string, unknown>;
@@ -100,10 +99,10 @@ export interface WhatsAppRouting {
 
 export interface WhatsAppLink {
   ok?: boolean;
-  /** The message reached the owner's phone; else `wa_link` opens the chat. */
+  /** Whether the message was delivered to the owner's phone. If not, `wa_link` opens the chat. */
   delivered?: boolean;
   wa_link?: string;
-  /** The owner has no proved number, or no line is free for this agent. */
+  /** "verify": the owner's phone number isn't verified. "number": no phone line is free for this agent. */
   needs?: 'verify' | 'number';
   message?: string;
 }

@@ -1,9 +1,9 @@
-// What the owner is asked before an agent acts on this computer, and what the owner answers.
+// Cards that ask the owner before an agent acts on this computer, and the owner's answers.
 import type { LineDiff } from '../line-diff.ts';
 import type { Finding, Protection, RememberOption } from './permission.ts';
 import type { Uncovered } from './restore.ts';
 
-/** One request as the owner reads it. Its texts hold no words of ours: the page adds those. */
+/** One request for approval. Holds only data: the page adds the sentences in the owner's language. */
 export interface ApprovalView {
   agent_id: string;
   agent_name: string;
@@ -11,34 +11,34 @@ export interface ApprovalView {
   kind: string;
   /** Where the main window shows the card; empty when no conversation asked. */
   conversation_id: string;
-  /** What is touched: the file, the command, the address, a session's goal. */
+  /** The file, command, address or session goal that the request is about. */
   subject: string;
-  /** Where the subject's file or folder really is, when a link leads there. */
+  /** The subject's real path, if it leads through a link. */
   real_place?: string;
-  /** The other computer that a path of the request leads to. */
+  /** The name of another computer, if a path of the request leads there. */
   server?: string;
-  /** What else the answer covers: a new file's content, a task, arguments, sources. */
+  /** What the owner also approves: a new file's content, a task, arguments, sources. */
   detail?: string;
-  /** The command line with which an MCP server starts, as long as the owner hasn't confirmed it. */
+  /** The command line that starts an MCP server, if the owner hasn't approved it before. */
   starts?: string;
-  /** What would change in a file that exists. */
+  /** The changes to an existing file. */
   change?: LineDiff;
-  /** The files named by a command that became others while it waited for this owner's first answer. */
+  /** Files named by a command that have changed while the command waited for its first approval. */
   changed?: ChangedFile[];
   protected?: Protection | '';
-  /** The standing grants that may be given with the answer. */
+  /** The choices for "always allow". */
   remember: RememberOption[];
   allow_bypass: boolean;
-  /** The folder or pattern that "never allow" would refuse; empty for every request of this kind. */
+  /** The folder or pattern that "never allow" would cover; empty if it covers every request of this kind. */
   deny_pattern?: string;
-  /** The kind that names all that this refusal would cover, where that is more than the request's own. */
+  /** The kind to name beside "never allow", if that covers more than the request's own kind. */
   deny_kind?: string;
   risk?: Finding[];
-  /** The command will run protected; the owner may let it run normally this once. */
+  /** The command will run confined. The owner may let it run unconfined this once. */
   protected_run?: boolean;
-  /** Keys of the window's words. */
+  /** Keys of further sentences in the window's word table. */
   note_keys?: string[];
-  /** The files in its folder that a command could change or delete for good. */
+  /** Files in the command's folder that it could change or delete without a backup. */
   uncovered?: Uncovered;
   run?: RunCard;
   session_mode?: 'browser' | 'computer';
@@ -47,11 +47,11 @@ export interface ApprovalView {
 
 export interface ChangedFile {
   path: string;
-  /** Missing where the file is no text, or too long. */
+  /** Missing if the file isn't text or is too long. */
   change?: LineDiff;
 }
 
-/** Another AI program's work, in the pieces of its sentence. */
+/** The facts for the sentence about a run of another AI program. */
 export interface RunCard {
   /** The program's id in lower case. */
   program: string;
@@ -66,7 +66,7 @@ export interface RunCard {
 
 export type LongText = 'subject' | 'detail';
 
-/** The middle of a text that is too long to be sent at once. The page asks for it in pieces, as the owner reads on. */
+/** The middle of a long text, which isn't sent with the card. The page loads it in pieces as the owner scrolls. */
 export interface Unsent {
   from: number;
   to: number;
@@ -75,31 +75,31 @@ export interface Unsent {
 /** The first card of the queue. Times are in milliseconds since the epoch. */
 export interface ApprovalCard extends ApprovalView {
   id: string;
-  /** Of a text that is named here, the card holds only what comes before and after. */
+  /** For each text that is too long: the part that the card leaves out. */
   unsent?: Partial<Record<LongText, Unsent>>;
-  /** 0 when it never runs out. */
+  /** 0 if the card never expires. */
   expires_at: number;
-  /** Answers count from this moment. */
+  /** Answers before this moment are ignored. */
   armed_at: number;
-  /** What runs or stands before it on this computer. An allowed request starts when that has ended. */
+  /** Other actions on this computer that must end before this one can start. */
   waits_for?: string[];
 }
 
 export interface ApprovalState {
   item: ApprovalCard | null;
-  /** How many cards stand behind it. */
+  /** The number of further cards in the queue. */
   waiting: number;
 }
 
-/** The cards that wait on this computer, and who asks with the first. */
+/** A summary of the cards that wait on this computer. `head` describes the first. */
 export interface LocalWaiting {
   count: number;
   head: { agent_name: string; kind: string } | null;
-  /** Whose work each card holds up. */
+  /** The agent and conversation of each card. */
   askers: { agent_id: string; conversation_id: string }[];
 }
 
-/** No answer counts until a card has stood this long: a click meant for something else must not land on it. */
+/** A new card ignores answers for this long, since a click may have been meant for something else. */
 export const ARM_DELAY_MS = 450;
 
 export type OwnerAnswer =
@@ -108,19 +108,19 @@ export type OwnerAnswer =
 
 export type CancelReason = 'app_stopped' | 'signed_out';
 
-/** How a card ended. An owner's answer holds only what the card offered. */
+/** How a card ended. An owner's answer contains only options that the card offered. */
 export type ApprovalAnswer =
   | OwnerAnswer
   | { choice: 'expired' }
   | { choice: 'withdrawn' }
-  /** While the card stood behind others the question became another one, or none. */
+  /** The question has changed or is no longer needed, since the card waited behind others. */
   | { choice: 'outdated' }
   | { choice: 'cancelled'; reason: CancelReason };
 
 export type AnswerReceipt =
   { ok: true } | { ok: false; reason: 'not_the_card' | 'not_current' | 'not_armed' };
 
-/** What an AI program on this computer says when it needs the owner's sign-in. */
+/** An AI program on this computer needs the owner to sign in. */
 export interface SignInRequest {
   /** The program's id. */
   agent: string;
@@ -134,11 +134,11 @@ export interface SignInRequest {
 
 export interface SignInCard extends SignInRequest {
   id: string;
-  /** Late: the agent has stopped waiting. */
+  /** "late…": the agent has stopped waiting. */
   state: 'waiting' | 'opened' | 'late' | 'late_opened' | 'done' | 'done_late';
 }
 
-/** For whoever watches the program's sign-in. */
+/** The code that watches the program's sign-in reports to its card by this. */
 export interface SignInCardHandle {
   /** The program is signed in; `late` when the agent had stopped waiting. */
   done(late: boolean): void;

@@ -1,11 +1,11 @@
-// Records that cross the bridge or come from the platform. A record names the fields we read; more may be there.
+// Records that are sent to pages or come from the platform. Each type has only the fields that we read.
 
 export interface Business {
   id: string;
   name: string;
 }
 
-/** The one that is meant while none was chosen. The platform knows it by this id beside its own. */
+/** Stands for the account's main business until the owner has chosen one. The platform accepts it as an id. */
 export const MAIN_BUSINESS = 'default';
 
 export interface BusinessList {
@@ -14,7 +14,7 @@ export interface BusinessList {
   selected: string;
 }
 
-/** Two readings of the open business; null where the platform gave no answer in time. */
+/** Two records of the open business; null if the platform didn't answer in time. */
 export interface BusinessOverview {
   roster: unknown;
   operations: unknown;
@@ -29,7 +29,7 @@ export interface Account {
   plan_label?: string;
 }
 
-/** What the platform did not tell is empty or 0. */
+/** Values that the platform didn't send are "" or 0. */
 export interface AccountPlanSummary {
   plan: string;
   planLabel: string;
@@ -38,7 +38,7 @@ export interface AccountPlanSummary {
   renews: string;
   balance: number;
   included: number;
-  /** A payment needs the owner. */
+  /** Whether the owner must do something about a payment. */
   attention: boolean;
 }
 
@@ -60,7 +60,7 @@ export interface SignedOut {
 export interface SignedIn {
   connected: true;
   user: Account;
-  /** The settings record, without what may hold the owner's keys. */
+  /** The settings record, without values that may contain the owner's keys. */
   config: Record<string, unknown>;
   device: { id: string; revoked: boolean };
   build: BuildView;
@@ -78,7 +78,7 @@ export interface NotConfirmed {
 
 export type SecretStorageMode = 'encrypted' | 'memory' | 'none';
 
-/** What the owner needs to confirm a sign-in in the browser. */
+/** The code and address with which the owner confirms a sign-in in the browser. */
 export interface ConnectStarted {
   user_code: string;
   verification_uri: string;
@@ -101,7 +101,7 @@ export type PasswordOutcome =
       error: string;
     };
 
-/** What the platform accepted of a sign-out; on this computer it always holds. */
+/** Which parts of a sign-out the platform has confirmed. On this computer the sign-out is always complete. */
 export interface SessionEnded {
   device_revoked: boolean;
   logged_out: boolean;
@@ -116,7 +116,7 @@ export interface FeatureView {
   locked: boolean;
 }
 
-/** Only protected runs tell more: whether this system has them and, when they are on, whether they work. */
+/** The further fields are only set for confined commands: whether this system supports them and whether they work. */
 export interface ListedFeature extends FeatureView {
   supported?: boolean;
   available?: boolean;
@@ -141,27 +141,27 @@ export interface AppInfo extends BuildView {
   device_name: string;
   device_revoked: boolean;
   server_protocol_version: number;
-  /** The platform's public origin: for what a page may show without a session, and for addresses that are handed out. */
+  /** The platform's public origin, for public files and for links that are handed out. */
   platform_origin: string;
-  /** Under which published apps have their subdomains. */
+  /** Published apps have subdomains of this domain. */
   app_domain: string;
-  /** The script that avatars on an owner's website load, and where the owner finds their account at its provider. */
+  /** The script that avatars on an owner's website load. `avatar_console` is the owner's account page at its provider. */
   avatar_script: string;
   avatar_console: string;
-  /** Where domains are paid for. */
+  /** The host of the page on which domains are paid for. */
   checkout_host: string;
   /** A further domain of the platform's own site; empty when it has none. */
   second_site_domain: string;
   /** The e-mail addresses of owners whose Business Brain is the platform-wide one. */
   shared_brain_identities: string[];
-  /** This build holds the page of the live team. */
+  /** Whether this build contains the page of the live team. */
   has_team_canvas: boolean;
 }
 
 export interface Agent {
   id: string;
   name: string;
-  /** A key of the platform or the owner's own words. */
+  /** A key known to the platform, or a text by the owner. */
   role?: string;
   status?: 'active' | 'paused' | 'draft' | 'archived';
   description?: string;
@@ -188,7 +188,7 @@ export interface AgentSummary {
   last_event?: { created_at?: string } | null;
   pending_approvals?: number;
   working_now_count?: number | null;
-  /** Everything that is open, also what waits or is stuck; counts only where `working_now_count` is missing. */
+  /** All open runs, also waiting or stuck ones. Used only if `working_now_count` is missing. */
   active_count?: number;
 }
 
@@ -199,9 +199,9 @@ export interface ManagerRef {
   role?: string;
 }
 
-/** Written by the owner and sent by them: we only begin it. */
+/** A message that the app opens in another program, where the owner sends it. */
 export interface WrittenMessage {
-  /** A mail address; other services ask for the recipient themselves. */
+  /** The recipient's e-mail address. Other services ask for the recipient themselves. */
   to?: string;
   subject?: string;
   body: string;

@@ -1,4 +1,4 @@
-// Where each business of the owner stands. Each record names the fields we read; more may be there.
+// Records with the state of each of the owner's businesses. Each type has only the fields that we read.
 import type { BusinessItem, WaitingQuestion } from './waiting.ts';
 
 export interface AllBusinessesAnswer {
@@ -8,7 +8,7 @@ export interface AllBusinessesAnswer {
   waiting?: BusinessWaitingItem[];
 }
 
-/** What the owner and the agents noted about a business. */
+/** What the owner and the agents have written about a business. */
 export interface BusinessFile {
   about?: string;
   review?: BusinessReview | null;
@@ -19,17 +19,17 @@ export interface BusinessFile {
 export interface BusinessStanding extends BusinessFile {
   id: string;
   name?: string;
-  /** The platform failed to read it for this answer. */
+  /** The platform couldn't read this business, so fields are missing. */
   unread?: boolean;
   lead?: { id: string; name?: string } | null;
-  /** `missing` holds the codes of figures that were not read. */
+  /** `missing` lists the codes of figures that couldn't be read. */
   numbers?: { numbers?: BusinessNumber[]; missing?: string[] } | null;
   app_ids?: string[];
 }
 
 export interface BusinessReview {
   on?: boolean;
-  /** It carries out by itself whatever needs no approval. */
+  /** Whether the review carries out by itself what needs no approval. */
   autonomous?: boolean;
   next_at?: string;
   last_at?: string;
@@ -37,7 +37,7 @@ export interface BusinessReview {
   conversation_id?: string;
 }
 
-/** Merged into the stored review. */
+/** Changes that the platform merges into the stored review. */
 export interface ReviewChanges extends Pick<BusinessReview, 'on' | 'autonomous'> {
   timezone?: string;
   language?: string;
@@ -47,13 +47,13 @@ export interface BusinessGoal {
   title?: string;
   target?: number | null;
   current?: number | null;
-  /** 0 to 100, for a goal that isn't counted. */
+  /** 0 to 100, for a goal without `target`. */
   progress?: number;
   due?: string;
   whole_account?: boolean;
 }
 
-/** The last seven days, and the seven before. */
+/** A figure of the last seven days (`now`) and of the seven days before. */
 export interface BusinessNumber {
   key: string;
   now?: number;
@@ -61,7 +61,7 @@ export interface BusinessNumber {
   /** A currency code, for money. */
   unit?: string;
   table?: string;
-  /** The linked app that it comes from. */
+  /** The linked app that the figure comes from. */
   of?: string;
 }
 
@@ -73,7 +73,7 @@ export interface BusinessMatter {
 }
 
 export interface BusinessWaitingItem extends BusinessItem, WaitingQuestion {
-  /** An approval's explanation. */
+  /** The explanation of an approval. */
   detail?: string;
   at?: string;
 }

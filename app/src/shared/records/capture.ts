@@ -1,8 +1,8 @@
-// A capture of another application, as the panel and the bar above that application see it.
+// The state of a capture of another application, for its panel and for the bar above that application.
 
 export interface CapturedScreen {
   id: string;
-  /** The screen from which it was opened. */
+  /** The id of the screen from which this one was opened. */
   parent: string;
   title: string;
   /** Without query and fragment. */
@@ -25,9 +25,9 @@ export interface CaptureStatus {
   active: boolean;
   status: string;
   needs_login?: boolean;
-  /** Why the application whose window is open can't be captured; empty when it can. */
+  /** Why the application in the open window can't be captured; empty if it can. */
   hindrance?: string;
-  /** The scan waits for its minimised window. */
+  /** Whether the capture waits because its window is minimised. */
   out_of_sight?: boolean;
   capture_id?: string;
   captured?: number;
@@ -45,7 +45,7 @@ export interface CaptureStatus {
   visual?: CaptureVisual | null;
 }
 
-/** The bar's page has an origin of its own, and says and hears only this. */
+/** The bar's page has an origin of its own. It uses only these two channels. */
 export const barOrigin = 'http://capture.zevovozo.localhost';
 export const barAddress = `${barOrigin}/capture-bar/index.html`;
 export const barChannels = { action: 'capture-bar:action', state: 'capture-bar:state' };
@@ -58,19 +58,19 @@ export interface ControlBarState {
   phase: string;
   captured: number;
   lang: string;
-  /** The app's, when the window opened; empty when it isn't known. */
+  /** The app's theme when the window was opened; empty if unknown. */
   theme: string;
-  /** The origin of the page below. */
+  /** The origin of the captured page below the bar. */
   address: string;
   loading: boolean;
-  /** Something that the owner asked for is being done. */
+  /** Whether an action of the owner is still running. */
   pending: boolean;
   needsLogin: boolean;
-  /** The page below is the owner's to use. */
+  /** Whether the owner is using the page below to sign in. */
   signingIn: boolean;
-  /** It can't be captured, and `error` says why: nothing is left to start. */
+  /** Whether the application can't be captured. `error` says why, and "Start" isn't offered. */
   hindered: boolean;
-  /** The key of a sentence, or empty. */
+  /** The key of the error's sentence, or "". */
   error: string;
   loadFailed: boolean;
   /** The status couldn't be read this time. */

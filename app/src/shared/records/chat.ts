@@ -1,9 +1,9 @@
-// What the platform holds of a conversation. Each record names the fields we read; more may be there.
+// The platform's records about conversations. Each type has only the fields that we read.
 
 export interface ChatMessage {
-  /** Missing on rows that only this window knows. */
+  /** Missing on messages that the platform doesn't have yet. */
   id?: string | number;
-  /** `user` is the owner; everybody else is the agent. */
+  /** `user` is the owner, any other role the agent. */
   role: string;
   content: string;
   status?: string;
@@ -12,17 +12,17 @@ export interface ChatMessage {
   delivery_acceptance?: { state?: string; task_id?: string };
   execution_routing?: ExecutionRouting;
   metadata?: {
-    /** A note written while working, not the answer of its turn. */
+    /** The agent wrote this while working; it isn't the final answer. */
     not_completion?: boolean;
-    /** How the platform closed the turn. */
+    /** The summary at the end of the agent's turn, see `NextStep`. */
     next_step?: unknown;
-    /** `joined` on words that reached an agent already at work. */
+    /** `joined` for a message that the owner sent while the agent was working. */
     lane_input?: string;
     [more: string]: unknown;
   };
 }
 
-/** How the platform went about a turn. Without `recorded` it says nothing. */
+/** How the platform carried out a turn. Only meaningful if `recorded`. */
 export interface ExecutionRouting {
   recorded?: boolean;
   status?: string;
@@ -41,20 +41,20 @@ export interface RunPlan {
   steps: { title?: string; name?: string; status?: string }[];
 }
 
-/** The newest 120 messages, oldest first, with what still goes on. */
+/** The newest 120 messages, oldest first, with the run that is still active. */
 export interface ConversationMessages {
   messages?: ChatMessage[];
   execution_plan?: RunPlan;
-  /** Only while a run lives. */
+  /** Only while a run is active. */
   active_run?: { id?: string };
-  /** The ids of messages from here that stand among these. */
+  /** Ids (`ChatStartInput.id`) of messages sent from this computer that are already among these. */
   own?: string[];
 }
 
 export interface MessagePage {
   messages: ChatMessage[];
   has_more: boolean;
-  /** An older platform has no earlier pages. */
+  /** An older platform can't load earlier pages. */
   unsupported?: true;
 }
 
@@ -90,15 +90,15 @@ export interface ConversationSearchHit {
 
 export interface ConversationUsage {
   messages?: number;
-  /** 1 is full. */
+  /** The used share of the agent's context, from 0 to 1. */
   fill?: number;
   credits?: number;
-  /** From this many messages on, the agent reads the older ones only as a summary. */
+  /** With more messages than this, the agent gets the older ones only as a summary. */
   summarize_from?: number;
   summarized_messages?: number;
 }
 
-/** A run of a conversation, with what it did. */
+/** A run of a conversation, with its steps. */
 export interface ActivityLogRun {
   id?: string;
   run_id?: string;
@@ -109,7 +109,7 @@ export interface ActivityLogRun {
   finished_at?: string;
   credits_burned?: number;
   credits?: number;
-  /** The words that started it. */
+  /** The message that started it. */
   trigger?: string;
   reply?: string;
   error?: string;
@@ -131,38 +131,38 @@ export interface LoggedEvent {
   metadata?: Record<string, unknown>;
 }
 
-/** What a step changed, as the platform recorded it. */
+/** What a step of a run has changed. */
 export interface ChangeSummary {
   /** `file`, `record`, `records` or `settings`. */
   kind?: string;
   target?: string;
-  /** Of records. */
+  /** The number of changed records. */
   count?: number;
   items: { field?: string; before?: string | number; after?: string | number }[];
   whole_file?: boolean;
-  /** The platform cut its record short. */
+  /** Whether the platform has left out some of the items. */
   truncated?: boolean;
 }
 
-/** How the platform closed a turn. */
+/** The summary at the end of an agent's turn. */
 export interface NextStep {
   recap: string;
   question?: string;
-  /** Prepared answers to the question. */
+  /** Suggested answers to the question. */
   options?: { label?: string; message?: string }[];
   new_chapter?: boolean;
   topic?: string;
-  /** The checklist as the turn left it. */
+  /** The checklist at the end of the turn. */
   plan?: RunPlan;
 }
 
 export const MOST_ATTACHED_BYTES = 25 * 1024 * 1024;
 
-/** What the platform read in a file. */
+/** What the platform has read in an uploaded file. */
 export interface AttachResult {
   kind?: string;
   text?: string;
-  /** Of a picture that was uploaded for a message, and goes back with it. */
+  /** A reference to an uploaded picture, to be sent with the message. */
   image_ref?: string;
 }
 
@@ -171,82 +171,82 @@ export interface ConversationPatch {
   pinned?: boolean;
   archived?: boolean;
   group?: string;
-  /** Only `true` is passed on. */
+  /** Only `true` is sent. */
   read?: boolean;
 }
 
-/** Begins what the app calls a conversation until the platform has given it an id. */
+/** Prefix of the temporary id of a new conversation, until the platform has given it one. */
 export const BEGUN = 'begun:';
 
-/** One that goes with a message, and what the platform has read in it. */
+/** A file attached to a message, with the text that the platform has read in it. */
 export interface MessageFile {
   kind: 'image' | 'audio' | 'file';
   filename: string;
-  /** Its content; for a picture, what the platform saw in it. */
+  /** The file's content; for a picture a description. */
   text: string;
   imageRef?: string;
-  /** It was a long text on the clipboard. */
+  /** Whether this was a long pasted text, not a file. */
   pasted?: boolean;
 }
 
-/** What the owner has written and not sent, as it is stored. */
+/** An unsent message, as it is stored on the disk. */
 export interface StoredDraft {
   text: string;
   files: MessageFile[];
-  /** The id of the message that this was, before it came back. */
+  /** The id of the message, if it was sent before and has failed. */
   message?: string;
 }
 
-/** Sent, and not answered yet. It outlives the page and the app. */
+/** A message that was sent but not accepted yet. Stored, so that it survives the page and the app. */
 export interface LeavingMessage extends Pick<StoredDraft, 'text' | 'files'> {
-  /** That of its change, made at the press. Empty for a draft in a conversation that never got its id. */
+  /** The message's id, made when the owner pressed "Send". Empty for a draft in a conversation that never got an id. */
   id: string;
   agentId: string;
-  /** Its id, or what the window calls it until the platform has named it. */
+  /** The conversation's id, or its temporary one, see `BEGUN`. */
   conversation: string;
 }
 
-/** What became of it. */
+/** The result of a sent message. */
 export interface SentMessage {
-  /** Otherwise it wasn't, or nobody can tell. */
+  /** False if the message wasn't accepted, or if that is unknown. */
   arrived: boolean;
   conversationId: string;
   runId: string;
 }
 
-/** A message takes no more; what the owner adds beyond that is told to them before they send it. */
+/** The most pictures in one message. The owner is told before sending if there are more. */
 export const MOST_PICTURES = 10;
 
-/** A message as the window hands it over. Nothing else of it reaches the platform. */
+/** A message from the window. Other fields than these aren't sent to the platform. */
 export interface ChatStartInput {
   message: string;
-  /** Made at the press, and the same for each further try. */
+  /** Made when the owner pressed "Send". Stays the same when the message is sent again. */
   id?: string;
-  /** What the window calls a conversation that the platform doesn't know yet. */
+  /** The temporary id of a new conversation, see `BEGUN`. */
   begun?: string;
-  /** Missing or empty: a new conversation. */
+  /** Missing or empty for a new conversation. */
   conversation_id?: string;
   ui_language?: string;
-  /** The question of a team's mission that this message answers. */
+  /** The id of the team mission's question that this message answers. */
   team_mission_input_request_id?: string;
-  /** Only "plan" is passed on. */
+  /** Only "plan" is sent. */
   interaction_mode?: string;
   image_refs?: string[];
 }
 
-/** The platform took the message, and its run is followed. */
+/** The platform has accepted the message, and the app follows its run. */
 export interface ChatStarted {
   error?: undefined;
   conversation?: { id?: string };
   run_id?: string;
   followup_run_id?: string;
-  /** Empty when the platform named no run. */
+  /** Empty if the answer had no run id. */
   followed_run_id: string;
-  /** An earlier try had failed. */
+  /** Whether this was another try after a failure. */
   isAgain: boolean;
 }
 
-/** The message answered a question that no longer waits. */
+/** The message answered a question that is no longer open. */
 export interface StaleAnswer {
   error: 'stale_input_request';
   status: 409;
@@ -256,7 +256,7 @@ export interface StaleAnswer {
 export type ChatStartResult = ChatStarted | StaleAnswer;
 
 export interface SteerResult {
-  /** False when the run can no longer take a note. */
+  /** False if the run can no longer accept a note. */
   steered?: boolean;
   reason?: string;
 }

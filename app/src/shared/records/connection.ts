@@ -1,12 +1,12 @@
-// Outside accounts: what can be connected, what is, agents' requests for them, and the sign-ins that connect them.
+// Outside accounts: the services, the connected accounts, agents' requests for access, and sign-ins.
 
-/** A saved account as the platform lists it; more fields may be there. */
+/** A connected account. */
 export interface ConnectionInstance {
   id: string;
   provider: string;
   label?: string;
   status?: string;
-  /** What it covers; each provider has its own fields. */
+  /** What the connection may access. The fields depend on the provider. */
   scope?: Record<string, unknown>;
 }
 
@@ -18,11 +18,11 @@ export interface CatalogConnector {
   category?: string;
   /** Run by the platform or the integration service, not by a token that the owner pastes. */
   managed?: boolean;
-  /** Connects by a sign-in. */
+  /** Whether it is connected by a sign-in. */
   oauth?: boolean;
-  /** A sign-in can be started now. */
+  /** Whether a sign-in can be started at the moment. */
   oauth_available?: boolean;
-  /** A pasted token may be used instead. */
+  /** Whether a pasted token can be used instead. */
   token_fallback?: boolean;
   instances: ConnectionInstance[];
 
@@ -30,7 +30,7 @@ export interface CatalogConnector {
   lane?: string;
   composio_slug?: string;
   docs?: string;
-  /** What the owner is asked before the sign-in starts. */
+  /** A field that the owner must fill in before the sign-in starts. */
   oauth_input?: { field?: string; label?: string; placeholder?: string };
   token_hint?: string;
   connect_fields?: Record<string, { label?: string; placeholder?: string; default?: string; hint?: string }>;
@@ -38,14 +38,14 @@ export interface CatalogConnector {
 
 export interface ConnectionCatalog {
   connectors: CatalogConnector[];
-  /** At least one of its sources could not be read. */
+  /** Whether a part of the catalogue couldn't be loaded. */
   incomplete: boolean;
 }
 
 export interface McpRequest {
   url: string;
   label?: string;
-  /** Handed to the platform and kept nowhere here. */
+  /** Sent to the platform and not stored here. */
   token?: string;
 }
 
@@ -60,10 +60,10 @@ export interface InstanceGrants {
   capability_enabled_for?: string[];
 }
 
-/** An agent needs an outside account before it can go on. */
+/** An agent's request for an outside account, without which it can't go on. */
 export interface ActionRequestView {
   id: string;
-  /** The agent that asked, to which the answer goes. The conversation may be another agent's. */
+  /** The agent that asked and gets the answer. The conversation may belong to another agent. */
   agent_id: string;
   agent_name: string;
   conversation_id: string;
@@ -73,12 +73,12 @@ export interface ActionRequestView {
   target: string;
   label: string;
   reason: string;
-  /** `needs_grant`, `needs_reconnect`, `needs_connect`, or whatever else the platform says. */
+  /** `needs_grant`, `needs_reconnect`, `needs_connect` or another. */
   state: string;
   status: string;
-  /** An account that the platform proposes. */
+  /** The account that the platform suggests. */
   instance_id: string;
-  /** The owner's accounts that only have to be shared. */
+  /** Connected accounts that the owner only has to share with the agent. */
   available_instances: { id: string; label: string; provider: string }[];
   connect_url: string;
   reconnect_required: boolean;
@@ -86,7 +86,7 @@ export interface ActionRequestView {
   extra: Record<string, unknown>;
 }
 
-/** The answer to a grant or a dismissal: whether the agent goes on by itself. */
+/** The answer to a grant or a dismissal. `continuation` tells whether the agent goes on by itself. */
 export interface RequestDecided {
   continuation?: { queued?: boolean; followup?: boolean; run_id?: string };
 }
@@ -100,34 +100,34 @@ export interface OAuthStart {
   conversationId?: string;
 }
 
-/** One sign-in at an outside service. Several may run for the same provider: only `attempt_id` tells them apart. */
+/** One sign-in at an outside service. Several may run for the same provider. */
 export interface OAuthAttempt {
   attempt_id: string;
   provider: string;
-  /** The access request that it serves, with its agent and conversation; empty without one. */
+  /** The access request that this sign-in is for. Empty without one, like its agent and conversation. */
   request_id: string;
   agent_id: string;
   conversation_id: string;
   /** All but the first two are final. */
   status: 'opening' | 'waiting' | 'open_failed' | 'connected' | 'timeout' | 'cancelled';
-  /** The new account; empty for a provider that is connected for the whole account. */
+  /** The id of the new connection; empty for a provider that has only one connection. */
   instance_id: string;
   label: string;
-  /** Why the browser did not open. */
+  /** Why the browser couldn't be opened. */
   error: string;
   /** Epoch milliseconds, like `deadline`. */
   started_at: number;
   deadline: number;
-  /** Only in the answer to a check that could not read the accounts. */
+  /** Why the last check couldn't read the accounts. */
   check_error?: string;
 }
 
-/** The attempt was never held, or is forgotten. */
+/** No attempt with this id is known, or it was forgotten. */
 export interface UnknownAttempt {
   status: 'unknown';
 }
 
-/** An entry of the secret library. Its value never comes back. */
+/** An entry of the secret library. The platform never sends its value. */
 export interface CloudSecret {
   id: string;
   name: string;

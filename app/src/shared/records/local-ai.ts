@@ -1,4 +1,4 @@
-// Other AI programs and MCP servers on this computer, as agents and the settings see them.
+// Other AI programs and MCP servers on this computer, for agents and the settings.
 
 export interface LocalAgent {
   id: string;
@@ -10,7 +10,7 @@ export interface LocalAgent {
   signed_in: boolean | null;
   resumes?: boolean;
   custom?: true;
-  /** Of a program that the owner added. For the owner's eyes only. */
+  /** The command line of a program that the owner added. Only shown to the owner, never sent to the platform. */
   command?: string;
 }
 

@@ -1,9 +1,9 @@
-// Pictures, clips and files that lie behind the session, and what agents made.
+// Files that can only be loaded with the owner's session, and things that agents have made.
 
-/** Why an answer was not OK. */
+/** The reason behind an HTTP status that isn't OK. */
 export type RefusedStatus = 'unauthorized' | 'forbidden' | 'not_found' | 'expired' | 'server_error' | 'error';
 
-/** Why no bytes came. "refused" is our own word: nothing was asked. */
+/** Why a file wasn't loaded. "refused": the app didn't even send the request. */
 export type NotFetched =
   | { status: RefusedStatus; http_status: number }
   | { status: 'refused' | 'offline' | 'too_large'; reason: string };
@@ -17,11 +17,11 @@ export interface FetchedMedia {
   last_modified: string;
 }
 
-/** "empty": the file was caught between two writes, and a later fetch may succeed. */
+/** "empty": the file is just being written; try again later. */
 export type MediaResult = (FetchedMedia | NotFetched | { status: 'empty' }) & {
   /** Empty unless the status is "ok". */
   data_url: string;
-  /** The caller's own value, by which it drops an answer that comes after it moved on. */
+  /** The caller's own value, by which it can recognise an outdated answer. */
   epoch?: unknown;
 };
 
@@ -52,5 +52,5 @@ export type DownloadResult =
   | { ok: true; status: 'saved'; saved_path: string; bytes: number; content_type: string }
   | ({ ok: false } & (NotFetched | { status: 'cancelled' }));
 
-/** `shown`: the file is of a kind that is never opened, and was shown in its folder instead. */
+/** `shown`: the file's type isn't safe to open, so it was shown in its folder instead. */
 export type Opened = { ok: true; shown?: true } | { ok: false; reason: string };

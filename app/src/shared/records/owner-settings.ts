@@ -1,4 +1,4 @@
-// The owner's settings that the platform keeps. Every field is there: a missing text is empty, a missing number 0.
+// The owner's settings on the platform. All fields are always set; missing texts are "", missing numbers 0.
 
 /** Where approval requests can reach the owner, in the order shown. */
 export const NOTIFY_CHANNELS = ['email', 'whatsapp', 'telegram'] as const;
@@ -9,9 +9,9 @@ export interface SettingsProfile {
   name: string;
   email: string;
   planLabel: string;
-  /** A platform time. */
+  /** When the account was made, as the platform writes times. */
   since: string;
-  /** How the owner signs in. */
+  /** The sign-in method. */
   provider: string;
   hasPassword: boolean;
 }
@@ -22,9 +22,9 @@ export interface UsageSummary {
   used: number;
   remaining: number;
   daysToReset: number | null;
-  /** The calls of the last 30 days. */
+  /** The number of calls on each of the last 30 days. */
   daily: { date: string; value: number }[];
-  /** Both null when the agents' credits were not wanted, or could not be read. */
+  /** The agents' credits. Both are null if they weren't asked for or couldn't be read. */
   agentBalance: number | null;
   agentIncluded: number | null;
 }
@@ -36,7 +36,7 @@ export interface NotifyPrefs {
   emailDefault: string;
   telegramChatId: string;
   telegramAgentId: string;
-  /** Notices on this computer. */
+  /** Whether notices are shown on this computer. */
   desktop: boolean;
 }
 
@@ -47,11 +47,11 @@ export interface NotifyChoices {
 
 export interface CompanyIdentity {
   companyName: string;
-  /** Of the agents' e-mail addresses. */
+  /** The domain of the agents' e-mail addresses. */
   emailDomain: string;
 }
 
-/** A tool that runs without asking: for all agents, or for one. */
+/** A tool that needs no approval, for all agents or for one. */
 export interface AutoApproveRule {
   tool: string;
   /** The tool's name in the owner's language. */
@@ -61,13 +61,13 @@ export interface AutoApproveRule {
   agentName: string;
 }
 
-/** What names a rule when it is added or removed. */
+/** Identifies a rule to add or remove. */
 export type AutoApproveKey = Pick<AutoApproveRule, 'tool' | 'scope'> & { agentId?: string };
 
 export interface DataExport {
-  /** `queued`, `running`, `ready`, `failed`, or whatever else the platform says. */
+  /** `queued`, `running`, `ready`, `failed` or another. */
   status: string;
   requested: string;
-  /** Until when the e-mailed link works. */
+  /** When the e-mailed link expires. */
   expires: string;
 }

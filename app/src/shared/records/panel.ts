@@ -1,6 +1,6 @@
-// What the panels of the open business show. Each record names the fields we read; more may be there.
+// Records that the panels of a business show. Each type has only the fields that we read.
 
-/** What a repair must still find, or the task has changed meanwhile. */
+/** Sent with a repair. The platform refuses it if the task no longer has these values. */
 export interface TaskRepair {
   expected_last_run_id?: string;
   expected_submission_id?: string;
@@ -17,15 +17,15 @@ export interface AgentTask {
   last_failure_at?: string;
   last_error?: string;
   last_run_id?: string;
-  /** It failed so often that the platform no longer tries. */
+  /** The platform has given up, since the task failed too often. */
   dead_lettered?: boolean;
-  /** Only when the platform offers a repair. */
+  /** Set if the platform offers to repair the task. */
   owner_repair_action?: TaskRepair;
 }
 
 export interface Reactivation {
   ok?: boolean;
-  /** The task has changed meanwhile; `detail` says how. */
+  /** The task has changed meanwhile; `detail` tells how. */
   conflict?: true;
   detail?: string;
 }
@@ -44,7 +44,7 @@ export interface MailMessage {
   agent_id?: string;
   agent_name?: string;
   agent_email_address?: string;
-  /** `outbound` is what an agent sent; everything else came in. */
+  /** `outbound` for mail that an agent sent, any other value for received mail. */
   direction?: string;
   is_read?: boolean;
   from_name?: string;
@@ -112,7 +112,7 @@ export interface SpendLog {
 
 export type BudgetScope = 'agent' | 'business';
 
-/** Credits of this month. */
+/** A monthly limit, in credits. */
 export interface Budget {
   id: string;
   scope?: BudgetScope;
@@ -121,7 +121,7 @@ export interface Budget {
   pct?: number;
 }
 
-/** Whoever is not listed has no limit. */
+/** Agents and businesses that aren't listed have no limit. */
 export interface Budgets {
   warn_pct?: number;
   businesses?: Budget[];
@@ -167,13 +167,13 @@ export interface Skill {
 export interface SkillList {
   skills?: Skill[];
   tool_labels?: Record<string, string>;
-  /** For a tool without a name of its own. */
+  /** The label of tools that aren't in `tool_labels`. */
   generic_label?: string;
 }
 
 export interface FlowStep {
   id: string;
-  /** Its place; the steps come in any order. */
+  /** The step's position. The list isn't sorted. */
   idx?: number;
   title?: string;
   instructions?: string;
@@ -184,7 +184,7 @@ export interface Flow extends Goal {
   steps?: FlowStep[];
 }
 
-/** The fields of an entry that is made or changed. The platform gives the id. */
+/** The fields of a new or changed entry. The platform assigns the id. */
 export type Written<Entry> = Omit<Entry, 'id'>;
 
 export type NewFlow = Written<Goal> & { steps?: Written<FlowStep>[] };

@@ -1,4 +1,4 @@
-// The owner's rules for what agents may do on this computer, what is asked of them, and what they answer.
+// The owner's rules for what agents may do on this computer, and the requests that they decide.
 
 export const MODES = ['ask', 'accept_edits', 'bypass', 'read_only'] as const;
 export type PermissionMode = (typeof MODES)[number];
@@ -7,12 +7,12 @@ export type FolderAccess = 'read' | 'write';
 export type Decision = 'allow' | 'ask' | 'deny';
 
 /**
- * Why something is protected: it is this app's own profile, a place that holds secrets or the system, a file that holds
- * logins, or one that some program runs or takes its commands from.
+ * Why a place is protected: this app's own profile; a folder with secrets or of the system; a file with logins; a file
+ * that some program runs or reads commands from.
  */
 export type Protection = 'app_data' | 'sensitive' | 'logins' | 'commands';
 
-/** In the place of an agent's id. */
+/** Stands for all agents where an agent's id is expected. */
 export const EVERY_AGENT = '*';
 
 export interface WorkFolder {
@@ -20,14 +20,14 @@ export interface WorkFolder {
   /** With links resolved. */
   path: string;
   access: FolderAccess;
-  /** "*" is every agent. */
+  /** Or `EVERY_AGENT`. */
   agent_id: string;
   added_at: string;
-  /** It came with an answer on a card. Such a folder opens, and never confines. */
+  /** Added by "always allow" on a card. Such a folder never confines agents to it. */
   granted?: true;
 }
 
-/** Only a folder that the owner added by hand takes the rest of the disk away. */
+/** Whether the folder can confine agents to it. Only folders that the owner added in the settings do. */
 export const confines = ({ granted }: WorkFolder) => !granted;
 
 export interface PolicyRule {
@@ -35,16 +35,16 @@ export interface PolicyRule {
   effect: Decision;
   /** A kind of action; "*" is every kind. */
   kind: string;
-  /** Empty is every request of the kind. */
+  /** Empty for every request of the kind. */
   pattern: string;
   /**
-   * The real path of the only folder in which it allows a command or a job of another AI program; missing in one that holds
-   * everywhere. Empty allows a job where the owner or this app chooses its folders.
+   * The real path of the only working folder in which the rule allows a command or a job of another AI program. Missing
+   * if it holds everywhere. Empty if it holds for jobs whose folders the owner or this app has chosen.
    */
   cwd?: string;
-  /** The pattern is a whole command line, letter by letter. */
+  /** The pattern is an exact command line, without wildcards. */
   whole?: true;
-  /** "*" is every agent. */
+  /** Or `EVERY_AGENT`. */
   agent_id: string;
   created_at: string;
 }
@@ -54,34 +54,34 @@ export type NewRule = Pick<PolicyRule, 'effect' | 'kind'> &
 
 export interface PermissionPolicy {
   version: number;
-  /** As stored: it still says "bypass" when the bypass has ended. Readers want the effective mode. */
+  /** The stored mode. May still be "bypass" after the bypass has ended, so use the effective mode. */
   mode: PermissionMode;
-  /** What a bypass that ends by time falls back to. */
+  /** The mode after a bypass with a time limit. */
   previous_mode: PermissionMode;
-  /** Epoch milliseconds; 0 is no end. */
+  /** Epoch milliseconds; 0 for no limit. */
   bypass_until: number;
-  /** The same in seconds since the computer's start, which nobody can set: from when, until when, and which start. */
+  /** The same limit in seconds since the computer's start, since its clock can be changed. `start` identifies that start. */
   bypass_uptime?: [from: number, until: number, start?: number];
-  /** An agent that has work folders must stay inside them. */
+  /** Whether agents that have work folders must stay inside them. */
   confine: boolean;
   folders: WorkFolder[];
   rules: PolicyRule[];
-  /** By agent id: a mode that takes the place of `mode`. */
+  /** By agent id: a mode used instead of `mode`. */
   agents: Record<string, { mode: PermissionMode }>;
-  /** Digests of the command lines with which the owner lets MCP servers start. */
+  /** Digests of the command lines of MCP servers that the owner has approved. */
   known_starts: string[];
 }
 
-/** The code of the failure when the policy's file is there but makes no sense. */
+/** The error code when the policy's file exists but can't be understood. */
 export const POLICY_BROKEN = 'policy_broken';
 
-/** What the main window sees. */
+/** The policy as the main window gets it. */
 export interface PolicyView extends PermissionPolicy {
   effective_mode: PermissionMode;
   modes: PermissionMode[];
 }
 
-/** What the platform, and so the agents, may know. */
+/** The part of the policy that the platform and the agents may know. */
 export interface PublicPolicy {
   mode: PermissionMode;
   bypass_until: number;
@@ -89,7 +89,7 @@ export interface PublicPolicy {
   work_folders: Pick<WorkFolder, 'path' | 'access' | 'agent_id'>[];
 }
 
-/** The harms a command is searched for. The word tables hold a sentence for each, under "risk_" and the id. */
+/** Risks that commands are checked for. The sentence for each has the key "risk_" and its id. */
 export const RISK_IDS = [
   'accounts',
   'delete_backups',
@@ -115,26 +115,26 @@ export type RiskId = (typeof RISK_IDS)[number];
 
 export interface Finding {
   id: RiskId;
-  /** A danger always asks; a caution only informs the card. */
+  /** A danger always needs an approval. A caution is only shown on the card. */
   severity: 'danger' | 'caution';
-  /** The name of the script it was read from; missing for the command line itself. */
+  /** The name of the script that contains it; missing for the command line itself. */
   in?: string;
 }
 
-/** What is asked, by whom and where. Each kind fills only its own fields. */
+/** An agent's request, to be decided by the policy. Each kind of action sets only its own fields. */
 export interface PolicyRequest {
   kind: string;
   /** Empty when unknown. */
   agent_id: string;
-  /** For the card; the decision doesn't read it. */
+  /** Only for the card. */
   agent_name?: string;
-  /** The paths the conversation picked: its folder or private copy, then single files. */
+  /** The conversation's work place: its folder or private copy, then single files. */
   place?: readonly string[];
-  /** The absolute path that is read, written or opened; for a search the folder it starts in. */
+  /** The absolute path to read, write or open; for a search its folder. */
   path?: string;
-  /** Further files that the action reads. Each is judged, and the strictest verdict counts. */
+  /** Further files that the action reads. The strictest decision for any of them counts. */
   sources?: readonly string[];
-  /** It replaces a file that is too large for a copy to be kept. */
+  /** The action replaces a file that is too large for a backup. */
   no_undo?: true;
   url?: string;
   command?: string;
@@ -142,25 +142,25 @@ export interface PolicyRequest {
   cwd?: string;
   /** Missing when nothing was found. */
   risk?: Finding[];
-  /** "program:access" of another AI program, or "server:tool"; without a tool it asks for the list of tools. */
+  /** "program:access" of another AI program, or "server:tool" of an MCP server; "server:" asks for its list of tools. */
   target?: string;
   access?: 'read' | 'edit' | 'full';
-  /** The digest of an MCP server's command line that the owner hasn't confirmed. */
+  /** The digest of an MCP server's command line that the owner hasn't approved yet. */
   new_start?: string;
-  /** The address to download from lies on this computer or in the network around it. */
+  /** The download's address lies on this computer or in the local network. */
   own_network?: true;
   /** The file that `path` names belongs to this app, or to a server or an AI program that it starts. */
   is_started?: true;
   /** Further folders that another AI program is given. */
   dirs?: readonly string[];
-  /** The folders of such a job that the agent chose by itself; the others come from the owner or this app. */
+  /** Those of the job's folders that the agent has chosen; the owner or this app chose the others. */
   chosen?: readonly string[];
   session_mode?: 'browser' | 'computer';
 }
 
 export interface PolicyVerdict {
   decision: Decision;
-  /** One plain sentence; of a refusal it is what the agent reads. */
+  /** One sentence. The agent reads it when the request is refused. */
   reason: string;
   /** The mode in force for the asking agent. */
   mode: PermissionMode;
@@ -171,7 +171,7 @@ export interface PolicyVerdict {
   folder_access?: FolderAccess;
 }
 
-/** A standing grant that a card may offer; it holds for the agent that asked. */
+/** A choice for "always allow" on a card. It holds for the agent that asked. */
 export type RememberOption =
   | { id: 'folder'; type: 'folder'; folder: string; access: FolderAccess }
   | {

@@ -1,20 +1,20 @@
-/** The page beside the conversation. Without one the texts are empty and nothing is true. */
+/** The page beside the conversation. If there is none, all texts are "" and all flags false. */
 export interface PreviewState {
   url: string;
   title: string;
   loading: boolean;
-  /** It has something to show; until then it stays out of sight. */
+  /** Whether the page has something to show. It is hidden until then. */
   ready: boolean;
   back: boolean;
   forward: boolean;
-  /** The page's own background as a CSS colour, to stand in its place while it steps aside. Empty until it is ready. */
+  /** The page's background as a CSS colour, shown while the page itself is hidden. Empty until it is ready. */
   background: string;
 }
 
-/** "stop" ends the page with whatever it plays; "browser" opens its address outside the app. */
+/** "stop" closes the page; "browser" opens its address in the owner's browser. */
 export type PreviewAction = 'back' | 'forward' | 'reload' | 'stop' | 'browser';
 
-/** What a page looks like. */
+/** A small picture of a web page. */
 export interface PagePicture {
   /** The data address of a JPEG, 960 pixels wide. */
   src: string;

@@ -1,4 +1,4 @@
-// What helps when something has gone wrong: the problems noted on this computer, and how the app stands.
+// Records for support: logged errors and the app's state.
 import type { FollowView } from '../run-events.ts';
 import type { ActionServiceView } from './action.ts';
 import type { BuildView, SecretStorageMode } from './basics.ts';
@@ -12,7 +12,7 @@ export const MAX_MESSAGE = 500;
 export const MAX_STACK = 4000;
 export const MAX_WHERE = 200;
 
-/** Its texts name no folder of the owner, no e-mail address and no secret. */
+/** An entry of the crash log. Its texts are scrubbed: no folders of the owner, e-mail addresses or secrets. */
 export interface CrashEntry {
   id: string;
   /** ISO 8601. */
@@ -23,7 +23,7 @@ export interface CrashEntry {
   /** A page, a script's file and line, "promise", a step of the start, or nothing. */
   where: string;
   version: string;
-  /** Its first 12 characters. */
+  /** The first 12 characters of the commit's hash. */
   build_sha: string;
 }
 
@@ -34,7 +34,7 @@ export interface WindowError {
   source?: string;
 }
 
-/** A change that left and was never answered. */
+/** A change that was sent but never answered. */
 export interface UnansweredWrite {
   /** In milliseconds since 1970. */
   sentAt: number;
@@ -45,7 +45,7 @@ export type CrashReportOutcome =
   | { ok: false; reason: 'nothing_to_send' | 'not_connected' }
   | { ok: false; reason: 'server_too_old' | 'failed'; detail: string };
 
-/** Owners copy this whole and hand it to others: nothing secret belongs here. */
+/** Owners copy this record and send it to others, so it must not contain secrets. */
 export interface DiagnosticsRecord {
   app: BuildView;
   api_base: string;

@@ -1,12 +1,12 @@
-// Restore points, and what going back to one does.
+// Restore points of folders, and the preview and result of a restore.
 import type { ActionOrigin } from './action.ts';
 
-/** Files that a restore point doesn't hold, so that no restore brings them back. */
+/** Files that a restore point doesn't contain and so can't restore. */
 export interface Uncovered {
   /** A few of them, the largest first, as relative paths. */
   names: string[];
   count: number;
-  /** There are more files than anybody looked at. */
+  /** There may be further ones, since the folder has too many files to check. */
   more?: true;
 }
 
@@ -21,26 +21,26 @@ export interface CheckpointSummary extends ActionOrigin {
   /** The folder's creation time; 0 where the file system doesn't tell. */
   folder_born: number;
   owner_id: string;
-  /** The kind of the action that came first, "undo restore of " and a point's id, or "bring back a copy". */
+  /** The kind of the run's first action, "undo restore of " and a point's id, or "bring back a copy". */
   reason: string;
-  /** The files were copied. */
+  /** Whether the files were saved. */
   covered: boolean;
   /** Why they were not. */
   skipped: '' | 'too_large' | `failed: ${string}`;
   files: number;
   bytes: number;
-  /** How many of the bytes no earlier point held. */
+  /** How many of the bytes weren't already in an earlier point. */
   written?: number;
-  /** Empty, or the latest restore in ISO 8601. */
+  /** When this point was last restored, in ISO 8601; empty if never. */
   restored_at: string;
-  /** Missing when everything is. */
+  /** Missing if all files were saved. */
   uncovered?: Uncovered;
-  /** False when there were more files than the point could look at. */
+  /** False if the folder had too many files to check all of them. */
   excluded_complete?: boolean;
   has_manifest: boolean;
 }
 
-/** Why a restore leaves the files that appeared since where they are. */
+/** Why a restore doesn't remove files that are new since the point. */
 export type RemovalBlock = 'folder_too_large_to_list' | 'excluded_list_truncated';
 
 /** What a restore does with one file. */
@@ -48,13 +48,13 @@ export interface PlannedFile {
   /** Relative to the folder. */
   rel: string;
   does: 'replace' | 'recreate' | 'remove';
-  /** Tells the version that the plan is about. A restore leaves any other as it is. */
+  /** Identifies the file's version in this plan. If it has changed since, the restore leaves the file alone. */
   seen: string;
-  /** The owner's own work, as far as anybody can tell: it may have been done while a program of an agent ran. */
+  /** Whether the owner made the change. "maybe": it happened while an agent's program was running. */
   yours?: 'yes' | 'maybe';
 }
 
-/** Files that can't come back while a program has them open. */
+/** Files that can't be restored while a program has them open. */
 export interface InUse {
   programs: string[];
   /** A few of them, as relative paths. */
@@ -62,9 +62,9 @@ export interface InUse {
   count: number;
 }
 
-/** What the owner decided about a planned file. */
+/** The owner's decision about a planned file. */
 export interface ConfirmedFile extends Pick<PlannedFile, 'rel' | 'seen'> {
-  /** It stays as it is. */
+  /** Leave the file as it is. */
   keep?: true;
 }
 
@@ -80,13 +80,13 @@ export interface RestorePreview {
   remove: number;
   /** Files neither saved nor removed. */
   left_alone: number;
-  /** What was changed or deleted since, and can't be brought back. */
+  /** Files that were changed or deleted since and can't be restored. */
   lost?: Uncovered;
-  /** Of the files that no owner has to decide about. */
+  /** Only among files that need no decision by the owner. */
   in_use?: InUse;
   /** All saved files. */
   total: number;
-  /** All that differ, in the order of their paths. */
+  /** All files that differ, sorted by path. */
   files: PlannedFile[];
   remove_skipped?: RemovalBlock;
 }
@@ -96,23 +96,23 @@ export interface RestoreResult {
   ok: boolean;
   id: string;
   folder: string;
-  /** Saved files that are as they were saved again, changed or not. */
+  /** The number of saved files that now equal the point, including unchanged ones. */
   restored: number;
-  /** Those of them that differed or were missing: what a preview announces. */
+  /** The number of those that differed or were missing before. */
   came_back: number;
   removed: number;
   /** How many of the removed went to the recycle bin. */
   recycled: number;
   left_alone: number;
-  /** What was changed or deleted since, and didn't come back. */
+  /** Files that were changed or deleted since and weren't restored. */
   lost?: Uncovered;
-  /** The first ten, each a relative path, ": " and why. */
+  /** The first ten failures, each a relative path, ": " and the reason. */
   failed: string[];
   failed_count: number;
-  /** The first ten that changed after the owner had confirmed, and were left alone. */
+  /** The first ten files that changed after the owner had confirmed, and so were left alone. */
   changed: string[];
   changed_count: number;
-  /** The point that takes this restore back. */
+  /** The restore point that undoes this restore. */
   undo_point?: string;
   remove_skipped?: RemovalBlock;
 }

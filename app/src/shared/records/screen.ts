@@ -1,16 +1,17 @@
-// What screens send to the platform through the main process, and what comes back.
+// Requests of business screens to the platform, which go through the main process, and the answers.
 
 /**
- * How a call goes to the platform. Two of them leave as POST: `ASK` changes nothing that the owner would find twice, such as a
- * preview, a file that only the next call uses, or the way to a payment page. `SET` stops, pauses, takes back or sets
- * something, or has an id by which the platform knows it again: it leaves the same behind however often it comes, so nothing
- * ever holds it back; such an id is kept with what was written, also on the disk. A POST does something new each time.
+ * HTTP methods, and two of our own that are sent as POST. They tell whether a request may be repeated without asking:
+ * `ASK` changes nothing that the owner would notice, such as a preview or the link to a payment page. `SET` has the
+ * same result however often it is sent, such as stopping or setting something, or because the request has an id, which
+ * must be saved with the draft. A `POST` does something new each time, so after a lost answer it is only repeated with
+ * the owner's consent.
  */
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE' | 'ASK' | 'SET';
 
 export const sentMethod = (method: string) => (method === 'ASK' || method === 'SET' ? 'POST' : method);
 export type HeaderValues = Record<string, string>;
-/** Every value is sent as text. */
+/** Values are converted to text. */
 export type FormFields = Record<string, unknown>;
 
 export interface ScreenApiRequest {
@@ -41,18 +42,18 @@ export interface ScreenUploadRequest {
 export interface ChunkRequest {
   path: string;
   data?: Uint8Array;
-  /** "bytes 0-99/1000". */
+  /** The header `Content-Range`: "bytes 0-99/1000". */
   range: string;
   headers?: HeaderValues;
 }
 
-/** Whatever the status: a 409 tells where the platform already is. */
+/** Also for an error status: a 409 tells how much the platform already has. */
 export interface ChunkAnswer {
   status: number;
   data: unknown;
 }
 
-/** `error` is missing when the platform ended the stream, and empty when its caller did. */
+/** With `done`, `error` is missing if the platform ended the stream, and "" if the caller did. */
 export type ScreenStreamEvent =
   { id: string; event: string; data: unknown } | { id: string; done: true; error?: string };
 
@@ -86,7 +87,7 @@ export interface FileAnswer {
   headers: HeaderValues;
 }
 
-/** Something made, by its full address, and the name to save it under. */
+/** A file that was made on a screen: its full address and the name to save it under. */
 export interface MadeFile {
   address: string;
   name: string;
@@ -97,10 +98,10 @@ export interface SavedFiles {
   failed: number;
 }
 
-/** Not saved means that the owner cancelled. A write that fails is an error. */
+/** `saved: false` if the owner cancelled. A failed write throws. */
 export type SaveOutcome = { saved: true; path: string } | { saved: false };
 
-/** `plain`: the platform answered at once, with `data`, in place of a stream. */
+/** `plain`: the platform answered with `data` instead of a stream. */
 export type StreamOutcome = { ok: true; plain?: true; data?: unknown } | { ok: false; cancelled: true };
 
 export type WebScreenFetchBody =
@@ -114,9 +115,9 @@ export interface WebScreenFetchRequest {
   path: string;
   headers?: HeaderValues;
   body?: WebScreenFetchBody | null;
-  /** Needed for routes of agents, which belong to one; "" for what is about the whole account. */
+  /** The business's id, required for routes of agents; "" for routes of the whole account. */
   business?: string;
-  /** A change that takes longer counts as unanswered. There is no limit without one. */
+  /** After this time a change counts as unanswered. No limit if missing. */
   timeoutMs?: number;
 }
 

@@ -1,8 +1,8 @@
-// The owner's arrangement of the sidebar as the platform keeps it for a business, and the changes that can be made to it.
+// The owner's arrangement of the sidebar, which the platform stores for each business, and functions that change it.
 
 export const SIDE_SORTS = ['manual', 'recent', 'name', 'created'] as const;
 export const SIDE_GROUPS = ['sections', 'status', 'date', 'none'] as const;
-/** Where a section's id is expected, these two name the list of all other agents and the list of the pinned ones. */
+/** Used like section ids: the list of agents without a section, and the list of pinned agents. */
 export const SIDE_MAIN = 'main';
 export const SIDE_PINNED = 'pinned';
 export const MAX_NAME = 60;
@@ -18,18 +18,18 @@ export interface SidebarSection {
   sort: Sort;
 }
 
-/** Agents write it too. What the window doesn't understand, also inside the maps and lists, goes back as it came. */
+/** Agents write this record too. Unknown values, also inside the maps and lists, are kept when it is saved. */
 export interface SidebarLayout {
   version: unknown;
   sections: SidebarSection[];
   main_sort: Sort;
   main_collapsed: boolean;
-  /** By agent, its section. */
+  /** By agent id: the id of its section. */
   placement: Record<string, unknown>;
-  /** By list, the agents as ordered by hand. */
+  /** By list: the agents' ids in the order set by hand. */
   order: Record<string, unknown>;
   pinned: unknown[];
-  /** By agent, its display name. */
+  /** By agent id: the name that the owner gave it in the sidebar. */
   aliases: Record<string, unknown>;
   group_by: Grouping;
   nest: boolean;
@@ -37,10 +37,10 @@ export interface SidebarLayout {
   nav_hidden: unknown[];
 }
 
-/** Changes the record in place. It may be applied again to a copy that arrives later, so it sets and never flips. */
+/** Changes the record in place. May be applied again to a newer copy, so it must set values, never toggle them. */
 export type LayoutChange = (layout: SidebarLayout) => void;
 
-/** Makes a record of anything; of nothing, the default one. */
+/** Makes a valid layout of any value; of `undefined` the default one. */
 export function normalLayout(copy?: unknown): SidebarLayout {
   const raw = asRecord(copy);
   return {
@@ -81,7 +81,7 @@ const oneOf = <Value>(known: readonly Value[], value: unknown) => known.find((on
 
 export const sectionOf = (layout: SidebarLayout, id: unknown) => layout.sections.find((one) => one.id === id);
 
-/** The agent's section, pinned or not; the main list when it has none, or one that is gone. */
+/** The agent's section, even if it is pinned; the main list if it has none or the section was deleted. */
 export const listOf = (layout: SidebarLayout, agentId: string) =>
   sectionOf(layout, layout.placement[agentId])?.id ?? SIDE_MAIN;
 
@@ -95,7 +95,7 @@ export function aliasOf(layout: SidebarLayout, agentId: string): string {
   return typeof alias === 'string' ? alias : '';
 }
 
-/** An empty name gives the agent its own back. */
+/** An empty name removes the alias. */
 export function setAlias(layout: SidebarLayout, agentId: string, name: string) {
   if (name) layout.aliases[agentId] = name;
   else delete layout.aliases[agentId];
@@ -119,7 +119,7 @@ export function unpin(layout: SidebarLayout, agentId: string) {
   layout.pinned = without(layout.pinned, agentId);
 }
 
-/** A pinned agent keeps its section, and returns to it. */
+/** A pinned agent keeps its section, and returns there when it is unpinned. */
 export function moveAgent(layout: SidebarLayout, agentId: string, list: string) {
   if (list === SIDE_PINNED) {
     if (!layout.pinned.includes(agentId)) layout.pinned.push(agentId);
@@ -140,7 +140,7 @@ export function newSectionId(layout: SidebarLayout): string {
   return id === 'sec_' || sectionOf(layout, id) ? newSectionId(layout) : id;
 }
 
-/** It is named `word` and the first free number. */
+/** Adds a section named `word` and the first free number. */
 export function addSection(layout: SidebarLayout, id: string, word: string) {
   if (!hasRoomForSection(layout) || sectionOf(layout, id)) return;
   let number = layout.sections.length + 1;
@@ -162,7 +162,7 @@ export function putSectionBefore(layout: SidebarLayout, id: string, targetId: st
   if (moved && target) layout.sections = putBefore(layout.sections, moved, target);
 }
 
-/** At the front when the target isn't in the list. */
+/** Moves an item before the target, or to the front if the target isn't in the list. */
 export function putBefore<Item>(list: Item[], moved: Item, target: Item): Item[] {
   if (moved === target) return list;
   const others = without(list, moved);

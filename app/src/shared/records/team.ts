@@ -1,21 +1,21 @@
-// What the team canvas and the app say to each other.
+// Messages between the live team's page (the canvas) and the app.
 import type { ReadFile } from '../message-files.ts';
 import type { NoAnswer } from '../no-answer.ts';
 import type { PageRect } from '../page-rect.ts';
 
-/** What is happening now, made by the canvas. Every text is in the owner's language already. */
+/** A list of current events, made by the canvas for the app to show. All texts are in the owner's language. */
 export interface TeamFeed {
   title: string;
   /** Shown when there are no items. */
   empty: string;
   /** At most 40, newest first. */
   items: TeamFeedItem[];
-  /** Something was written there and not sent yet. */
+  /** Whether the canvas has unsent text. */
   hasDrafts: boolean;
 }
 
 export interface TeamFeedItem {
-  /** Names the item to the canvas, and means nothing to anybody else. */
+  /** An id that only the canvas understands. */
   key: string;
   st: 'live' | 'wait' | 'done' | 'fail';
   stLabel: string;
@@ -28,51 +28,54 @@ export interface TeamFeedItem {
 }
 
 export interface TeamFeedPerson {
-  /** "owner" for the owner, empty for somebody the canvas doesn't know. */
+  /** An agent's id, "owner", or "" for a person that the canvas doesn't know. */
   id: string;
-  /** Of an agent, its role. */
+  /** For an agent its role. */
   name: string;
   full?: string;
   avatar_url?: string;
   avatar_updated_at?: string;
 }
 
-/** A message to an agent, handed over at the press. From then on it hangs on no page. */
+/** A message to an agent. The app sends it even if the page is closed. */
 export interface TeamMessage {
-  /** The same for each further try. */
+  /** Stays the same when the message is sent again. */
   id: string;
   agentId: string;
-  /** As the platform wants it, but for its conversation and what `files` bring. */
+  /** The request's body, without the conversation and the content of `files`. */
   body: Record<string, unknown>;
-  /** It waits until whatever was sent to the agent before it is answered. */
+  /** Whether it waits until earlier messages to the agent are answered. */
   inLine: boolean;
-  /** It goes on in the conversation of the message `after`, else in `conversation`, else in the agent's newest one. */
+  /** Continues the conversation of the message `after`, or else `conversation`, or else the agent's newest one. */
   goesOn: boolean;
   after: string;
   conversation: string;
-  /** The owner's own words, which come back when it couldn't be sent. */
+  /** The owner's own text, which is given back if the message couldn't be sent. */
   written: string;
-  /** By their ids while they are being read. They go behind the owner's words, unless the body has them already. */
+  /**
+   * Files that are still being read are given by their ids. They follow the owner's text, unless the body has them
+   * already.
+   */
   files?: (string | ReadFile)[];
 }
 
-/** What became of a message. */
+/** The state of a message that was sent. */
 export interface TeamOutcome extends Pick<TeamMessage, 'id' | 'agentId' | 'written'> {
   business: string;
-  /** As the platform has answered; 0 without an answer, missing while it is on its way. */
+  /** The HTTP status of the answer; 0 without an answer, missing while it is being sent. */
   status?: number;
   data?: unknown;
   lost?: NoAnswer;
-  /** Those that went with it, and come back too. */
+  /** The attached files, which are given back with the text. */
   files: ReadFile[];
 }
 
-/** The object that the canvas page finds as `qvDesktop`. Nothing is answered, but the end of a message is told. */
+/** The object `qvDesktop` of the canvas page. Its calls have no answers; `onOutcome` reports what became of a message. */
 export interface QvDesktop {
   send(message: TeamMessage): void;
-  /** What earlier pages have sent and isn't accepted yet is told from now on. */
+  /** Asks for the outcomes of messages that earlier pages have sent. */
   listen(): void;
-  /** The page has the words of this message back: they needn't be kept any more. */
+  /** The page has taken over the text of this failed message, so the app can forget it. */
   takeBack(id: string): void;
   onOutcome(listener: (outcome: TeamOutcome) => void): void;
   openAgent(agentId: string, conversationId?: string): void;
@@ -91,7 +94,7 @@ export const canvasChannels = {
   outcome: 'team:outcome',
 } as const;
 
-/** In the window's pixels. `native` is the rectangle as the shell was given it. */
+/** The place of a page in the window's pixels. `native` is the rectangle that was given to the shell. */
 export interface PlacedBounds extends PageRect {
   native: PageRect;
   visible: boolean;

@@ -1,27 +1,27 @@
-// Newer versions of the app, and what is new in one.
+// The state of updates, and release notes.
 
 export type UpdatePhase =
   | 'idle'
   | 'checking'
-  /** A newer version waits for the owner, since automatic updates are off. */
+  /** There is a newer version, which the owner must start to load, since automatic updates are off. */
   | 'available'
   | 'downloading'
-  /** A verified version waits for a restart. */
+  /** A newer version is verified and runs after a restart. */
   | 'ready'
-  /** The newest version has failed to start here. */
+  /** The newest version failed to start on this computer. */
   | 'blocked'
   | 'error'
   /** The newer version needs the full installer. */
   | 'full_install'
-  /** No loader started the app, so no update can run. */
+  /** The app wasn't started by a loader, as in a checkout, so it can't be updated. */
   | 'unsupported';
 
-/** By language code; every list says the same things in the same order. */
+/** By language code: the same notes in the same order. */
 export type ReleaseNotes = Record<string, string[]>;
 
 export interface VersionNotes {
   version: string;
-  /** In the owner's language, else in English. */
+  /** In the owner's language, or else in English. */
   notes: string[];
 }
 
@@ -47,28 +47,28 @@ export interface UpdateStatus {
   phase: UpdatePhase;
   /** The newest version known; empty when none is. */
   latest: string;
-  /** The version that is offered or waits for a restart. */
+  /** The newer version that is offered or runs after a restart. */
   update: ({ version: string } & Partial<CurrentNotes & FullInstallOffer>) | null;
-  /** Of the last check. */
+  /** The error of the last check. */
   error: string;
-  /** Of the download, from 0 to 1. */
+  /** The progress of the download, from 0 to 1. */
   progress: number;
   last_check_at: string;
-  /** There once a check found nothing newer: whether the owner asked for it. */
+  /** Whether the owner started the last check. Only set after a check that found nothing newer. */
   checked_manually?: boolean;
-  /** The running version is below `min_supported`: nothing but updating may be offered. */
+  /** The running version is below `min_supported`, so the app may only offer to update. */
   required: boolean;
   min_supported: string;
   installer: FullInstallOffer | null;
   install: InstallProgress | null;
-  /** A loader that can take updates started the app. */
+  /** Whether the app was started by a loader that can install updates. */
   supported: boolean;
   running_version: string;
   running_source: 'update' | 'bundled' | 'checkout';
   /** 0 without a loader. */
   loader_version: number;
   auto: boolean;
-  /** Why the loader passed over a version that was waiting. */
+  /** Why the loader didn't start a downloaded version. */
   skipped: string;
   last_failure: { version: string; reason: string; at: string } | null;
 }

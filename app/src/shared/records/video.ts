@@ -1,4 +1,4 @@
-// Videos that agents have made on this computer.
+// Videos that agents make on this computer, and their progress.
 
 export type VideoStage =
   | 'preparing'
@@ -10,7 +10,7 @@ export type VideoStage =
   | 'reading'
   | 'transcribing';
 
-/** Of a render, or of a look into a file. */
+/** The progress of rendering a video, or of reading a file. */
 export interface VideoProgress {
   /** The action's id. */
   id: string;
@@ -18,18 +18,18 @@ export interface VideoProgress {
   stage: VideoStage;
   /** From 0 to 1, over all exports. */
   fraction?: number;
-  /** The file that is being looked into. */
+  /** The file that is being read. */
   file?: string;
-  /** What a render is doing, for the aspect in `export`. */
+  /** The current step of a render. `export` is the aspect that it works on. */
   stage_label?: string;
   export?: string;
 }
 
 export interface VideoExport {
-  /** Such as "16:9". */
+  /** For example "16:9". */
   aspect: string;
   path: string;
-  /** Where the main window may play it. */
+  /** An address at which the main window can play it. */
   view_url: string;
   duration_s: number;
   size_bytes: number;

@@ -1,17 +1,18 @@
-// What waits for the owner on the platform. Each record names the fields we read; more may be there.
+// Approvals, requests and questions on the platform that wait for the owner. Each type has only the fields that we
+// read.
 
 export interface PendingApproval {
   id: string;
   agent_id?: string;
   created_at?: string;
-  /** What is to be approved, in words; not always a text. */
+  /** A description of what needs approval. Not always a string. */
   _human?: unknown;
   _context?: {
     agent?: { id?: string; name?: string };
     conversation?: { id?: string };
     conversation_id?: string;
   };
-  /** In the place of `id`, in some records. */
+  /** Some records have this instead of `id`. */
   approval_id?: string;
   conversation_id?: string;
   tool?: string;
@@ -34,9 +35,9 @@ interface FromAgent {
 /** An agent needs access to an outside account. */
 export interface WaitingRequest extends FromAgent {
   label?: string;
-  /** The service, as the platform names it. */
+  /** The platform's key for the service. */
   target?: string;
-  /** The agent's own words, in any language. */
+  /** Written by the agent, in any language. */
   reason?: string;
   reconnect_required?: boolean;
   created_at?: string;
@@ -45,11 +46,11 @@ export interface WaitingRequest extends FromAgent {
 export interface WaitingQuestion extends FromAgent {
   question?: string;
   bottom_line?: string;
-  /** The answers; only texts count. */
+  /** The possible answers. Only strings count. */
   choices?: unknown[];
-  /** More about the answers of the same label. */
+  /** Details on the answers, matched by label. */
   options?: { label?: string; description?: string; recommended?: boolean }[];
-  /** In a team mission another agent may ask through the one whose conversation it is. */
+  /** In a team mission the question may come from another agent (`asking_agent_name`) than the conversation's. */
   team_mission?: boolean;
   asking_agent_name?: string;
   team_mission_input_request_id?: string;
@@ -61,7 +62,7 @@ export interface Attention {
   questions: WaitingQuestion[];
 }
 
-/** Something that waits, or that an agent said, in any business of the owner. */
+/** An open item or an agent's message, from any of the owner's businesses. */
 export interface BusinessItem extends FromAgent {
   /** `approval`, `access`, `question` or another. */
   type?: string;

@@ -1,4 +1,4 @@
-// Where a conversation works, what it changed there, and its private copy.
+// The folder and files in which a conversation works, its changes there, and its private copy of the folder.
 import type { DiffHunk } from '../line-diff.ts';
 import type { UndoAnswer } from './activity.ts';
 import type { Uncovered } from './restore.ts';
@@ -13,28 +13,28 @@ export type WorkRefusal =
   | 'too_large'
   | 'no_copy';
 
-/** A call about a work place never fails. `error` is a `WorkRefusal`, or the message of what went wrong. */
+/** Calls about a work place never throw. `error` is a `WorkRefusal` or another error's message. */
 export type WorkAnswer<Answer> = Answer | { error: string };
 
 export interface WorkView {
-  /** Empty when the conversation has none. */
+  /** Empty if the conversation has no folder. */
   folder: string;
   name: string;
-  /** The folder is gone; while a copy is open, the copy. */
+  /** Whether the folder no longer exists; while a copy is open, whether the copy doesn't. */
   missing: boolean;
   files: { path: string; name: string; missing: boolean }[];
   copy: { path: string } | null;
-  /** The only folders that a page may name. */
+  /** Folders that were chosen before. A page may only select one of these. */
   recent: { folder: string; name: string }[];
 }
 
 export type ChangeStatus = 'added' | 'changed' | 'deleted';
 
 export interface WorkChanges {
-  /** The copy while one is open; empty without a place. */
+  /** The private copy if one is open; empty without a folder. */
   folder: string;
   files: WorkChange[];
-  /** There are more than are listed. */
+  /** There are more changes than are listed. */
   more: boolean;
   added: number;
   removed: number;
@@ -48,38 +48,38 @@ export interface WorkChange extends Pick<
   /** Relative to the folder; outside it, the whole path. */
   name: string;
   /**
-   * Since: it isn't as the conversation left it, so somebody else has changed, deleted or made it anew. Beside: somebody
-   * else may have changed it while a program ran.
+   * "since": the file was changed, deleted or replaced after the conversation's last change. "beside": somebody else
+   * may have changed it while an agent's program was running.
    */
   others: '' | 'since' | 'beside';
 }
 
-/** A file as it is now, against what it was before the conversation first changed it. */
+/** The difference between a file now and before the conversation's first change. */
 export interface WorkDifference {
   status: ChangeStatus;
   /** The earlier version was not kept. */
   unknown: boolean;
-  /** One of the two versions is no text. */
+  /** One of the two versions isn't text. */
   binary: boolean;
   same: boolean;
-  /** Lines; 0 unless both versions are texts. */
+  /** The number of lines; 0 unless both versions are text. */
   added: number;
   removed: number;
   hunks: DiffHunk[];
-  /** The hunks stop at the most lines that are shown. */
+  /** The difference is too long, and the last hunks are left out. */
   cut: boolean;
 }
 
-/** Where there is no recycle bin, what is sent away is deleted. */
+/** What happened to removed files: without a recycle bin they are deleted. */
 export type Discarded = 'recycled' | 'deleted';
 
 export type WorkUndone =
   | UndoAnswer
   | { ok: true; saved_path: string; discarded?: Discarded }
-  /** The owner may have changed the file while a program of the agent ran. */
+  /** The owner may have changed the file while an agent's program was running. */
   | { ok: false; reason: 'changed_beside'; detail?: undefined };
 
-/** The work that is only in the copy, as relative paths with "/". */
+/** Differences between the private copy and the folder, as relative paths with "/". */
 export interface CopyComparison {
   /** New or changed in the copy. */
   bring: string[];
@@ -87,24 +87,24 @@ export interface CopyComparison {
   remove: string[];
   /** Changed in the folder too. */
   both: string[];
-  /** New in the copy, and nothing that could be brought: links and repositories. */
+  /** New in the copy but can't be brought back: links and repositories. */
   other: string[];
 }
 
 export interface CopyState extends CopyComparison {
   path: string;
   folder: string;
-  /** Only in the folder: there was no room for it. */
+  /** Files that weren't copied, for lack of space. */
   left_out?: Uncovered;
 }
 
 export interface BroughtBack {
   done: string[];
-  /** Each is the path, ": " and the reason. */
+  /** Each entry is the path, ": " and the reason. */
   failed: string[];
-  /** Those that were not taken. */
+  /** Files that were changed in both places and so weren't brought back. */
   both: string[];
-  /** Only when files were removed; "deleted" when any of them is not in the recycle bin. */
+  /** Only if files were removed. "deleted" if any of them isn't in the recycle bin. */
   discarded?: Discarded;
 }
 

@@ -1,5 +1,5 @@
-// Starts the browser without a window and installs the windows' page as an Isolated Web App, under an id of our own
-// choice: only such a page may hold real page views.
+// Starts the browser without a window, and installs the page for the app's windows (`host-app/`) as an Isolated Web
+// App: only such a page may contain other web pages as views.
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
@@ -14,7 +14,7 @@ import type { LoopbackServer } from './loopback-server.ts';
 
 const hostSource = 'http://host.zevovozo.localhost';
 
-/** An app id is 35 bytes in base32: 32 of our choice, then 0 0 2 for "served by a local server". */
+/** The app's origin. Its id is 35 bytes in base32: 32 that we choose, then 0 0 2 for "served by a local server". */
 function appOrigin(name: string) {
   const bytes = Buffer.concat([createHash('sha256').update(name).digest(), Buffer.from([0, 0, 2])]);
   const bits = [...bytes].map((byte) => byte.toString(2).padStart(8, '0')).join('');
@@ -26,7 +26,7 @@ function appOrigin(name: string) {
 
 export const hostOrigin = appOrigin('zevovozo');
 
-/** The browser lacks what the app's windows are made of. */
+/** The browser can't install or run Isolated Web Apps. */
 export class UnfitBrowser extends Error {
   override name = 'UnfitBrowser';
   constructor(version: string) {
@@ -48,13 +48,13 @@ export interface BrowserOptions {
   locale: string;
 }
 
-/** On a full disk the browser comes up and never answers; the owner's next click should then find no app that hangs. */
+/** Time limits for the start. On a full disk the browser never answers, and the app must not hang then. */
 const START_WITHIN_MS = 60_000;
 const START_ON_FULL_DISK_WITHIN_MS = 8000;
 const NEVER_USED_CLOSES_WITHIN_MS = 1000;
-/** With less free, the browser can't write what it begins with. */
+/** With less free space than this the browser can't start. */
 const FULL_DISK = 256 * 1024;
-/** The browser of a launch that was killed needs a moment to end. Until then it sends every other one away, which exits with 0. */
+/** How long the start is repeated while the browser of an earlier, killed launch is still ending. */
 const OTHER_ENDS_WITHIN_MS = 10_000;
 
 export async function startBrowser(options: BrowserOptions): Promise<Connection> {
@@ -75,7 +75,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
   }
 }
 
-/** A sandboxed frame with a process of its own starts before it can be given the shell's scripts. */
+/** Switched off: sandboxed frames with a process of their own would run before they get the shell's scripts. */
 const LATE_FRAMES = 'IsolateSandboxedIframes';
 
 async function comesUp(connection: Connection, profile: string) {
@@ -86,10 +86,10 @@ async function comesUp(connection: Connection, profile: string) {
 
 function launchWindows(options: BrowserOptions) {
   return launch(options, join(options.profile, 'browser'), [
-    // one such switch only: a second replaces it. By the last, fields of dates and numbers follow the page's language, not the system's
+    // only one such switch works; the last feature makes date and number fields follow the page's language
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa,LangAttributeAwareFormControlUI',
-    // a process kept in reserve can't serve a page of a partition; a PDF's toolbar would offer the browser's own cloud; reports
-    // that a site asks for are posted by the browser itself, past every filter and also when the page is long gone
+    // a spare process can't show a partition's page; the PDF toolbar would offer a cloud service; the browser itself
+    // posts the reports of sites, past all request filters
     `--disable-features=SpareRendererForSitePerProcess,PdfSaveToDrive,Reporting,NetworkErrorLogging,${LATE_FRAMES}`,
   ]);
 }
@@ -111,12 +111,12 @@ async function prepare(connection: Connection) {
   return true;
 }
 
-/** The frames of films are taken as fast as they can be drawn; any other page that moves would keep a processor busy. */
+/** For films, whose frames are taken as fast as possible. Other pages with animations would use a whole processor. */
 const unlimitedFrames = ['--disable-frame-rate-limit', '--disable-gpu-vsync'];
 
 export type HiddenKind = 'pages' | 'films';
 
-/** A further one, for pages that nobody sees. */
+/** Starts another browser, for pages that are never shown. */
 export function startHiddenBrowser(options: BrowserOptions, kind: HiddenKind): Promise<Connection> {
   const userData = join(options.profile, kind === 'films' ? 'film-browser' : 'hidden-browser');
   return launch({ ...options, headless: true }, userData, [
@@ -125,11 +125,11 @@ export function startHiddenBrowser(options: BrowserOptions, kind: HiddenKind): P
     '--disable-auto-reload',
     `--disable-features=${LATE_FRAMES}`,
     ...(kind === 'films' ? unlimitedFrames : []),
-    '--webrtc-ip-handling-policy=disable_non_proxied_udp', // else a way around the proxy of a page that is cut off
+    '--webrtc-ip-handling-policy=disable_non_proxied_udp', // otherwise WebRTC could bypass the proxy
   ]);
 }
 
-/** As a browser that speaks the language tells them. */
+/** The value of `Accept-Language` for a browser in this language. */
 const languagesOf = (locale: string) => [...new Set([locale, locale.split('-')[0], 'en-US', 'en'])].join(',');
 
 async function launch(
@@ -144,7 +144,7 @@ async function launch(
     [
       `--user-data-dir=${userData}`,
       `--lang=${locale}`,
-      `--accept-lang=${languagesOf(locale)}`, // without a pack for it, pages would hear of English alone
+      `--accept-lang=${languagesOf(locale)}`, // otherwise, without an installed language pack, pages would only get English
       '--no-startup-window',
       '--no-first-run',
       '--no-default-browser-check',
@@ -156,7 +156,7 @@ async function launch(
       '--disable-renderer-backgrounding',
       '--disable-backgrounding-occluded-windows',
       ...switches,
-      `--host-resolver-rules=MAP *.zevovozo.localhost 127.0.0.1:${port}`, // no port in origins: storage survives a new one
+      `--host-resolver-rules=MAP *.zevovozo.localhost 127.0.0.1:${port}`, // so origins have no port, and keep their storage when it changes
       ...(headless
         ? ['--headless=new', '--screen-info={1440x900}']
         : process.platform === 'linux'
@@ -168,18 +168,15 @@ async function launch(
   );
 }
 
-/**
- * Where the system's locale is missing or not installed, the browser knows only English letters: files with any other in
- * their names can't be attached, and nobody is told.
- */
+/** Environment variables for a system without a UTF-8 locale. There the browser couldn't open files with non-ASCII names. */
 async function lettersOfNames(locale: string): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux') return {};
   const asked = await promisify(execFile)('locale', ['charmap']).catch(() => undefined);
   if (!asked || asked.stdout.trim() === 'UTF-8') return {};
-  return { LC_ALL: 'C.UTF-8', LANGUAGE: locale.replace('-', '_') }; // the one would else decide the language too
+  return { LC_ALL: 'C.UTF-8', LANGUAGE: locale.replace('-', '_') }; // `LANGUAGE` keeps the language, which `LC_ALL` would change too
 }
 
-/** Lasts until the browser ends. */
+/** Grants permissions to an origin until the browser ends. */
 export async function grant({ browser }: Connection, origin: string, permissions: string[]) {
   await Promise.all(
     permissions.map((name) =>
@@ -188,18 +185,18 @@ export async function grant({ browser }: Connection, origin: string, permissions
   );
 }
 
-/** Installing writes menu entries, which would land in the owner's menus but for folders of our own. */
+/** Environment variables that keep the browser from adding entries to the owner's desktop menus. */
 function prepareDesktopFiles(userData: string): NodeJS.ProcessEnv {
   if (process.platform !== 'linux') return {};
   const folder = join(userData, 'desktop-files');
   mkdirSync(join(folder, 'gtk-3.0'), { recursive: true, mode: 0o700 });
-  // else small marks are painted over unframed windows
+  // without this, small icons appear on unframed windows
   writeFileSync(join(folder, 'gtk-3.0', 'settings.ini'), '[Settings]\ngtk-decoration-layout=:\n');
   const programs = join(folder, 'programs');
   mkdirSync(programs, { recursive: true });
-  // these scripts of the system take seconds, and write one entry into the home folder all the same
+  // replaced by empty scripts: they take seconds, and would still write into the home folder
   const installers = ['xdg-desktop-menu', 'xdg-icon-resource', 'xdg-mime'];
-  // with these a frame of any site could start the owner's mail program, and nobody here would be asked
+  // replaced too, since any site could start the owner's mail program by them
   const openers = ['xdg-email', 'xdg-open'];
   for (const name of [...installers, ...openers]) {
     writeFileSync(join(programs, name), '#!/bin/sh\n', { mode: 0o700 });

@@ -1,22 +1,23 @@
-// A browser ends by itself once this process is gone, but its pages go on for a moment, and then nothing judges them.
+// Ends the browser at once if this process is killed. By itself it would end a little later, and until then no request
+// filter would control its pages.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Socket } from 'node:net';
 
-/** Its input ends with this process, however that ends. The browser's group holds all of its processes. */
+/** The watcher's script. Its input ends when this process ends. Then it kills the browser's whole process group. */
 const script = `const browser = Number(process.argv[1]);
 process.stdin.resume().on('end', () => process.kill(process.platform === 'win32' ? browser : -browser, 'SIGKILL'));
 process.stdout.write('ready');`;
 
-/** From then on a killed app takes the browser with it at once. Returns how to leave it to itself again. */
+/** Starts the watcher. Returns a function that stops it. */
 export async function endTogether(browserProcess: number, browserEnded: Promise<unknown>) {
   const watcher = spawn(process.execPath, ['-e', script, String(browserProcess)], {
     stdio: ['pipe', 'pipe', 'ignore'],
-    detached: true, // whoever ends the app's group doesn't end it
+    detached: true, // so that it isn't killed together with the app
     windowsHide: true,
   });
   const stop = () => void watcher.kill('SIGKILL');
-  void browserEnded.then(stop); // its number may soon be another process's
+  void browserEnded.then(stop); // another process may get its number
   watcher.unref();
   (watcher.stdin as Socket).unref();
   (watcher.stdout as Socket).unref();

@@ -1,4 +1,4 @@
-// Which browser on this computer carries the app's windows. Uses Node's own modules only.
+// Finds an installed browser for the app's windows. Uses Node's own modules only.
 import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
@@ -11,7 +11,7 @@ const commands = [
   'microsoft-edge-stable',
 ];
 
-/** The browser's program, or undefined. The setting `QV_BROWSER` comes first and is never overruled. */
+/** The browser's program, or undefined. If `QV_BROWSER` is set, only that one is tried. */
 export function findBrowser(env = process.env, system = process.platform) {
   const candidates = env.QV_BROWSER
     ? [env.QV_BROWSER]

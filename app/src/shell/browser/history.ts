@@ -1,9 +1,9 @@
-// The browser keeps lists of its own of what was visited and downloaded. They can only go while it doesn't run.
+// Deletes the browser's history of visits and downloads. That is only possible while the browser isn't running.
 import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '../../foundation/json-file.ts';
 
-/** By the beginnings of their names: a database has its journal beside it. */
+/** The beginnings of the files' names, since each database also has a journal. */
 const LISTS = [
   'History',
   'Visited Links',
@@ -24,7 +24,7 @@ export function wishHistoryGone(profile: string) {
   replaceFile(wishFile(profile), '');
 }
 
-/** After the browser has ended, and for the case of a kill before it starts. Never fails: the wish then stays. */
+/** Call it after the browser has ended, and before it starts. Never fails; the next start tries again. */
 export function forgetHistoryIfWished(profile: string) {
   if (!existsSync(wishFile(profile))) return;
   const folder = join(profile, 'browser', 'Default');

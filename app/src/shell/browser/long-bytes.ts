@@ -1,4 +1,4 @@
-// Long byte buffers cross between a page and this process as requests to the page's own origin.
+// Sends long values between a page and this process as requests to the page's own origin, see `wire.ts`.
 import { randomUUID } from 'node:crypto';
 import { Readable } from 'node:stream';
 import { cut } from '../../shared/cut.ts';
@@ -6,7 +6,7 @@ import { bytesPath, textHeader, type Long } from '../../shared/wire.ts';
 
 const kept = new Map<string, { bytes: Long; timer: NodeJS.Timeout }>();
 
-/** Bytes that nobody came for. */
+/** How long a value waits to be fetched. */
 const keepFor = 60_000;
 const lettersAtOnce = 256 * 1024;
 
@@ -25,7 +25,7 @@ export function takeBytes(name: string): Long {
   return found.bytes;
 }
 
-/** Undefined for every other address. */
+/** Answers uploads and downloads of long values. Undefined for all other addresses. */
 export async function answerBytes(request: Request): Promise<Response | undefined> {
   const { pathname } = new URL(request.url);
   if (!pathname.startsWith(bytesPath)) return undefined;
@@ -38,7 +38,7 @@ export async function answerBytes(request: Request): Promise<Response | undefine
   });
 }
 
-/** A response would copy a whole buffer, and encoding a whole text at once would hold up every other message. */
+/** A text is encoded in pieces, so that it doesn't block other messages. A buffer isn't copied. */
 function* piecesOf(long: Long): Generator<Uint8Array> {
   if (typeof long !== 'string') return yield long;
   for (let at = 0; at < long.length;) {
@@ -48,7 +48,7 @@ function* piecesOf(long: Long): Generator<Uint8Array> {
   }
 }
 
-/** Straight into its place: `arrayBuffer` would hold the bytes three times. The bridge always names the length. */
+/** Reads a body into one buffer; `arrayBuffer` would need three times the memory. The bridge always sends the length. */
 async function readWhole({ headers, body }: Request): Promise<Uint8Array> {
   const bytes = new Uint8Array(Number(headers.get('content-length')));
   let filled = 0;

@@ -1,5 +1,5 @@
-// Serves origins whose names end in ".localhost" from functions of this process. The browser maps the names to our
-// port. A secret cookie of this launch keeps other programs and other sites out.
+// A local server for the app's origins, whose names end in ".localhost". The browser maps these names to the server's
+// port. Requests need a secret cookie of this launch, so that other programs and sites have no access.
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import type { AddressInfo } from 'node:net';
@@ -14,12 +14,12 @@ export type AnswerRequest = (request: Request) => Response | Promise<Response>;
 export interface LoopbackServer {
   port: Promise<number>;
   launchCookie: { name: string; value: string };
-  /** `open` serves without the cookie: only for what holds no secret. */
+  /** With `open`, requests need no cookie. Only for public files. */
   serve(origin: string, answer: AnswerRequest, options?: { open?: boolean }): Stop;
   close(): void;
 }
 
-/** On every origin an empty page, which needs no cookie: a view that starts there is in that origin's process already. */
+/** An empty page on every origin, which needs no cookie. A view that starts there is already in the origin's process. */
 export const emptyPagePath = '/.empty';
 
 export function startLoopbackServer(): LoopbackServer {
@@ -28,7 +28,7 @@ export function startLoopbackServer(): LoopbackServer {
 
   const server = createServer((request, response) => {
     if (request.url === emptyPagePath) return answerEmpty(response);
-    // an unknown Host header means a plain 127.0.0.1 address or a foreign name that points here
+    // refuses requests by IP address, and by foreign names that lead to this computer
     const origin = origins.get(request.headers.host ?? '');
     if (!origin || !(origin.open || knows(request, launchCookie))) return refuse(response, 403);
     passOn(request, response, origin.answer).catch((error: unknown) => {
@@ -61,7 +61,7 @@ function knows(request: IncomingMessage, { name, value }: { name: string; value:
   return given.length === value.length && timingSafeEqual(Buffer.from(given), Buffer.from(value));
 }
 
-/** The empty page is seen until the first real one paints, and would be white in the dark theme. */
+/** Gives the empty page the theme's colour, since it is visible until the real page is drawn. */
 const wearTheme = `const theme = localStorage['${themeKey}'] ?? 'dark';
 document.documentElement.style.colorScheme = theme === 'system' ? 'light dark' : theme;`;
 const ownScript = `'sha256-${createHash('sha256').update(wearTheme).digest('base64')}'`;
@@ -94,7 +94,7 @@ async function passOn(incoming: IncomingMessage, outgoing: ServerResponse, answe
   const { status, statusText, headers, body } = await answer(request);
   outgoing.writeHead(status, statusText || undefined, Object.fromEntries(headers));
   if (!body) return void outgoing.end();
-  // its first event may be long in coming
+  // sends the headers at once, since the first event may take long
   if (headers.get('content-type')?.startsWith('text/event-stream')) outgoing.flushHeaders();
   // a page that goes away in the middle is no failure
   await pipeline(Readable.fromWeb(body as ReadableStream), outgoing).catch(() => outgoing.destroy());

@@ -1,4 +1,5 @@
-// DevTools messages to the browser over two pipes: no port is open, and the browser ends when this process does.
+// Controls the browser by DevTools messages over two pipes. Unlike a port, no other program can use them, and the
+// browser ends when this process does.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
@@ -20,7 +21,7 @@ export interface Message {
 
 const anyEvent = Symbol('any event');
 
-/** On its way out it writes what the pages have stored, such as half-written texts. On a busy machine that takes seconds. */
+/** How long closing may take, since the browser still writes the pages' storage to the disk. */
 const MOST_CLOSING_MS = 10_000;
 
 /** One DevTools session: the browser itself, or one page, view or worker in it. */
@@ -47,13 +48,13 @@ export class Session {
     return () => void this.emitter.off(event, listener);
   }
 
-  /** Hears every event. */
+  /** Calls the listener for every event. */
   onAny(listener: (event: string, params: unknown) => void) {
     this.emitter.on(anyEvent, listener);
     return () => void this.emitter.off(anyEvent, listener);
   }
 
-  /** Resolves with the next `event` that fits. */
+  /** Resolves with the next matching event. */
   next<Name extends keyof Events>(
     event: Name,
     fits: (params: Events[Name][0]) => boolean = () => true,
@@ -78,7 +79,7 @@ export class Session {
     return this.evaluate(expression, contextId, true);
   }
 
-  /** The same without the gesture, which would let a foreign page play sound. */
+  /** The same without a user gesture, for foreign pages, which could play sound after one. */
   look(expression: string, contextId?: number): Promise<unknown> {
     return this.evaluate(expression, contextId, false);
   }
@@ -95,12 +96,12 @@ export class Session {
     return result.value as unknown;
   }
 
-  /** Calls a function of the page by its name; the values never become source text. */
+  /** Calls a function of the page by its name, with the values as JSON. */
   call(name: string, ...values: unknown[]): Promise<unknown> {
     return this.run(`${name}(...${JSON.stringify(values)})`);
   }
 
-  /** For the connection: an event has arrived. */
+  /** Called by the connection for each event. */
   receive(event: string, params: unknown) {
     this.emitter.emit(event, params);
     this.emitter.emit(anyEvent, event, params);
@@ -112,11 +113,11 @@ export interface Connection {
   browser: Session;
   attach(targetId: string): Promise<Session>;
   session(id: string): Session | undefined;
-  /** Resolves with the exit code once the browser has ended. */
+  /** Resolves with the exit code when the browser has ended. */
   ended: Promise<number | null>;
-  /** Resolves once it has ended, by force if it needs longer than `mostMs`. */
+  /** Closes the browser; kills it after `mostMs`. */
   close(mostMs?: number): Promise<void>;
-  /** If this process is killed, the browser is gone in the same moment. */
+  /** Makes the browser end at once if this process is killed. */
   endTogether(): Promise<() => void>;
   /** For a second client on the same pipe. */
   write(message: Message): void;
@@ -127,7 +128,7 @@ export function launchBrowser(program: string, args: string[], env: NodeJS.Proce
   const child = spawn(program, ['--remote-debugging-pipe', ...args], {
     stdio: ['ignore', 'ignore', process.env['QV_BROWSER_LOG'] ? 'inherit' : 'ignore', 'pipe', 'pipe'],
     env,
-    // Ctrl+C reaches the terminal's whole group, and would end the pages before they could save
+    // a process group of its own, so that Ctrl+C in the terminal doesn't end the browser before pages have saved
     detached: process.platform !== 'win32',
   });
   return connect(child);
@@ -188,7 +189,7 @@ function connect(child: ChildProcess): Connection {
     child.on('exit', end);
     child.on('error', () => end(null));
   });
-  for (const stream of [toBrowser, fromBrowser]) stream.on('error', () => {}); // told by `ended`
+  for (const stream of [toBrowser, fromBrowser]) stream.on('error', () => {}); // `ended` reports it
   readMessages(fromBrowser, receive);
 
   return {
@@ -196,7 +197,7 @@ function connect(child: ChildProcess): Connection {
     ended,
     write,
     async close(mostMs = MOST_CLOSING_MS) {
-      browser.send('Browser.close').catch(() => {}); // it may end before it answers
+      browser.send('Browser.close').catch(() => {}); // the browser may end before it answers
       const tooLong = setTimeout(() => child.kill('SIGKILL'), mostMs);
       await ended;
       clearTimeout(tooLong);
@@ -228,5 +229,5 @@ function readMessages(stream: Readable, receive: (message: Message) => void) {
   });
 }
 
-/** For a message whose answer nobody needs: the page may be gone by now. */
+/** Ignores failures of a message, since the page may be closed. */
 export const unheard = (action: Promise<unknown>) => void action.catch(() => {});

@@ -1,8 +1,8 @@
 import type { Connection, Session } from './pipe.ts';
 
 /**
- * Tells each time that the process behind a page ends, and how: "crashed", "killed", "oom", "abnormal" or "clean-exit".
- * The page's own session only hears that it happened; the browser's also hears why.
+ * Calls the listener each time the process of a page ends, with the reason: "crashed", "killed", "oom", "abnormal" or
+ * "clean-exit". Uses the browser's session, since the page's own session doesn't get the reason.
  */
 export function onProcessEnd(
   { browser }: Connection,

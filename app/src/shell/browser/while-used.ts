@@ -1,8 +1,8 @@
-// Something costly that is started when it is first wanted and ended when nobody has used it for a while.
+// Starts something expensive, such as a browser, when it is needed, and ends it when it wasn't used for a while.
 
 export interface Started<Thing> {
   thing: Thing;
-  /** Resolves when it is gone, for whatever reason. */
+  /** Resolves when it has ended for any reason. */
   ended: Promise<unknown>;
   end(): Promise<unknown>;
 }
@@ -14,7 +14,7 @@ export function whileUsed<Thing>(start: () => Promise<Started<Thing>>, idleTime:
   let idle: NodeJS.Timeout | undefined;
 
   function begin() {
-    const started = ending.then(start); // the one before may still hold what this one needs
+    const started = ending.then(start); // waits for the end of the previous one, which may still lock a folder
     const forget = () => void (running === started && (running = undefined));
     started.then(({ ended }) => ended).then(forget, forget);
     return started;
@@ -23,13 +23,13 @@ export function whileUsed<Thing>(start: () => Promise<Started<Thing>>, idleTime:
   async function end() {
     const started = running;
     running = undefined;
-    if (started) ending = started.then((one) => one.end()).catch(() => {}); // it never started, or is gone already
+    if (started) ending = started.then((one) => one.end()).catch(() => {}); // it has failed to start or has ended already
     await ending;
   }
 
   return {
     end,
-    /** It stays at least until `work` is done. */
+    /** Starts it if needed, and keeps it until `work` is done. */
     async use<Result>(work: (thing: Thing) => Promise<Result>): Promise<Result> {
       users++;
       clearTimeout(idle);

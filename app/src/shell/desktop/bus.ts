@@ -1,4 +1,4 @@
-// D-Bus: connect without ever failing the process, call, listen to signals, offer an object.
+// Helpers for D-Bus: connects, calls methods, listens to signals and offers objects.
 import type { EventEmitter } from 'node:events';
 import * as dbus from '@jellybrick/dbus-next';
 
@@ -6,7 +6,7 @@ export type Bus = dbus.MessageBus;
 export const { Variant } = dbus;
 export type Value<Kind = unknown> = dbus.Variant<Kind>;
 
-/** Null where there is no such bus. Any other than the two is named by its address. */
+/** Null if there is no such bus. */
 export function connectBus(which: 'session' | 'system' | { address: string }): Promise<Bus | null> {
   if (which === 'session' && !process.env.DBUS_SESSION_BUS_ADDRESS) return Promise.resolve(null);
   const bus =
@@ -15,17 +15,17 @@ export function connectBus(which: 'session' | 'system' | { address: string }): P
       : dbus.sessionBus(which === 'session' ? {} : { busAddress: which.address });
   return new Promise((resolve) => {
     bus.once('connect', () => resolve(bus));
-    // Stays for good: a missing or lost bus is an event, and an unheard one ends the process.
+    // never removed: without a listener, a lost bus would end the process
     (bus as EventEmitter).on('error', () => resolve(null));
   });
 }
 
-/** Who offers an object, its path, and the interface spoken with it. */
+/** The service that offers an object, the object's path, and its interface. */
 export type Place = readonly [destination: string, path: string, face: string];
 
 export const busItself: Place = ['org.freedesktop.DBus', '/org/freedesktop/DBus', 'org.freedesktop.DBus'];
 
-/** Resolves with the values answered. */
+/** Calls a method and resolves with its results. */
 export async function callBus(
   bus: Bus,
   [destination, path, face]: Place,
@@ -39,7 +39,7 @@ export async function callBus(
   return answer?.body ?? [];
 }
 
-/** Whether a call failed because nobody offers the service. */
+/** Whether a call has failed because there is no such service. */
 export const isAbsent = (failure: unknown) =>
   failure instanceof dbus.DBusError && /ServiceUnknown|NameHasNoOwner|Error\.Spawn/.test(failure.type);
 
@@ -58,7 +58,7 @@ interface Signal {
   interface?: string;
   path?: string;
   sender?: string;
-  /** The first value. */
+  /** Only signals with this first value. */
   arg0?: string;
 }
 
@@ -85,12 +85,12 @@ interface Offer {
   methods?: Record<string, [takes: string, gives: string, run: (...values: never[]) => unknown]>;
 }
 
-/** Offers an object to others. The result sends a signal from it. */
+/** Offers an object to other programs. Returns a function that sends signals from it. */
 export function offerObject(bus: Bus, path: string, face: string, { properties = {}, methods = {} }: Offer) {
   class Offered extends dbus.interface.Interface {
     constructor() {
       super(face);
-      // the package's own class fields hide what configureMembers put on the prototype
+      // the package's class fields hide the members that `configureMembers` adds to the prototype
       for (const field of ['$properties', '$methods', '$signals'] as const) delete this[field];
     }
   }
@@ -100,7 +100,7 @@ export function offerObject(bus: Bus, path: string, face: string, { properties =
   for (const [name, [, gives, run]] of Object.entries(methods)) {
     const value = (...values: never[]) => {
       const result = run(...values);
-      return gives ? result : undefined; // a value without a signature is an error
+      return gives ? result : undefined; // the package throws for a value without a signature
     };
     Object.defineProperty(Offered.prototype, name, { value });
   }
@@ -116,7 +116,7 @@ export function offerObject(bus: Bus, path: string, face: string, { properties =
     try {
       bus.send(dbus.Message.newSignal(path, face, signal, signature, values));
     } catch {
-      // the bus is gone, and with it whoever would listen
+      // the bus is gone
     }
   };
 }

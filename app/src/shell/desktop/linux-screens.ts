@@ -1,4 +1,4 @@
-// The cursor and pictures of the displays: from the X server, or on Wayland from the desktop itself.
+// The mouse position and pictures of the displays: by X11, or on Wayland by the desktop portal.
 import { readFile, rm } from 'node:fs/promises';
 import type { Bounds, ScreenDisplay } from '../types.ts';
 import type { Portal } from './portal.ts';
@@ -24,14 +24,14 @@ export function openX11Screens(display: Display): SystemScreens {
 async function readPixels({ X, root }: Display, { bounds, scale }: ScreenDisplay): Promise<Buffer> {
   const all = await ask<{ width: number; height: number }>((answer) => X.GetGeometry(root, answer));
   const [x, y] = [Math.round(bounds.x * scale), Math.round(bounds.y * scale)];
-  // rounding may reach over the edge, which the server refuses
+  // cut at the edge, since after rounding the area may be too large, which the server refuses
   const width = Math.min(Math.round(bounds.width * scale), all.width - x);
   const height = Math.min(Math.round(bounds.height * scale), all.height - y);
   const header = bitmapHeader(width, height);
   const bitmap = Buffer.allocUnsafe(header.length + 4 * width * height);
   let filled = header.copy(bitmap);
   const [wholePixels, everyBit] = [2, 0xffffffff];
-  // in strips: a whole large screen in one answer would hold this process up
+  // read in strips, since a large screen in one answer would block this process
   for (let row = 0; row < height; row += stripHeight) {
     const rows = Math.min(stripHeight, height - row);
     const { depth, data } = await ask<{ depth: number; data: Buffer }>((answer) =>
@@ -43,7 +43,7 @@ async function readPixels({ X, root }: Display, { bounds, scale }: ScreenDisplay
   return bitmap;
 }
 
-/** The server's pixels are already those of a BMP file: blue, green, red and a spare byte. */
+/** The header of a BMP file, whose pixels have the same format as the X server's. */
 function bitmapHeader(width: number, height: number): Buffer {
   const header = Buffer.alloc(54);
   header.write('BM');
@@ -57,7 +57,7 @@ function bitmapHeader(width: number, height: number): Buffer {
   return header;
 }
 
-/** There the X server knows only its own windows, and the cursor only while it is over one of them. */
+/** On Wayland the X server can't tell the mouse position, and pictures need the desktop portal. */
 export function openWaylandScreens(portal: Portal): SystemScreens {
   return {
     cursor: async () => null,

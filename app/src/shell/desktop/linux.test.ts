@@ -1,4 +1,4 @@
-// On a display and a bus of their own, with a practice tray.
+// Runs on a virtual display and a separate bus, with a fake tray.
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -135,7 +135,7 @@ describe.skipIf(!bus)('on a bus', () => {
     const { power, stop } = await openLinuxDesktop(app);
     const heard: string[] = [];
     for (const name of ['suspend', 'resume', 'unlock'] as const) power.on(name, () => heard.push(name));
-    await new Promise((resolve) => setTimeout(resolve, 100)); // nothing says when the app begins to listen
+    await new Promise((resolve) => setTimeout(resolve, 100)); // there is no event for when the app listens
 
     sleep('PrepareForSleep', 'b', true);
     sleep('PrepareForSleep', 'b', false);
@@ -158,7 +158,7 @@ describe.skipIf(!display)('on a display', () => {
     second.desktop.shortcuts.register(keys, unheard);
     await second.display!.X.sync();
 
-    await pressKeys(second.display!, [control, shift, space], 800); // keys begin to repeat after 660 ms
+    await pressKeys(second.display!, [control, shift, space], 800); // long enough for the key to repeat, which starts after 660 ms
     await until(() => expect(heard).toHaveBeenCalled());
     await pressKeys(second.display!, [control, space]);
     first.desktop.shortcuts.unregisterAll();

@@ -1,4 +1,4 @@
-// Written for macOS, not tried there yet. What is missing answers "not available".
+// The desktop services on macOS. Never run there yet. Missing services answer "not available".
 import { existsSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
@@ -39,7 +39,7 @@ export function openMacDesktop({ id, program }: DesktopApp): OpenedDesktop {
   };
 }
 
-/** The script finds the values as `given`; they are never part of its text. */
+/** Runs a script, which gets its values in the variable `given`. Never insert values into the script's text. */
 async function runScript(script: string, given: object, signal?: AbortSignal): Promise<unknown> {
   const whole = `function run([text]) {
     const given = JSON.parse(text);
@@ -56,7 +56,7 @@ async function runScript(script: string, given: object, signal?: AbortSignal): P
   return JSON.parse(await runProgram('/usr/bin/osascript', args, { signal }));
 }
 
-/** A click is not told to scripts. */
+/** `onClick` is never called, since scripts aren't told about clicks. */
 function showNotice({ title, body }: Notice): Promise<NoticeOutcome> {
   return runScript('app.displayNotification(given.body, { withTitle: given.title })', { title, body }).then(
     () => ({ shown: true }),

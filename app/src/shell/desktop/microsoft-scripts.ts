@@ -1,11 +1,11 @@
-// What Windows offers only to programs with windows of their own, done by short PowerShell scripts. Not tried there yet.
+// Services of Windows by short PowerShell scripts, since they aren't available in Node. Never run on Windows yet.
 import { powerShell } from '../../foundation/find-program.ts';
 import type { Choice } from '../../shared/chooser.ts';
 import type { Notice, NoticeOutcome, Question, ScreenDisplay } from '../types.ts';
 import type { Shot } from './services.ts';
 import { noWhenWithdrawn, readWritten, runProgram } from './system-program.ts';
 
-/** The script finds the values as `$given`; they are never part of its text. */
+/** Runs a script, which gets its values in the variable `$given`. Never insert values into the script's text. */
 function runScript(script: string, given: object, signal?: AbortSignal): Promise<string> {
   const whole = `$ErrorActionPreference = 'Stop'; $ProgressPreference = 'SilentlyContinue'
     [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false
@@ -23,7 +23,7 @@ function runScript(script: string, given: object, signal?: AbortSignal): Promise
   });
 }
 
-/** The script stays as long as its notice does, so the answer is late unless it is a refusal. */
+/** Resolves when the notice has disappeared, or at once if it was refused. */
 export async function showNotice({ title, body, onClick }: Notice): Promise<NoticeOutcome> {
   const script = `
     $icon = New-Object Windows.Forms.NotifyIcon -Property @{ Icon = [Drawing.SystemIcons]::Information; Visible = $true }
@@ -82,7 +82,7 @@ export async function openPath(path: string) {
   await runScript('Invoke-Item -LiteralPath $given.path', { path });
 }
 
-/** Only fixed drives have a bin; elsewhere the same call would delete for good. */
+/** Fails on other than fixed drives: they have no recycle bin, and the call would delete the file. */
 export async function trash(path: string) {
   const script = `
     if ((New-Object IO.DriveInfo $given.path).DriveType -ne 'Fixed') { throw 'This drive has no recycle bin' }
@@ -91,7 +91,7 @@ export async function trash(path: string) {
   await runScript(script, { path });
 }
 
-/** Windows counts in pixels and the browser doesn't: only the order of the displays is the same to both. */
+/** Matches the displays by their order, since Windows and the browser use different units for their places. */
 export function shoot(displays: ScreenDisplay[]): Promise<Shot[]> {
   const script = `
     Add-Type -Namespace Qv -Name Screen -MemberDefinition '[DllImport("user32.dll")] public static extern IntPtr SetThreadDpiAwarenessContext(IntPtr kind);'

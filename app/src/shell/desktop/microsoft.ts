@@ -1,4 +1,4 @@
-// Written for Windows, not tried there yet. What is missing answers "not available".
+// The desktop services on Windows. Never run there yet. Missing services answer "not available".
 import { spawn } from 'node:child_process';
 import { windowsProgram } from '../../foundation/find-program.ts';
 import type { Desktop } from '../types.ts';
@@ -32,7 +32,7 @@ export function openMicrosoftDesktop(app: DesktopApp): OpenedDesktop {
   };
 }
 
-/** Explorer reads its command line itself, and its exit code says nothing. A path that exists holds no quote. */
+/** Explorer needs quotes in this form, and its exit code means nothing. An existing path can't contain a quote. */
 function showInFolder(path: string): Promise<void> {
   const options = { windowsVerbatimArguments: true, detached: true, stdio: 'ignore' } as const;
   const explorer = spawn(windowsProgram('explorer.exe'), [`/select,"${path}"`], options);
@@ -40,7 +40,7 @@ function showInFolder(path: string): Promise<void> {
   return new Promise((resolve, reject) => explorer.once('spawn', resolve).once('error', reject));
 }
 
-/** The registry answers through a program, so the state is read ahead, and again after every change. */
+/** `isOn` must answer at once, so the registry is read at the start and after each change. */
 function openStartAtLogin({ id, program }: DesktopApp): Desktop['startAtLogin'] {
   let isOn = false;
   const registry = (...args: string[]) =>

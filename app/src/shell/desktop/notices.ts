@@ -1,4 +1,4 @@
-// Notices on Linux, through the desktop's notification service.
+// Notices on Linux, by the desktop's notification service.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { Notice, NoticeOutcome, Notices } from '../types.ts';
 import { callBus, hearBus, isAbsent, Variant, type Bus, type Place } from './bus.ts';
@@ -13,7 +13,7 @@ export function openNotices(session: Promise<Bus | null>, app: DesktopApp): Noti
   const clicks = new Map<unknown, () => void>();
   let listening: Promise<unknown> | undefined;
 
-  /** A click may come in one piece with the answer that names its notice: that answer is taken in first. */
+  /** Handles a click a moment later, since it may arrive together with the answer that contains its notice's id. */
   const hear = (bus: Bus, member: string, then: (id: unknown) => void) =>
     hearBus(bus, { sender: name, interface: name, member }, ([id]) => void setImmediate(then, id));
 
@@ -34,7 +34,7 @@ export function openNotices(session: Promise<Bus | null>, app: DesktopApp): Noti
     const values = [app.title, replacesNone, app.icon, ...texts, actions, hints, usualTime];
     const [id] = await callBus(bus, noticeService, 'Notify', 'susssasa{sv}i', ...values);
     if (onClick) clicks.set(id, onClick);
-    else clicks.delete(id); // a service that was started anew counts from one again
+    else clicks.delete(id); // a restarted service begins with the same ids again
   }
 
   return {

@@ -1,4 +1,4 @@
-// Hands web addresses, files and folders to the owner's programs, through a program of the system.
+// Opens web addresses, files and folders in the owner's programs, by a program of the system.
 import { spawn } from 'node:child_process';
 import { access } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
@@ -35,16 +35,16 @@ export async function openFile(path: string, program: string, env = process.env)
   if (!isTaken) throw new Error(`No program on this computer opened ${path}`);
 }
 
-/** The system would read anything else as an option, an address or the name of a program. */
+/** Throws unless it is the full path of an existing file. Anything else could be read as an option or an address. */
 export async function existingPath(path: string): Promise<string> {
   if (!isAbsolute(path)) throw new Error(`${path} is not a full path`);
   await access(path);
   return path;
 }
 
-/** The exit code tells whether it was taken. Some openers become the program and stay: then it was taken too. */
+/** Whether the program has accepted its arguments, by its exit code. One that keeps running has accepted them too. */
 function handOver(program: string, args: string[], env: NodeJS.ProcessEnv): Promise<boolean> {
-  // a process group of its own: what it starts must outlive this app and its terminal
+  // in a process group of its own, so that opened programs survive this app
   const opener = spawn(program, args, { detached: true, stdio: 'ignore', env });
   opener.unref();
   return new Promise((resolve, reject) => {

@@ -1,19 +1,19 @@
-// What the owner has selected is theirs to paste with the middle mouse button. The browser offers in its stead what keys
-// and clicks select in any of its pages, also when an agent gives them: then the owner's is put back.
+// Keeps the owner's selected text on X11, which is pasted with the middle mouse button. When an agent selects something
+// in a page, the browser replaces that text, so it is restored afterwards.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { XEvent, XFixes } from 'x11';
 import { inTime } from '../../foundation/in-time.ts';
 import { ask, readNumbers, readProperty, type Display } from './x11.ts';
 
-/** Names that every X server has from the start. */
+/** Predefined atoms of X11. */
 const [PRIMARY, ATOM, STRING] = [1, 4, 31];
-/** What doesn't fit into one answer isn't kept. */
+/** Longer selections aren't restored. */
 const MOST_BYTES = 200_000;
-/** A program that doesn't answer holds nobody up for longer. */
+/** The longest wait for the program that owns the selection. */
 const READ_WITHIN_MS = 300;
-/** The browser hears of a selection a moment after its page. */
+/** After an action, the browser may take over the selection up to this much later. */
 const SELECTED_WITHIN_MS = 150;
-/** Of a page that hangs. */
+/** The longest wait for an action before the next one may start, in case a page hangs. */
 const TURN_MS = 2000;
 
 const keepers = new WeakMap<Display, ReturnType<typeof makeKeeper>>();
@@ -23,7 +23,7 @@ function keeperOf(display: Display) {
   return keepers.get(display)!;
 }
 
-/** `browserWindow` is any window of the browser. What `act` selects there doesn't stay the selection of the desktop. */
+/** Runs `act` and then restores the selection if the browser has changed it. `browserWindow` is any of its windows. */
 export async function keepSelection<Result>(
   display: Display,
   browserWindow: number,
@@ -32,7 +32,7 @@ export async function keepSelection<Result>(
   return (await keeperOf(display)).during(browserWindow, act);
 }
 
-/** The same for what is selected in this window while the owner is in it: a page can do so at their click. */
+/** Restores the selection also whenever something is selected in this window, until `isOver` is aborted. */
 export async function keepSelectionOut(display: Display, window: number, isOver: AbortSignal) {
   (await keeperOf(display)).watch(window, isOver);
 }
@@ -48,7 +48,7 @@ async function makeKeeper(display: Display) {
   let kept: Buffer = Buffer.alloc(0);
   let answered: (property: number) => void = () => {};
   let last = Promise.resolve();
-  /** Windows in which nothing is selected for good, and what was selected elsewhere. */
+  /** The windows of `watch`. `elsewhere` is the last selection outside them. */
   const watched = new Set<number>();
   let elsewhere: Awaited<ReturnType<typeof look>> | undefined;
   let changes = 0;
@@ -73,7 +73,7 @@ async function makeKeeper(display: Display) {
 
   const owner = () => ask<number>((answer) => X.GetSelectionOwner(PRIMARY, answer));
 
-  /** The windows of one program share a part of their numbers. */
+  /** Whether a window belongs to the browser: the ids of a program's windows have a common part. */
   const isBrowsers = (one: number, browserWindow: number) =>
     ((one ^ browserWindow) & ~server.resource_mask) === 0;
 

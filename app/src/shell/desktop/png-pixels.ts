@@ -1,4 +1,4 @@
-// Reads the app's own icons (PNG, 8 bits a channel with transparency) for the tray, which wants plain pixels.
+// Decodes the app's own icons for the tray, which needs uncompressed pixels. Only for PNG files with 8-bit RGBA.
 import { inflateSync } from 'node:zlib';
 
 export interface Pixels {
@@ -30,7 +30,7 @@ export function readPng(png: Buffer): Pixels {
   return { width, height, argb };
 }
 
-/** Each row begins with a byte that tells from which neighbours its bytes are counted. */
+/** Undoes the PNG filters. Each row begins with the number of its filter. */
 function unfilter(data: Buffer, rowLength: number, rows: number): Buffer {
   const pixel = 4;
   const result = Buffer.alloc(rowLength * rows);

@@ -1,4 +1,4 @@
-// The desktop portal of Linux: the desktop's own choosers, and the only way to a picture of a Wayland screen.
+// The desktop portal of Linux: the desktop's file choosers, and pictures of the screen on Wayland.
 import { randomUUID } from 'node:crypto';
 import { basename, dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -16,7 +16,7 @@ type Values = Record<string, Value>;
 export type Portal = ReturnType<typeof openPortal>;
 
 export function openPortal(session: Promise<Bus | null>, title: string) {
-  /** By the token that ends a request's path. */
+  /** By the request's token, which is the last part of its path. */
   const waiting = new Map<string, (results: Values) => void>();
   let listening: Promise<unknown> | undefined;
 
@@ -29,11 +29,11 @@ export function openPortal(session: Promise<Bus | null>, title: string) {
           waiting.get(basename(path))?.(code === 0 ? (results as Values) : {}),
       ),
       hearBus(bus, { member: 'NameOwnerChanged', arg0: name }, ([, before]) => {
-        if (before) for (const answer of waiting.values()) answer({}); // its dialogs have ended with it
+        if (before) for (const answer of waiting.values()) answer({}); // the portal has ended, and its dialogs with it
       }),
     ]);
 
-  /** The answer comes when the owner has decided; it is empty when they cancel. */
+  /** Resolves when the owner has decided. Empty if they cancel. */
   async function request(bus: Bus, face: string, member: string, texts: string[], options: Values) {
     await (listening ??= listen(bus));
     const token = `qv${randomUUID().replaceAll('-', '')}`;
@@ -52,14 +52,14 @@ export function openPortal(session: Promise<Bus | null>, title: string) {
       const bus = await session;
       if (!bus) return null;
       const version = await readBusProperty(bus, portalPlace('FileChooser'), 'version').catch(() => 0);
-      if (Number(version) < (choice.kind === 'folder' ? 3 : 1)) return null; // folders came late
+      if (Number(version) < (choice.kind === 'folder' ? 3 : 1)) return null; // older portals can't choose folders
       const member = choice.kind === 'save' ? 'SaveFile' : 'OpenFile';
       const parent = over ? `x11:${over.toString(16)}` : '';
       const { uris } = await request(bus, 'FileChooser', member, [parent, title], chooserOptions(choice));
       return pathsOf(uris?.value);
     },
 
-    /** The file in which the desktop has put a picture of all displays; it may ask the owner first. */
+    /** The path of a picture of all displays. The desktop may ask the owner first. */
     async screenshot(): Promise<string | undefined> {
       const bus = await session;
       if (!bus) return undefined;
@@ -82,7 +82,7 @@ function chooserOptions(choice: Choice): Values {
   };
 }
 
-/** The first one holds; with the second the owner sees every file. Names are patterns too: they need no translation. */
+/** Two filters: the accepted types, which is the default, and all files. Their names are patterns, so need no translation. */
 function filtersFor(accept: string[]) {
   const name = accept.slice(0, 4).join(' ') + (accept.length > 4 ? ' …' : '');
   const anyCase = (ending: string) =>

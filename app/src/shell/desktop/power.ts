@@ -1,4 +1,4 @@
-// Sleep and waking of the computer, and the owner's return to a locked screen, on Linux.
+// Events on Linux when the computer sleeps or wakes, and when the screen is unlocked.
 import { makeEmitter } from '../emitter.ts';
 import { hearBus, type Bus } from './bus.ts';
 import type { PowerEvents } from './services.ts';
@@ -16,7 +16,7 @@ export function openPower(session: Promise<Bus | null>, system: Promise<Bus | nu
     system.then(
       (bus) => bus && hearBus(bus, sleep, ([begins]) => events.emit(begins ? 'suspend' : 'resume')),
     ),
-    // each desktop has a name of its own for this, and some say everything twice
+    // each desktop uses another service name, and some send the signal twice
     session.then((bus) => {
       const hear = ([isActive]: unknown[], face: string) => {
         if (!face.endsWith('.ScreenSaver') || isActive === isLocked) return;

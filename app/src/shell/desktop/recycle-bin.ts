@@ -1,4 +1,4 @@
-// The recycle bin as every Linux file manager keeps it: the file, and beside it a note of where it came from.
+// Moves files to the recycle bin on Linux, with a note of their old path, so that any file manager can restore them.
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import {
@@ -14,7 +14,7 @@ import {
 import { errorCode, isThere } from '../../foundation/file-errors.ts';
 
 export async function moveToBin(given: string) {
-  const path = join(await realpath(dirname(resolve(given))), basename(resolve(given))); // a link goes itself
+  const path = join(await realpath(dirname(resolve(given))), basename(resolve(given))); // a link is moved itself, not its target
   const { bin, noted } = await binFor(path);
   for (const part of ['files', 'info']) await makeOnce(join(bin, part));
   const { place, note } = await reserve(bin, basename(path), noteFor(noted));
@@ -26,7 +26,7 @@ export async function moveToBin(given: string) {
   }
 }
 
-/** Nothing is copied: every volume has a bin of its own, whose notes count from the volume's top. */
+/** The bin on the file's own disk, so that the file needn't be copied. `noted` is the path for the note. */
 async function binFor(path: string): Promise<{ bin: string; noted: string }> {
   const { dev } = await stat(dirname(path));
   const data = process.env['XDG_DATA_HOME'] || join(homedir(), '.local', 'share');
@@ -38,12 +38,12 @@ async function binFor(path: string): Promise<{ bin: string; noted: string }> {
   const user = process.getuid?.();
   const bin = join(top, `.Trash-${user}`);
   await makeOnce(bin);
-  const found = await lstat(bin); // on a shared volume somebody else may have laid it there
+  const found = await lstat(bin); // on a shared disk another user may have created it
   if (!found.isDirectory() || found.uid !== user) throw new Error(`${bin} is not this user's recycle bin`);
   return { bin, noted: relative(top, path) };
 }
 
-/** A restore sends thousands of files there, and a look takes far less time. */
+/** Checks first, which is much faster when thousands of files are moved. */
 async function makeOnce(folder: string) {
   if (!(await isThere(folder))) await mkdir(folder, { recursive: true, mode: 0o700 });
 }
@@ -54,9 +54,9 @@ function noteFor(path: string): string {
   return `[Trash Info]\nPath=${path.split('/').map(percentEncoded).join('/')}\nDeletionDate=${localTime}\n`;
 }
 
-/** Writing the note takes the name, also against other programs. */
+/** Finds a free name and reserves it by writing the note. */
 async function reserve(bin: string, ownName: string, text: string) {
-  const stem = [...ownName].slice(-56).join(''); // with number and ending still a name that fits, in any script
+  const stem = [...ownName].slice(-56).join(''); // short enough to add a number and an ending in any script
   for (let count = 1; ; count++) {
     const name = count === 1 ? stem : `${count}-${stem}`;
     const [place, note] = [join(bin, 'files', name), join(bin, 'info', `${name}.trashinfo`)];

@@ -1,4 +1,4 @@
-// What each system's file answers, and the answers of a service that a system or this computer does not have.
+// The types that the modules for Linux, macOS and Windows share, and stand-ins for missing services.
 import type { Choice } from '../../shared/chooser.ts';
 import type { Bounds, Desktop, Dialogs, Point, ScreenDisplay, Shortcuts, Stop, Tray } from '../types.ts';
 import type { Display } from './x11.ts';
@@ -8,23 +8,23 @@ export interface DesktopApp {
   title: string;
   icon: string;
   profile: string;
-  /** How the app is started again. */
+  /** The command that starts the app. */
   program: { command: string; args: string[] };
 }
 
 export interface OpenedDesktop {
-  /** The services that need nothing of the browser. */
+  /** The services that don't need the browser. */
   desktop: Omit<Desktop, 'clipboard' | 'dialogs' | 'screens'>;
   dialogs: SystemDialogs;
   screens: SystemScreens;
-  /** For what only the window manager can do with the app's windows. */
+  /** The X11 display, for `window-hints.ts`. Null on other systems. */
   display: Display | null;
   power: { on<Name extends keyof PowerEvents>(name: Name, listener: () => void): Stop };
   stop(): void;
 }
 
 export interface SystemDialogs extends Pick<Dialogs, 'question'> {
-  /** Empty when the owner cancels; null where the system has no chooser. `over` is a window's number in the system. */
+  /** Empty if the owner cancels, null if the system has no chooser. `over` is the id of the parent window. */
   choose(choice: Choice, over?: number): Promise<string[] | null>;
 }
 
@@ -38,7 +38,7 @@ export interface SystemScreens {
 export interface Shot {
   displayId: string;
   bytes: Uint8Array;
-  /** Where the display lies in a picture of several, in fractions of its width and height. */
+  /** The display's part in a picture of several displays, in fractions of its width and height. */
   part?: Bounds;
 }
 

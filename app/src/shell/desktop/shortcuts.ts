@@ -1,11 +1,11 @@
-// Shortcuts that are heard while any program has the focus, on X11.
+// Global shortcuts on X11, which work in every program.
 import x11, { type XEvent } from 'x11';
 import type { Shortcuts } from '../types.ts';
 import { ask, type Display } from './x11.ts';
 
 const modifierBits = { Shift: 1, Control: 4, Alt: 8, Meta: 64 };
 const anyModifier = 1 | 4 | 8 | 64;
-const lockKeys = [0, 2, 16, 18]; // Caps Lock and Num Lock count as other combinations: take all of them
+const lockKeys = [0, 2, 16, 18]; // Caps Lock and Num Lock make different combinations, so all are registered
 
 interface Grab {
   key: number;
@@ -22,7 +22,7 @@ export async function openShortcuts({ X, root, server }: Display): Promise<Short
   X.on('event', (event) => {
     if (event.name === 'KeyRelease') released = event;
     if (event.name !== 'KeyPress') return;
-    // a key held down is released and pressed again at the same moment
+    // a key that is held down repeats with a release and a press at the same time
     if (released?.keycode === event.keycode && released.time === event.time) return;
     const modifiers = event.buttons & anyModifier;
     for (const grab of grabs) if (grab.key === event.keycode && grab.modifiers === modifiers) grab.run();
@@ -41,7 +41,7 @@ export async function openShortcuts({ X, root, server }: Display): Promise<Short
       grabs.push(grab);
       const onAnswer = (error: Error | null) => {
         if (!error || !grabs.includes(grab)) return true;
-        grabs = grabs.filter((other) => other !== grab); // another program has taken the keys: leave them all to it
+        grabs = grabs.filter((other) => other !== grab); // another program uses the keys
         release(grab);
         return true;
       };
@@ -54,7 +54,7 @@ export async function openShortcuts({ X, root, server }: Display): Promise<Short
   };
 }
 
-/** "Space" and "A" are written small in the table of X11, "F5" is not. */
+/** The table of X11 has "space" and "a" in lower case, but "F5" in upper case. */
 function symbolOf(key: string): number {
   const symbol = x11.keySyms[`XK_${key}`] ?? x11.keySyms[`XK_${key.toLowerCase()}`];
   if (!symbol) throw new Error(`There is no key named "${key}"`);

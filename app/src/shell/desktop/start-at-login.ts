@@ -1,5 +1,5 @@
-// Start at login on Linux: a file in the folder that every desktop reads. The owner, or a tool of the desktop, may remove
-// it or switch it off, so the file alone tells the state.
+// Start at login on Linux, by a file in the desktop's autostart folder. Always reads that file, since the owner may
+// change it in the desktop's settings.
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '../../foundation/json-file.ts';
@@ -26,7 +26,7 @@ export function openStartAtLogin({ id, title, program }: DesktopApp): Desktop['s
   };
 }
 
-/** Quoted as the Exec line wants it, and its backslashes once more, as every line of the file wants them. */
+/** Quotes a word for the Exec line. Backslashes are doubled again, as in all lines of such files. */
 function quote(word: string): string {
   const quoted = `"${word.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`;
   return quoted.replaceAll('\\', '\\\\').replaceAll('\n', '\\n');

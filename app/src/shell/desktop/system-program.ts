@@ -1,10 +1,10 @@
-// Runs a program of the system to its end. No shell reads the arguments.
+// Runs programs of the system, without a shell.
 import { execFile, type ExecFileOptions } from 'node:child_process';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-/** Resolves with what it printed; rejects with its own complaint, and the exit code or system error as `cause`. */
+/** Resolves with its output. Rejects with its error output; `cause` is the exit code or the system's error. */
 export function runProgram(
   program: string,
   args: string[],
@@ -13,13 +13,13 @@ export function runProgram(
   return new Promise((resolve, reject) => {
     execFile(program, args, { ...options, windowsHide: true }, (failure, printed, complaint) => {
       if (!failure) return resolve(printed.replace(/\r?\n$/, ''));
-      // not the failure's own message: it repeats the arguments
+      // not `failure.message`, which contains the arguments
       reject(new Error(complaint.trim() || `${program} failed: ${failure.code}`, { cause: failure.code }));
     });
   });
 }
 
-/** For programs that can only write into a file: lends one that no other user can read. */
+/** For programs that can only write to a file: gives them a private temporary one and returns its content. */
 export async function readWritten(name: string, write: (file: string) => Promise<unknown>): Promise<Buffer> {
   const folder = await mkdtemp(join(tmpdir(), 'zevovozo-'));
   try {
@@ -30,7 +30,7 @@ export async function readWritten(name: string, write: (file: string) => Promise
   }
 }
 
-/** A dialog that was taken away was answered no. */
+/** Counts a dialog that was closed by `signal` as answered with no. */
 export const noWhenWithdrawn = (signal?: AbortSignal) => (failure: unknown) => {
   if (signal?.aborted) return false;
   throw failure;

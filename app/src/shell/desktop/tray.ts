@@ -27,12 +27,12 @@ interface Item {
   tooltip: string;
   icon: Pixels | null;
   entries: (TrayEntry | 'line')[];
-  /** The number of the first entry; grows with every menu, so that a click on an old one hits nothing. */
+  /** The id of the first entry. Each menu gets new ids, so that a click on an old menu does nothing. */
   first: number;
   click(): void;
 }
 
-/** What is asked for before the bus answers, or while no tray is there, appears with the tray. */
+/** Calls before the tray is there take effect when it appears. */
 export function openTray(session: Promise<Bus | null>, id: string, title: string): Tray {
   const item: Item = { id, title, tooltip: title, icon: null, entries: [], first: 1, click: () => {} };
   let hasHost = false;
@@ -66,7 +66,7 @@ async function offer(bus: Bus, item: Item, noteHost: (isThere: boolean) => void)
   const tellItem = offerItem(bus, item);
   const tellMenu = offerMenu(bus, item);
 
-  /** A tray is a watcher, which takes the icons, and at least one host, which shows them. */
+  /** Checks whether a tray is there: a "watcher" collects the icons, and a "host" shows them. */
   const look = async () =>
     noteHost((await readBusProperty(bus, watcher, 'IsStatusNotifierHostRegistered')) === true);
   const lookAgain = () => void look().catch(() => noteHost(false));
@@ -117,7 +117,7 @@ function offerMenu(bus: Bus, item: Item) {
     const entry = item.entries[id - item.first];
     if (!entry) return {};
     if (entry === 'line') return { type: new Variant('s', 'separator') };
-    return { label: new Variant('s', entry.label.replaceAll('_', '__')) }; // one alone marks an access key
+    return { label: new Variant('s', entry.label.replaceAll('_', '__')) }; // a single "_" would mark an access key
   };
   const answerEvent = (id: number, event: string) => {
     const entry = item.entries[id - item.first];

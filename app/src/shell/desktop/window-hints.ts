@@ -1,12 +1,12 @@
-// What only the window manager can do for a window. Wait for each call before the next one for the same window.
+// Requests to the X11 window manager, such as hiding a window. Await each call before the next one for the same window.
 import { readNumbers, readProperty, type Display } from './x11.ts';
 
 const add = 1;
-const byTheOwner = 2; // window managers ignore some requests of mere programs
+const byTheOwner = 2; // the source "pager", since window managers ignore some requests of normal programs
 const propertyChange = 0x400000;
-const toWindowManager = 0x180000; // whoever handles the substructure of the root window
+const toWindowManager = 0x180000; // the event mask that reaches the window manager
 
-/** The browser tells no X11 window number, so the window is found by a title that `setTitle` gives it for a moment. */
+/** Finds a window's X11 id, which the browser doesn't tell, by a unique title that `setTitle` sets for a moment. */
 export async function findWindow(
   display: Display,
   setTitle: (title: string) => Promise<unknown>,
@@ -14,7 +14,7 @@ export async function findWindow(
   const { root, atoms } = display;
   const mark = `window-${Math.random()}`;
   await setTitle(mark);
-  // half a minute, at ever longer intervals: while the owner signs in, the window manager may have much to do
+  // tries for half a minute, since the window manager may be busy after a login
   for (let attempt = 0; attempt < 240; attempt++) {
     const windows = await readNumbers(display, root, atoms._NET_CLIENT_LIST);
     const titles = await Promise.all(
@@ -27,7 +27,7 @@ export async function findWindow(
   throw new Error('The window manager does not list the window');
 }
 
-/** Tells which window has the keyboard, and each time that another gets it; 0 is none. */
+/** Calls `tell` with the id of the focused window, now and after each change. 0 means none. */
 export function followActiveWindow(display: Display, tell: (id: number) => void) {
   const { X, root, atoms } = display;
   const read = () =>
@@ -42,7 +42,7 @@ export function followActiveWindow(display: Display, tell: (id: number) => void)
   void read();
 }
 
-/** Until the browser names the window anew. */
+/** Sets the window's title until the browser changes it. */
 export function setTitle({ X, atoms }: Display, id: number, title: string) {
   X.ChangeProperty(0, id, atoms._NET_WM_NAME, atoms.UTF8_STRING, 8, Buffer.from(title));
 }
@@ -69,7 +69,7 @@ export function setParent({ X }: Display, id: number, parent: number) {
   X.ChangeProperty(0, id, transientFor, window, 32, [parent]);
 }
 
-/** The desktop then lets nobody make the window smaller; the page inside would not fit. */
+/** Sets the window's minimum size. */
 export async function setSmallestSize(display: Display, id: number, width: number, height: number) {
   const [normalHints, sizeHints] = [40, 41];
   const hints = await readNumbers(display, id, normalHints);
@@ -80,7 +80,7 @@ export async function setSmallestSize(display: Display, id: number, width: numbe
   display.X.ChangeProperty(0, id, normalHints, sizeHints, 32, values);
 }
 
-/** The window manager forgets these when a window is hidden. */
+/** The states of hidden windows, which the window manager forgets. */
 const kept = new Map<number, number[]>();
 
 type State = keyof Display['atoms'];
@@ -88,14 +88,14 @@ type State = keyof Display['atoms'];
 export const panelStates: State[] = ['_NET_WM_STATE_ABOVE', '_NET_WM_STATE_SKIP_TASKBAR'];
 
 /**
- * Hidden wholly, without a taskbar button; pages go on as if they were visible. It comes back with `nextStates`, else
- * as it was.
+ * Hides a window, also from the taskbar. Its pages still count as visible for the browser. When shown again, the window
+ * has `nextStates`, or else its old states.
  */
 export async function hideWindow(display: Display, id: number, nextStates?: State[]) {
   const { X, root, atoms } = display;
   const asked = readNumbers(display, id, atoms._NET_WM_STATE).catch(() => []);
   X.UnmapWindow(id);
-  // A minimised window is unmapped already: only this message takes it off the taskbar.
+  // needed for a minimised window, which is unmapped already but still on the taskbar
   X.SendEvent(root, false, toWindowManager, { name: 'UnmapNotify', event: root, wid: id });
   const lasting = [
     atoms._NET_WM_STATE_ABOVE,
@@ -106,7 +106,7 @@ export async function hideWindow(display: Display, id: number, nextStates?: Stat
   const states =
     nextStates?.map((name) => atoms[name]) ?? (await asked).filter((state) => lasting.includes(state));
   if (states.length) kept.set(id, states);
-  // until it lets go, the window manager may still wipe what the next call sets
+  // otherwise the window manager could delete the states that the next call sets
   await untilListed(display, id, false);
 }
 
@@ -120,11 +120,11 @@ export async function showWindow(display: Display, id: number, { focus = true } 
   if (!focus) X.ChangeProperty(0, id, atoms._NET_WM_USER_TIME, cardinal, 32, [0]);
   X.MapWindow(id);
   if (focus) X.SendClientMessage(root, id, atoms._NET_ACTIVE_WINDOW, 32, [byTheOwner]);
-  // hidden and shown again before the window manager has taken it, the window would stay away
+  // otherwise a window that is hidden again too early could stay hidden for ever
   await untilListed(display, id, true);
 }
 
-/** Gives up after about a second: the window may have been closed meanwhile. */
+/** Waits until the window manager lists the window, or no longer does. At most about a second. */
 async function untilListed(display: Display, id: number, isListed: boolean) {
   for (let attempt = 0; attempt < 200; attempt++) {
     const windows = await readNumbers(display, display.root, display.atoms._NET_CLIENT_LIST);

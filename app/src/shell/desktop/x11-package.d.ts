@@ -1,11 +1,11 @@
-// The package has no types of its own: here is the part of it that the shell uses.
+// Types for the parts of the package "x11" that the shell uses.
 declare module 'x11' {
   type Answer<Value> = (error: Error | null, value: Value) => void;
 
   export interface XEvent {
     name: string;
     time: number;
-    /** SelectionNotify of XFixes: who asked to hear of it. */
+    /** SelectionNotify of XFixes: the window that has subscribed to it. */
     window?: number;
     /** KeyPress, KeyRelease */
     keycode: number;
@@ -24,11 +24,11 @@ declare module 'x11' {
     on(name: 'event', listener: (event: XEvent) => void): void;
     on(name: 'error', listener: (error: Error) => void): void;
     off(name: 'event', listener: (event: XEvent) => void): void;
-    /** Loads a part of the protocol that not every server has. */
+    /** Loads an extension of the protocol. Not every server has it. */
     require(name: 'xtest', answer: Answer<XTest>): void;
     require(name: 'randr', answer: Answer<XRandr>): void;
     require(name: 'fixes', answer: Answer<XFixes>): void;
-    /** Resolves when the server has done all that was asked before. */
+    /** Resolves when the server has handled all earlier requests. */
     sync(): Promise<void>;
     terminate(): void;
     AllocID(): number;
@@ -51,7 +51,7 @@ declare module 'x11' {
       data: Buffer | number[],
     ): void;
     GetSelectionOwner(selection: number, answer: Answer<number>): void;
-    /** Without an owner nothing is selected any more; `time` 0 is now. */
+    /** With `owner` 0 nothing is selected any more. `time` 0 is now. */
     SetSelectionOwner(owner: number, selection: number, time: number): void;
     ConvertSelection(
       requestor: number,
@@ -67,7 +67,7 @@ declare module 'x11' {
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
     QueryPointer(window: number, answer: Answer<{ rootX: number; rootY: number; keyMask: number }>): void;
-    /** A bit for each key that is down. */
+    /** One bit for each key, set if it is pressed. */
     QueryKeymap(answer: Answer<Buffer>): void;
     GetGeometry(window: number, answer: Answer<{ width: number; height: number }>): void;
     TranslateCoordinates(
@@ -109,12 +109,12 @@ declare module 'x11' {
     ButtonPress: number;
     ButtonRelease: number;
     MotionNotify: number;
-    /** `key` is a button's number for a button, and 0 for a move to a place. */
+    /** `key` is a key code, a mouse button's number, or 0 for a movement. */
     FakeInput(type: number, key: number, time: number, window: number, x: number, y: number): void;
   }
 
   export interface XFixes {
-    /** With `changes` 1 the window hears of each new owner, with 0 of none. */
+    /** `changes` 1 subscribes the window to each new owner, 0 ends that. */
     SelectSelectionInput(window: number, selection: number, changes: 0 | 1): void;
   }
 
@@ -135,7 +135,7 @@ declare module 'x11' {
     screen: [{ root: number }];
     min_keycode: number;
     max_keycode: number;
-    /** The part of a number that a program gives by itself; the rest is the program's. */
+    /** The bits of an id that a program chooses; the other bits identify the program. */
     resource_mask: number;
   }
 

@@ -1,4 +1,4 @@
-// The connection to the X11 display, for what only the window manager and the X server can do.
+// The connection to the X11 display.
 import type { XClient, XDisplay } from 'x11';
 
 const atomNames = [
@@ -31,7 +31,7 @@ export async function connectDisplay(): Promise<Display | null> {
   const { default: x11 } = await import('x11');
   const server = await new Promise<XDisplay | null>((resolve) => {
     const client = x11.createClient((error, display) => resolve(error ? null : display));
-    // Stays for good: a window may close before a request reaches it, and an unheard error ends the process.
+    // never removed: requests fail when a window was just closed, and without a listener that would end the process
     client.on('error', () => resolve(null));
   }).catch(() => null);
   if (!server) return null;

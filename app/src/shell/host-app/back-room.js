@@ -29,12 +29,12 @@ globalThis.encodePicture = (address, { width, height }, type, quality) => {
   const canvas = Object.assign(document.createElement('canvas'), { width, height });
   const context = canvas.getContext('2d', { willReadFrequently: true });
   if (type === 'image/jpeg') {
-    context.fillStyle = 'white'; // else what is see-through turns black
+    context.fillStyle = 'white'; // otherwise transparent parts become black
     context.fillRect(0, 0, width, height);
   }
   context.imageSmoothingQuality = 'high';
   context.drawImage(whole, ...area, 0, 0, width, height);
   whole.close();
-  // `toBlob` would wait a second for an idle moment, which a page without a window never has
+  // not `toBlob`, which takes a second longer in a hidden page
   return canvas.toDataURL(type, quality / 100).split(',')[1];
 };

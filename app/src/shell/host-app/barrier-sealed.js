@@ -1,5 +1,5 @@
-// Runs before the first script of every document in a sealed view: no page hears that it is about to end or out of sight,
-// since that is when it would save, and when the barrier may already be gone.
+// Runs before the first script of every document in a sealed view (whose requests are filtered). Keeps pages from
+// noticing that they are closed or hidden, since they might save something then, when the filter may be gone already.
 {
   const lastMoments = new Set(['pagehide', 'unload', 'visibilitychange', 'webkitvisibilitychange', 'freeze']);
   const listen = EventTarget.prototype.addEventListener;
@@ -18,8 +18,8 @@
       if (`on${type}` in owner) Object.defineProperty(owner, `on${type}`, { get: () => null, set() {} });
   }
 
-  // What a link saves as a file is judged by the app alone, and would leave if the app were killed just then. As a plain
-  // link it is judged at once. What the page has made itself asks nobody.
+  // Turns download links into normal links, whose requests the filter in the browser sees. Downloads are only checked
+  // by the app's process, which might be killed just then. Files that the page has made itself need no request.
   const { removeAttribute } = Element.prototype;
   const { click } = HTMLElement.prototype;
   const { dispatchEvent } = EventTarget.prototype;
@@ -35,10 +35,10 @@
   watchLinks(globalThis);
   const { attachShadow } = Element.prototype;
   Element.prototype.attachShadow = function (options) {
-    return watchLinks(attachShadow.call(this, options)); // nobody outside a closed one hears which link was meant
+    return watchLinks(attachShadow.call(this, options)); // in a closed shadow root, the clicked link is only visible inside
   };
   HTMLElement.prototype.click = function () {
-    asPlainLink(this); // one that stands in no document is heard by no listener
+    asPlainLink(this); // listeners miss links that aren't in the document
     return click.call(this);
   };
   EventTarget.prototype.dispatchEvent = function (event) {
@@ -46,10 +46,9 @@
     return dispatchEvent.call(this, event);
   };
 
-  // What is tried here touches nothing of the owner's: the dialog for printing would lock the window until they close it,
-  // and what they have copied is still to be pasted.
+  // Blocks printing, whose dialog would lock the window, and copying, which would replace the owner's clipboard.
   globalThis.print = () => {};
-  delete globalThis.documentPictureInPicture; // a window that stays above all others
+  delete globalThis.documentPictureInPicture; // would open a window above all others
   const { execCommand } = Document.prototype;
   Document.prototype.execCommand = function (command, ...others) {
     return !/^(?:print|copy|cut)$/i.test(command) && execCommand.call(this, command, ...others);

@@ -1,5 +1,5 @@
-// Runs before the first script of every document in a view with a barrier. Nobody could judge what leaves by these roads:
-// workers that outlive their page, direct connections, and what the browser sends once the page is gone.
+// Runs before the first script of every document in a view that can be sealed. Removes features whose requests can't be
+// filtered: workers that outlive their page, direct connections, and requests after the page is closed.
 {
   const roads = [
     'SharedWorker',
@@ -11,8 +11,8 @@
   for (const name of roads) delete globalThis[name];
   delete Navigator.prototype.serviceWorker;
 
-  // A document from before the seal may have asked to hear of its end. A frame of another site lives a moment longer than its
-  // page, and what it sends then belongs to no view that could refuse it. These listeners are the first, so they decide.
+  // For documents that were open before the view was sealed: keeps them from noticing their end. Frames of other sites
+  // live a little longer than their page, and could send unfiltered requests then. These listeners run first.
   let isSealed = false;
   addEventListener('view-sealed', () => (isSealed = true), true);
   for (const type of ['pagehide', 'unload', 'visibilitychange', 'webkitvisibilitychange', 'freeze'])

@@ -1,14 +1,14 @@
-// Runs among the page's own scripts, before them, in a view that an agent drives while the owner works elsewhere: the
-// dialog for printing would take the keyboard, and the page could do nothing while it stands.
+// Runs before the page's own scripts, in a view that an agent controls while the owner works elsewhere. Blocks
+// printing, whose dialog would take the keyboard focus and block the page.
 {
   const { apply } = Reflect;
   const { execCommand } = Document.prototype;
   const isPrinting = RegExp.prototype.exec.bind(/^print$/i);
 
-  // its documents would come past the rule that keeps them from filling the screen
+  // documents from a service worker would bypass the rule against full screen
   delete Navigator.prototype.serviceWorker;
 
-  /** The browser's viewer of documents prints by a button of its own. */
+  /** Blocks the print button of the browser's PDF viewer. */
   function endPrinting(event) {
     if (event.composedPath().some(({ id }) => id === 'print')) event.stopImmediatePropagation();
   }

@@ -1,5 +1,5 @@
-// The window's page: one <controlledframe> for each view. It decides at once what can't wait for the main process
-// (permissions, new windows) and reports what happened through the `shellEvent` binding.
+// The page that fills each window and contains a <controlledframe> for each view. It decides permissions and new
+// windows itself, since the browser needs the answer at once, and reports events by the binding `shellEvent`.
 const views = new Map();
 const zooms = new WeakMap();
 const aboveAll = 2 ** 31 - 1;
@@ -13,7 +13,7 @@ function wearTheme(theme) {
   document.querySelector('meta[name=theme-color]').content = edge;
 }
 
-// shown until the view's first paint, so that a window in the light theme doesn't open dark
+// the colour until the view is drawn
 wearTheme(localStorage.getItem('theme') ?? 'dark');
 
 globalThis.rememberTheme = (theme) => {
@@ -29,7 +29,7 @@ globalThis.becomePanel = () => {
 addEventListener('resize', () => report('resize'));
 document.addEventListener('visibilitychange', () => document.hidden || report('in-sight'));
 
-// a display came or went, or one changed its size or its bars
+// reports changes of the displays
 void getScreenDetails().then((details) => {
   const changed = () => report('displays');
   const watchEach = () => details.screens.forEach((one) => (one.onchange = changed));
@@ -38,8 +38,8 @@ void getScreenDetails().then((details) => {
 });
 
 /**
- * `allow` names, for each permission as the element calls it, the one origin that gets it, or "*". Resolves once the empty
- * page at `address` stands, so that nobody takes its load for that of the first real one.
+ * `allow` has the origin, or "*", for each permission. Resolves when the empty page at `address` has loaded, so that
+ * its events aren't taken for those of the first real page.
  */
 globalThis.addView = (view, { address, partition, allow, background, muted, hasBarrier, besideOwner }) => {
   const frame = document.createElement('controlledframe');
@@ -48,13 +48,13 @@ globalThis.addView = (view, { address, partition, allow, background, muted, hasB
     frame.style.background = background;
     frame.setAttribute('allowtransparency', '');
   }
-  frame.inert = true; // out of sight until it is placed
+  frame.inert = true; // hidden until it is placed
   frame.addEventListener('permissionrequest', ({ permission, request }) => {
     const origin = allow[permission];
     if (origin === '*' || (origin && origin === URL.parse(request.url)?.origin)) request.allow();
     else request.deny();
   });
-  // not before the view stands: in a further window it would then never come
+  // only after the view has loaded; earlier, a view in a second window would never load
   const refuseMenu = () => frame.contextMenus.addEventListener('show', (event) => event.preventDefault());
   frame.addEventListener('loadcommit', refuseMenu, { once: true });
   frame.addEventListener('newwindow', (event) => {
@@ -62,7 +62,7 @@ globalThis.addView = (view, { address, partition, allow, background, muted, hasB
     report('popup', { view, address: event.targetUrl });
   });
   frame.addEventListener('loadabort', (event) => {
-    event.preventDefault(); // else it is written to the console
+    event.preventDefault(); // keeps the browser from logging it
     if (event.isTopLevel) report('abort', { view, address: event.url, reason: event.reason });
   });
   frame.addEventListener('loadcommit', ({ isTopLevel }) => {
@@ -79,12 +79,12 @@ globalThis.addView = (view, { address, partition, allow, background, muted, hasB
   return new Promise((resolve) => frame.addEventListener('loadstop', () => resolve(), { once: true }));
 };
 
-/** Of views that are sealed: what `judgeRequest` goes by. The app brings that function. */
+/** By sealed view: the rule for `judgeRequest`, a function that the main process adds to this page. */
 const rules = new Map();
 
 globalThis.sealView = (view, rule) => void rules.set(view, rule);
 
-/** This holds also when nobody listens any more. Headers are known only at the second step. */
+/** Filters a view's requests, even if the main process has ended. Two events, since only the second has the headers. */
 function judgeRequests(view, frame) {
   const requests = frame.request.createWebRequestInterceptor({
     urlPatterns: ['*://*/*'],
@@ -108,16 +108,16 @@ function judgeRequests(view, frame) {
   requests.addEventListener('beforesendheaders', judge);
 }
 
-/** All that a document may do which isn't named here, such as opening windows and dialogs, the browser itself refuses to it. */
+/** A content policy that forbids everything not listed here, such as opening windows and dialogs. */
 const inItsPlace =
   'sandbox allow-scripts allow-same-origin allow-forms allow-downloads allow-top-navigation allow-storage-access-by-user-activation';
 
-/** Of several types the browser takes the last, and runs what it names. */
+/** Exactly one type, since of several the browser would use the last. */
 const onlyPdf = /^application\/pdf *(;[^,]*)?$/i;
 
 /**
- * A window that is taken away at once has given the page its functions by then: the browser's own, untouched by the shell's
- * scripts. So there is none. Such a document can't show a PDF within itself: there stands a link to it.
+ * Keeps a page from opening windows at all. Even one that is closed at once would give the page unprotected functions
+ * of the browser. Such a page can't show a PDF in a frame, so a link to it is shown instead.
  */
 function keepInItsPlace(frame) {
   const documents = frame.request.createWebRequestInterceptor({
@@ -147,7 +147,7 @@ function linkTo(url) {
   return `data:text/html;charset=utf-8,${encodeURIComponent(link.outerHTML)}`;
 }
 
-/** Left alone, the browser keeps one zoom for each site, and forgets a view's own with each new document. */
+/** Sets the zoom of this view only. Needed after each new document, since the browser resets it. */
 async function applyZoom(frame) {
   await frame.setZoomMode('per-view');
   await frame.setZoom(zooms.get(frame));
@@ -160,17 +160,17 @@ globalThis.zoomView = (view, factor) => {
   return applyZoom(frame);
 };
 
-/** The view that has the keys. A click takes them there, and this document doesn't hear of it. */
+/** The view with the keyboard focus. Clicks change it without an event in this document. */
 let withKeys;
 globalThis.noteKeys = (view) => (withKeys = views.get(view));
 
 function giveKeys(frame) {
-  withKeys?.focus(); // else nothing happens for a view that this document still takes for the focused one
+  withKeys?.focus(); // otherwise nothing happens if this document believes that `frame` has the focus already
   frame.focus();
   withKeys = frame;
 }
 
-/** `how` is a rule of the style sheet; nothing for a view that rests. */
+/** Places a view. `how` is a value of `data-lies` in the style sheet, or "" to hide it. */
 function lay(frame, how, style = {}) {
   const isInReach = how === 'filling' || how === 'shown';
   if (!isInReach && [withKeys, document.activeElement].includes(frame))
@@ -188,7 +188,7 @@ globalThis.showView = (view, { x, y, width, height, radius = 0 }, zIndex) => {
   lay(views.get(view), 'shown', { ...place, borderRadius: `${radius}px`, zIndex });
 };
 
-/** Only what has a pixel on top, and inside the window, is drawn for certain. */
+/** Leaves one pixel of the view visible, since the browser doesn't draw a completely hidden one. */
 globalThis.drawViewUnseen = (view, { width, height }) => {
   const corner = 'calc(100% - 1px)';
   const place = {
@@ -200,7 +200,7 @@ globalThis.drawViewUnseen = (view, { width, height }) => {
   lay(views.get(view), 'unseen', { ...place, borderRadius: 0, zIndex: aboveAll });
 };
 
-/** The window itself may be out of focus: this says where its keys would go. Answers whether they went there already. */
+/** Gives a view the focus within the window. Returns whether it had it already. */
 globalThis.focusView = (view) => {
   const frame = views.get(view);
   const hadKeys = (withKeys ?? document.activeElement) === frame;
@@ -216,7 +216,7 @@ globalThis.removeView = (view) => {
   views.delete(view);
 };
 
-// The browser lets go of the lock whenever the window is out of sight.
+// The browser releases the lock whenever the window is hidden.
 let isAwake = false;
 let lock;
 globalThis.keepAwake = async (awake) => {

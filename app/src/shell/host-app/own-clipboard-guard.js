@@ -1,5 +1,6 @@
-// Runs among the page's own scripts, before them, in a view with a clipboard of its own. `own-clipboard.js` keeps the
-// browser's clipboard events to itself; here no page gets in front of it. What the page could replace later is taken now.
+// Runs before the page's own scripts, in a view with a separate clipboard. Makes sure that the page never gets the
+// browser's clipboard events before `own-clipboard.js`. Keeps references to functions that the page could replace
+// later.
 {
   const { apply } = Reflect;
   const { addEventListener, removeEventListener } = EventTarget.prototype;
@@ -12,7 +13,7 @@
   const known = new WeakMap();
   const [find, keep] = [known.get.bind(known), known.set.bind(known)];
 
-  /** Hears only the events that the shell makes. */
+  /** Wraps a listener so that it only gets events made by the shell. */
   function deafened(listener) {
     if ((typeof listener !== 'object' && typeof listener !== 'function') || !listener) return listener;
     const before = find(listener);
@@ -31,7 +32,7 @@
     };
   EventTarget.prototype.addEventListener = forClipboard(addEventListener);
   EventTarget.prototype.removeEventListener = forClipboard(removeEventListener);
-  // the other way to hear of an event
+  // `when` is another way to listen to events
   const { when } = EventTarget.prototype;
   const filter = globalThis.Observable?.prototype.filter;
   if (when)
@@ -41,7 +42,7 @@
       return isClipboard(name) ? apply(filter, events, [({ isTrusted }) => !isTrusted]) : events;
     };
 
-  /** Just after `document.open()` the shell doesn't listen yet: then nothing is copied at all. */
+  /** Cancels copying just after `document.open()`, when the shell doesn't listen yet. */
   function end(event) {
     if (!event.isTrusted) return;
     apply(preventDefault, event, []);
@@ -64,7 +65,7 @@
     return run(this, `${command}`, showUi, value);
   };
 
-  // The browser refuses these here, since they lead straight to the owner's clipboard.
+  // Replaces the clipboard functions, which the browser denies here, since they would use the owner's clipboard.
   const refuse = () => {
     throw new DOMException('Write permission denied.', 'NotAllowedError');
   };

@@ -1,16 +1,16 @@
-// Runs in the shell's own world of each document of a view with a clipboard of its own. The browser's events about the
-// owner's clipboard end here, before the page hears them; it gets others in their stead, with what was copied in this view.
+// Gives a view a separate clipboard. Runs in the shell's isolated world of each document. Stops the browser's clipboard
+// events before the page gets them, and sends the page its own events with the texts that were copied in this view.
 {
   const report = (event, detail) => globalThis.shellEvent?.(JSON.stringify({ event, ...detail }));
   let target = document;
 
-  /** False when the page has taken care of it. */
+  /** Sends the page a clipboard event. False if the page has handled it. */
   const tellPage = (type, clipboardData) =>
     target.dispatchEvent(
       new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true, composed: true }),
     );
 
-  /** With nothing in its data, the browser leaves the owner's clipboard as it is. */
+  /** Stops the browser's event. Without data, the browser doesn't change the owner's clipboard. */
   function takeOver(event) {
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -27,7 +27,7 @@
     if (tellPage(event.type, data)) {
       if (!selected) return;
       data.setData('text/plain', selected);
-      // a command within a command would do nothing
+      // later, since a command inside another one does nothing
       if (event.type === 'cut') queueMicrotask(() => document.execCommand('delete'));
     }
     globalThis.keepCopied(Object.fromEntries([...data.types].map((type) => [type, data.getData(type)])));
@@ -39,10 +39,10 @@
     report('paste-copied');
   }
 
-  /** What a page puts into these reaches the owner's clipboard too. */
+  /** Stops further events by which a page could write to the owner's clipboard. */
   const keepFromPage = (event) => event.isTrusted && event.stopImmediatePropagation();
 
-  /** As text: markup of one site could run scripts in another. */
+  /** Pastes only as plain text, since HTML from another site could contain scripts. */
   globalThis.pasteCopied = (texts) => {
     const data = new DataTransfer();
     for (const [type, text] of Object.entries(texts)) data.setData(type, text);
@@ -50,7 +50,7 @@
     if (tellPage('paste', data) && text) document.execCommand('insertText', false, text);
   };
 
-  /** A shown PDF copies and pastes by itself, without any event. */
+  /** Blocks copy and paste keys in a PDF, which fires no clipboard events. */
   function onKey(event) {
     if (!/^(?:embed|object)$/.test(event.target.localName)) return;
     const hasCommand = event.ctrlKey || event.metaKey;
@@ -65,5 +65,5 @@
     for (const type of ['beforecopy', 'beforecut', 'beforepaste']) addEventListener(type, keepFromPage, true);
   }
   listen();
-  new MutationObserver(listen).observe(document, { childList: true }); // `document.open()` takes every listener away
+  new MutationObserver(listen).observe(document, { childList: true }); // `document.open()` removes all listeners
 }

@@ -1,9 +1,10 @@
-// Runs in the window's page and, in a world of its own, at the start of every document of every view.
+// Handles keys, the wheel, menus and drops for the shell. Runs in each window's page, and at the start of every
+// document of every view, in an isolated world.
 //
-// It leaves the browser only the keys that type, edit or move. The window's shortcuts never reach another page: they
-// are handed on to the window, and the keyboard goes there with them. The browser's menu never shows; text gets the one
-// of `text-menu.js` unless the page has prevented the event. Only `npm run display` and journeys on the practice
-// desktop see any of this.
+// The browser only gets the keys that type, edit or move. The window's shortcuts never reach another page: they are sent
+// to the window's own page, which also gets the focus. The browser's context menu is never shown; text has the menu of
+// `text-menu.js`, unless the page has prevented the event. To see any of this, use `npm run display` or journeys on the
+// practice desktop.
 import { ownOrigin } from '../../shared/own-origin.ts';
 import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
 
@@ -11,7 +12,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
   const report = (event, detail) => globalThis.shellEvent?.(JSON.stringify({ event, ...detail }));
   const isOurs = location.hostname.endsWith('.zevovozo.localhost');
 
-  /** Runs when the page's own handlers have had the event, also when one of them stops it on its way. */
+  /** Calls `run` after all of the page's own listeners, even if one of them stops the event. */
   function afterThePage(event, last, run) {
     const done = new AbortController();
     setTimeout(() => done.abort());
@@ -29,7 +30,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
 
   const zoomSteps = { '=': 'in', '+': 'in', '-': 'out', _: 'out', 0: 'reset', Numpad0: 'reset' };
 
-  /** With Alt it may be AltGr, which types characters. */
+  /** Ctrl or Command, but not with Alt, since that may be AltGr, which types characters. */
   const hasCommand = (event) => (event.ctrlKey || event.metaKey) && !event.altKey;
 
   const isMac = navigator.platform.startsWith('Mac');
@@ -37,24 +38,24 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
   const others = /^(Tab|Page(Up|Down)|ContextMenu|Dead|Process|Compose|Cut|Copy|Paste|Undo|Redo)$/;
 
   /**
-   * The browser has a use for nearly any key: its menu, its windows, its tools, a reload that ends every view. So it keeps
-   * only those that type, edit, move or close the window.
+   * Whether the browser may handle a key. Only keys that type, edit, move or close the window, since most others open
+   * menus, windows or tools of the browser, or reload the whole window.
    */
   function isLeftToBrowser(event) {
     const { key, shiftKey, altKey } = event;
     const types = /^(\P{Cc}|Dead)$/u.test(key);
-    if (event.keyCode === 229 || (types && event.getModifierState('AltGraph'))) return true; // 229: an input method has it
-    if (isMac && !event.metaKey && (types || moves.test(key))) return true; // Option types there, and Control edits
+    if (event.keyCode === 229 || (types && event.getModifierState('AltGraph'))) return true; // 229: handled by an input method
+    if (isMac && !event.metaKey && (types || moves.test(key))) return true; // on macOS Option types characters and Control edits
     if (altKey) return !event.ctrlKey && !shiftKey && /^(ArrowUp|ArrowDown|F4| )$/.test(key);
     if (!hasCommand(event))
       return types || moves.test(key) || others.test(key) || key === (shiftKey ? 'F10' : 'Escape');
     if (moves.test(key)) return !(shiftKey && key === (isMac ? 'Backspace' : 'Delete'));
-    // the browser goes by the key's place, also where that types a letter of another script
+    // like the browser, uses the key's position if it types no Latin letter
     const latin = /^[ -~]$/.test(key) ? key : event.code.replace(/^Key/, '');
     return (shiftKey ? /^[vz]$/i : isMac ? /^[abcimqvwxz]$/i : /^[abcivwxyz]$/i).test(latin);
   }
 
-  /** The window's own page hears its shortcuts by itself, and an agent means its keys for the page it works in. */
+  /** Whether the window's shortcuts are forwarded. Not from the window's own page, nor from a page that an agent controls. */
   const handsKeysOn = !globalThis.isAgents && !(window === top && location.origin === ownOrigin);
 
   function isForWindow(event) {
@@ -62,11 +63,11 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     return windowKeys.includes(keys) && !(isOurs && isOwnKey(event.composedPath()[0], keys));
   }
 
-  /** Pressed after a shortcut, before the window has the owner's keys: they are meant for it too. */
+  /** Keys pressed after a shortcut, before the window's own page has the focus. They are forwarded too. */
   let late;
-  /** On a busy machine the browser goes on sending keys here when this page has lost the focus. */
+  /** How long keys may still arrive here after this page has lost the focus. */
   const stragglersMs = 150;
-  /** Whatever becomes of the window: a page isn't deaf for longer. */
+  /** The longest time that this page forwards its keys. */
   const mostLateMs = 4000;
   function pressOf({ key, code, ctrlKey, metaKey, shiftKey, altKey }) {
     return { key, code, ctrlKey, metaKey, shiftKey, altKey };
@@ -84,13 +85,13 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
       late = undefined;
     };
     addEventListener('blur', () => setTimeout(end, stragglersMs), { signal: done.signal });
-    // out of sight it gets none, and its timers are slow
+    // a hidden page gets no keys, and its timers are slow
     document.addEventListener('visibilitychange', end, { signal: done.signal });
     setTimeout(end, mostLateMs);
     report('shortcut', { press: pressOf(event) });
   }
 
-  /** The window's own page may have a use for the key first. */
+  /** F6: moves the focus to another page, unless the window's own page handles the key. */
   function leavePage(event) {
     const leave = () => {
       if (!event.defaultPrevented) report('other-pane');
@@ -101,8 +102,8 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     leave();
   }
 
-  // The keys of the text size, F6 and the window's shortcuts are taken here and nowhere else: no other page gets them. Every
-  // other key reaches the page, and only the browser is kept from answering it.
+  // The keys for the text size, F6 and the window's shortcuts are handled here, and the page doesn't get them. All
+  // other keys reach the page, but not the browser.
   function onKey(event) {
     if (!event.isTrusted) return;
     if (late || isForWindow(event)) return handOn(event);
@@ -113,13 +114,14 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
       report('zoom', { step });
     } else if (event.key === 'F6') leavePage(event);
     else if (!isLeftToBrowser(event)) {
-      // our handlers take a prevented key for one that is dealt with; a foreign page is not waited for
+      // in our own pages only afterwards, since their listeners treat a prevented key as handled
       if (isOurs) afterThePage(event, window, () => event.preventDefault());
       else event.preventDefault();
     }
   }
 
-  // Ctrl with the wheel, unless the page has a use for it. A notch is one step; fingers send many small turns.
+  // Ctrl with the wheel changes the text size, unless the page handles it. Touchpads send many small turns for one
+  // step.
   const turnOfStep = 50;
   let turned = 0;
   function zoomByWheel(event) {
@@ -134,7 +136,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     if (event.isTrusted && event.ctrlKey) afterThePage(event, document, () => zoomByWheel(event));
   }
 
-  // Other addresses ask no server, so nobody could refuse them on the way; some would start a program of the computer.
+  // Blocks other than web addresses, which can't be intercepted as requests, and may start a program.
   globalThis.navigation?.addEventListener('navigate', (event) => {
     const { url, sameDocument } = event.destination;
     const mayStay = window !== top && /^(about|blob|data):/.test(url);
@@ -142,7 +144,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
       event.preventDefault();
   });
 
-  // The window's page keeps the browser's menu away. Text gets one of ours, unless the page has shown its own.
+  // Replaces the browser's context menu by our own for text, unless the page shows one.
   function onMenu(event) {
     if (!event.isTrusted) return;
     const [target] = event.composedPath();
@@ -162,7 +164,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
   }
 
-  // The browser doesn't tell which window has the focus; the documents together do.
+  // reported by all documents, since the browser doesn't tell which window has the focus
   const onFocus = () => report('focus', { focused: document.hasFocus() });
 
   function listen() {
@@ -170,15 +172,15 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     addEventListener('contextmenu', onMenu, true);
     for (const name of ['dragover', 'drop']) addEventListener(name, onDrag);
     for (const name of ['focus', 'blur']) addEventListener(name, onFocus);
-    // on `window` it would never be called, nor when it is added before the document has its first element
+    // not on `window`, nor before there is an element: it would never be called
     if (document.documentElement)
       document.addEventListener('wheel', onWheel, { capture: true, passive: false });
   }
   listen();
-  // also after `document.open()`, which takes every listener away
+  // again after `document.open()`, which removes all listeners
   new MutationObserver(listen).observe(document, { childList: true });
 
-  /** Tells a value of the top document, and each change of it. */
+  /** Reports a value of the top document, now and after each change. */
   function follow(name, read, node, changes) {
     let told = '';
     const tell = () => read() !== told && report(name, { [name]: (told = read()) });
@@ -189,7 +191,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
   document.addEventListener('DOMContentLoaded', () => {
     const root = document.documentElement;
     if (window !== top || !root) return;
-    // The window's page takes the theme of the page it shows, so that nothing flashes when the next launch paints.
+    // the theme is stored for the next start, so that its first colour is right
     if (isOurs) follow('theme', () => root.dataset.theme ?? '', root, { attributeFilter: ['data-theme'] });
     const anyText = { subtree: true, childList: true, characterData: true };
     follow('title', () => document.title.slice(0, 500), document.head ?? root, anyText);

@@ -1,5 +1,5 @@
-// Runs among a foreign page's own scripts, before them. The dialog for printing locks the whole window, so it opens only
-// just after a click or a key. What the page could replace later is taken now.
+// Runs before a foreign page's own scripts. Lets the page print only just after a click or a key, since the print
+// dialog locks the whole window. Keeps references to functions that the page could replace later.
 {
   const { apply } = Reflect;
   const { get: isActive } = Object.getOwnPropertyDescriptor(UserActivation.prototype, 'isActive');

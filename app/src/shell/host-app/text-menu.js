@@ -1,5 +1,5 @@
-// What a right click on text offers. Runs in the shell's own world of the document that was clicked, ours or foreign. It
-// never takes the focus: a field that is left may save or close, and its selection is what the entries work on.
+// The context menu for text, in our own and foreign pages. Runs in the shell's isolated world. It never takes the
+// focus, since the entries work on the selection, and a field might save or close when it loses the focus.
 globalThis.showTextMenu ??= ({ words, theme, style }) => {
   const { target, link, x, y } = globalThis.textMenuWish;
   const isField = target.matches('input, textarea');
@@ -10,7 +10,7 @@ globalThis.showTextMenu ??= ({ words, theme, style }) => {
     link && { label: words.copyLink, run: () => copyText(link) },
     isEditable && { label: words.cut, run: command('cut'), disabled: !canCopy },
     (canCopy || isEditable || isField) && { label: words.copy, run: command('copy'), disabled: !canCopy },
-    // no document may read the clipboard by itself
+    // done by the main process, since documents can't read the clipboard
     isEditable && { label: words.paste, run: () => shellEvent(JSON.stringify({ event: 'paste' })) },
     (isEditable || isField) && { label: words.selectAll, run: command('selectAll') },
   ].filter(Boolean);
@@ -31,7 +31,7 @@ globalThis.showTextMenu ??= ({ words, theme, style }) => {
     if (!disabled) runs.set(entry, run);
   }
   shadow.append(menu);
-  // outside of an open dialog it could not be used
+  // inside an open dialog, since the page around it can't be clicked
   (target.closest('dialog, [popover]') ?? document.documentElement).append(holder);
   holder.showPopover();
   stand();
@@ -61,7 +61,7 @@ globalThis.showTextMenu ??= ({ words, theme, style }) => {
 
   function onPointer(event) {
     if (!event.composedPath().includes(holder)) return event.type === 'pointerdown' && close();
-    event.stopImmediatePropagation(); // the page would take it for a click elsewhere
+    event.stopImmediatePropagation(); // the page must not get clicks on the menu
     if (event.type === 'mousedown') event.preventDefault();
     mark(shadow.elementFromPoint(event.clientX, event.clientY));
     if (event.type === 'click') choose();
@@ -82,9 +82,9 @@ globalThis.showTextMenu ??= ({ words, theme, style }) => {
     act();
   }
 
-  /** At the pointer, and whole inside the document. */
+  /** Places the menu at the pointer, but completely inside the document. */
   function stand() {
-    menu.classList.toggle('flat', menu.offsetHeight > innerHeight); // such as in the launcher
+    menu.classList.toggle('flat', menu.offsetHeight > innerHeight); // in a very low window, such as the launcher
     const { offsetWidth: width, offsetHeight: height } = menu;
     const within = (wanted, room) => `${Math.max(0, Math.min(wanted, room - 4))}px`;
     menu.style.left = within(words.direction === 'rtl' ? x - width : x, innerWidth - width);
@@ -92,7 +92,7 @@ globalThis.showTextMenu ??= ({ words, theme, style }) => {
   }
 
   function copyText(text) {
-    if (globalThis.keepCopied) return globalThis.keepCopied({ 'text/plain': text }); // the view has its own clipboard
+    if (globalThis.keepCopied) return globalThis.keepCopied({ 'text/plain': text }); // a view with a separate clipboard
     function fill(event) {
       event.preventDefault();
       event.stopImmediatePropagation();

@@ -1,10 +1,11 @@
-// The controls of a window as its program tells assistive technology: names, kinds and places. Texts are only compared.
+// Reads the controls of a window, such as buttons and fields, by the accessibility service. Texts in fields are only
+// compared, never sent.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Bounds } from '../../types.ts';
 import { busItself, callBus, connectBus, readBusProperty, type Bus, type Place } from '../bus.ts';
 import type { ScreenWindow } from './screen.ts';
 
-/** A part of a program: its address on the bus, and its path there. */
+/** A part of a program: the program's address on the bus, and the part's path. */
 type Part = [address: string, path: string];
 
 export interface Control {
@@ -21,7 +22,7 @@ export type Typed = 'match' | 'mismatch' | 'unknown' | 'protected';
 const states = { active: 1, defunct: 6, focused: 12, multiLine: 17, showing: 25 };
 const password = 'password text';
 const textRoles = ['entry', 'text', 'terminal', 'document web', 'paragraph', 'spin button'];
-/** What a person would press or fill in. */
+/** Controls that can be pressed or filled in. */
 const controlRoles = new Set([
   ...['push button', 'button', 'toggle button', 'switch', 'check box', 'radio button', 'link', 'icon'],
   ...['combo box', 'entry', 'text', password, 'spin button', 'slider', 'page tab'],
@@ -31,7 +32,7 @@ const controlRoles = new Set([
 const labelledBy = 2;
 const TAKEN_WITHIN_MS = 3000;
 
-/** Null without a bus for it, or where no program speaks there. */
+/** Null if there is no accessibility service. */
 export async function openControls() {
   const bus = await connectAccessibility();
   return bus && makeReader(bus);
@@ -76,7 +77,7 @@ function makeReader(bus: Bus) {
     return { x, y, width, height };
   }
 
-  /** A field is often named only by the label beside it. */
+  /** The name, or that of the label beside it, or the description. */
   async function nameOf(part: Part): Promise<string> {
     const name = await plainNameOf(part);
     if (name) return name;
@@ -91,7 +92,7 @@ function makeReader(bus: Bus) {
     return { part, type, name, bounds, isPassword: type === password };
   }
 
-  /** The window's part, found by its program and its title. */
+  /** Finds a window by its process and title. */
   async function partOf({ pid, title }: ScreenWindow): Promise<Part | undefined> {
     const registry: Part = ['org.a11y.atspi.Registry', '/org/a11y/atspi/accessible/root'];
     const programs = await childrenOf(registry);
@@ -118,14 +119,14 @@ function makeReader(bus: Bus) {
       ?.part;
   }
 
-  /** In the order in which the window lists its parts. Hidden ones are passed over with all they hold. */
+  /** Visits all visible parts, level by level. If `visit` returns false, the parts inside are skipped. */
   async function walk(
     root: Part,
     until: number,
     visit: (part: Part, role: string, has: (state: number) => boolean) => unknown,
   ) {
     let level = await childrenOf(root);
-    // each level at once: one question after the other would take a large window seconds
+    // asks for a whole level at once, since single calls would take seconds for a large window
     while (level.length && Date.now() < until) {
       const below = await Promise.all(
         level.map(async (part) => {
@@ -134,7 +135,7 @@ function makeReader(bus: Bus) {
             if (!has(states.showing) || (await visit(part, role, has)) === false) return [];
             return await childrenOf(part);
           } catch {
-            return []; // gone meanwhile
+            return []; // no longer there
           }
         }),
       );
@@ -155,7 +156,7 @@ function makeReader(bus: Bus) {
   }
 
   return {
-    /** At most `max`, from the top down. Those without a box, or whose middle can't be reached, are left out. */
+    /** At most `max` controls, from top to bottom. Leaves out those that have no size or can't be clicked. */
     async list(
       window: ScreenWindow,
       limits: { max: number; until: number },
@@ -174,7 +175,7 @@ function makeReader(bus: Bus) {
       return rows.slice(0, limits.max);
     },
 
-    /** As it is now; undefined once it has left the screen. */
+    /** The control's present state; undefined if it is no longer visible. */
     async findAgain({ part }: Control): Promise<Control | undefined> {
       try {
         const has = await stateOf(part);
@@ -184,12 +185,12 @@ function makeReader(bus: Bus) {
       }
     },
 
-    /** Whether the field with the focus has taken this text, just before its caret. Waits while it may still come. */
+    /** Whether this text is in the focused field, just before the caret. Waits a moment for slow programs. */
     async compare(window: ScreenWindow, typed: string): Promise<Typed> {
       const field = await focusedField(window);
       if (!field) return 'unknown';
       if (field.role === password) return 'protected';
-      if (typed.includes('\n') && !field.isMultiLine) return 'unknown'; // Enter may have changed all of it
+      if (typed.includes('\n') && !field.isMultiLine) return 'unknown'; // Enter may have submitted the text
       const length = [...typed].length;
       for (const until = Date.now() + TAKEN_WITHIN_MS; ; await pause(50)) {
         const caret = Number(await property(field.part, 'Text', 'CaretOffset'));

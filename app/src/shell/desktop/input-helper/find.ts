@@ -1,4 +1,4 @@
-// Which program may use the owner's keyboard and mouse here: X11 and Windows let one, Wayland and macOS don't.
+// The helper program that controls mouse and keyboard. Only X11 and Windows allow it.
 import { join } from 'node:path';
 import { powerShell } from '../../../foundation/find-program.ts';
 import type { InputHelper } from '../../types.ts';

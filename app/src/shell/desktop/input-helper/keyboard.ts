@@ -1,4 +1,5 @@
-// Real key presses, also of characters that the owner's keyboard lacks: spare keys are lent to those.
+// Types text by real key presses. For characters that the keyboard layout lacks, unused keys are reassigned for a while
+// ("lent").
 import { execFile } from 'node:child_process';
 import { setTimeout as pause } from 'node:timers/promises';
 import x11, { type XTest } from 'x11';
@@ -10,16 +11,16 @@ interface Stroke {
   withShift: boolean;
 }
 
-/** Between two characters, so that a busy program keeps up and a stop is heard. */
+/** The pause between two characters, so that slow programs keep up and a stop is noticed. */
 const PACE_MS = 4;
-/** A window manager that hears of alt+tab too late waits for another key, and takes that for the choice of a window. */
+/** How long alt+tab is held. If it is too short, the window manager waits for another key. */
 const SWITCH_MS = 200;
-/** The owner's click on Stop takes the keyboard away first, and ends all this a moment later. */
+/** When the focus is lost, waits this long before reporting it: the owner may have clicked "Stop", which ends all this. */
 const STOPPED_WITHIN_MS = 500;
-/** No common keyboard has these, so nobody misses them while they are lent. */
+/** Key codes from here on don't exist on common keyboards. */
 const FIRST_LENDABLE = 136;
 const [SHIFT, CAPS_LOCK] = [0xffe1, 2];
-const GROUP_BITS = 13; // where the pointer's state tells which of the keyboard's layouts is in use
+const GROUP_BITS = 13; // from this bit on, the pointer's state contains the number of the active layout
 
 const modifierNames: Record<string, string> = {
   ctrl: 'Control_L',
@@ -49,17 +50,17 @@ const keyNames: Record<string, string> = {
   printscreen: 'Print',
 };
 
-/** Alone among the keys it may be pressed while no other may: it leads to another program's window. */
+/** The only keys that are allowed while one of the app's own windows has the focus, since they leave it. */
 const NEXT_WINDOW = /^\s*alt\s*\+\s*tab\s*$/i;
 
-/** `mayPress` rejects when the window that has the keyboard must get no key. */
+/** `mayPress` rejects if the focused window must not get any keys. */
 export async function openKeyboard({ X, root, server }: Display, test: XTest, mayPress: () => Promise<void>) {
   const { min_keycode: first, max_keycode: last } = server;
   const down = new Set<number>();
   let lent: { from: number; rows: number[][]; strokes: Map<number, Stroke> } | undefined;
   let isOver = false;
 
-  /** The rows of all keys: a plain and a shifted symbol for the first layout, then for the second. */
+  /** The symbols of all keys. Each row has a plain and a shifted symbol for the first layout, then for the second. */
   const readRows = () => ask<number[][]>((answer) => X.GetKeyboardMapping(first, last - first + 1, answer));
 
   function turn(key: number, isDown: boolean) {
@@ -73,7 +74,7 @@ export async function openKeyboard({ X, root, server }: Display, test: XTest, ma
     X.ChangeKeyboardMapping(from, rows[0]?.length ?? 1, rows.flat());
   }
 
-  /** All in one change: after each, the window manager takes all keys anew. */
+  /** Assigns missing symbols to unused keys. In one change, since the window manager reloads the keyboard after each. */
   async function lend(symbols: number[], own: number[][]) {
     const spare = spareKeys(own, first);
     const from = spare[0] ?? 0;
@@ -120,7 +121,7 @@ export async function openKeyboard({ X, root, server }: Display, test: XTest, ma
   }
 
   return {
-    /** `taken` resolves when the program has read all that was typed so far: until then no lent key may change. */
+    /** `taken` resolves when the program has read all keys so far. Lent keys may only change after that. */
     async type(text: string, taken: (typed: string) => Promise<unknown>) {
       const characters = [...text.replace(/\r\n?/g, '\n')];
       for (let at = 0; at < characters.length && !isOver;) {
@@ -152,7 +153,7 @@ export async function openKeyboard({ X, root, server }: Display, test: XTest, ma
       await X.sync();
     },
 
-    /** Named as agents do, such as "ctrl+shift+t". */
+    /** Presses a combination such as "ctrl+shift+t". */
     async press(keys: string) {
       const names = keys
         .split('+')
@@ -174,7 +175,7 @@ export async function openKeyboard({ X, root, server }: Display, test: XTest, ma
       await X.sync();
     },
 
-    /** No key stays down, and each means again what it did. */
+    /** Releases all keys and restores the keyboard's symbols. */
     leave() {
       for (const key of down) turn(key, false);
       giveBack();
@@ -183,7 +184,7 @@ export async function openKeyboard({ X, root, server }: Display, test: XTest, ma
   };
 }
 
-/** Programs that read the keyboard as a whole hear of no single key. */
+/** Makes programs reload the keyboard, since some ignore changes of single keys. */
 function announceKeyboard() {
   const display = process.env['DISPLAY'] ?? '';
   return new Promise<void>((resolve) => {
@@ -197,7 +198,7 @@ function spareKeys(rows: number[][], first: number): number[] {
   );
 }
 
-/** As many characters as the spare keys can serve together. */
+/** The next part of the text for which the unused keys suffice. */
 function nextPart(
   characters: string[],
   start: number,
@@ -234,7 +235,7 @@ function symbolOfKey(name: string): number {
   throw new Error(`there is no key "${name}"`);
 }
 
-/** Caps Lock turns only these around. */
+/** Whether the symbols are a small and a capital letter, which Caps Lock exchanges. */
 function isPair(symbols: number[]): boolean {
   const [plain = '', shifted = ''] = symbols.map((symbol) => {
     const code = symbol < 0x100 ? symbol : symbol - 0x1000000;

@@ -1,17 +1,17 @@
-// What is pressed belongs to the window in which it began. The owner may bring another one to the front at any moment, and
-// the rest of a text must not land there.
+// Keeps an agent's input in one window: if the owner brings another window to the front, the rest of a text must not be
+// typed there.
 import type { Point } from '../../types.ts';
 import { ask, type Display } from '../x11.ts';
 
 const [NOWHERE, UNDER_POINTER] = [0, 1];
 
 export class WindowChanged extends Error {
-  /** How many characters were typed before. */
+  /** The number of characters that were typed before. */
   typed = 0;
 }
 
 export function openOneWindow({ X, root }: Display) {
-  /** Where the present request began. Windows are told apart by their frames, which lie in the root. */
+  /** The windows where the present request has started, by their outer frames. */
   let keyboardAt: number | undefined;
   let pointerAt: number | undefined;
   let known = '';
@@ -48,9 +48,9 @@ export function openOneWindow({ X, root }: Display) {
   }
 
   return {
-    /** Whether the window, and no menu or list above it, gets a click there. */
+    /** Whether a click at this place would reach the window, and not a menu above it. */
     gets: async (window: number, place: Point) => (await frameOf(window)) === (await frameAt(place)),
-    /** A new request. `window` is the one that the agent knows to be in front. */
+    /** Starts a new request. `window` is the front window that the agent has seen. */
     begin(window = '') {
       [keyboardAt, pointerAt, known] = [undefined, undefined, window];
       last.focus = -1;
@@ -60,7 +60,7 @@ export function openOneWindow({ X, root }: Display) {
       keyboardAt ??= known ? await frameOf(Number(known)).catch(() => -1) : now;
       if (now !== keyboardAt) throw new WindowChanged();
     },
-    /** For what is pressed in a place, or else where the pointer is. */
+    /** Throws if the window at this place, or else under the pointer, has changed. */
     async keepPointer(place?: Point) {
       const now = await frameAt(place ?? (await pointer()));
       pointerAt ??= now;

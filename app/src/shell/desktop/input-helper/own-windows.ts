@@ -1,21 +1,21 @@
-// The app's own windows, which no agent may reach: its cards would be answered by those who asked. Each place and each key
-// is judged just before it is used, since a window may have come there meanwhile.
+// Keeps agents' clicks and keys away from the app's own windows, where they could answer their own approval cards.
+// Checked before each click and key, since a window may appear at any moment.
 import type { Point } from '../../types.ts';
 import { ask, readNumbers, type Display } from '../x11.ts';
 
-/** The window manager puts its frame around a window, and a program its own parts into it. */
+/** How deep windows are searched: frames of the window manager contain them, and they contain others. */
 const DEEPEST = 4;
 const TRANSIENT_FOR = 68;
 const [NOWHERE, UNDER_POINTER] = [0, 1];
 
-/** `owner` is the process to which the system counts them. */
+/** `owner` is the id of the process that owns the app's windows. */
 export async function openOwnWindows(display: Display, owner: number) {
   if (!owner) throw new Error('it is not known which windows are the app’s own');
   const { X, root } = display;
   const pidName = await ask<number>((answer) => X.InternAtom(false, '_NET_WM_PID', answer));
 
   const isOf = async (window: number) => (await readNumbers(display, window, pidName))[0] === owner;
-  /** Also a dialog that another program shows for us, such as the desktop's file chooser. */
+  /** Also true for a dialog of another program that belongs to the app, such as the desktop's file chooser. */
   const isOurs = async (window: number): Promise<boolean> => {
     if (await isOf(window)) return true;
     const [parent] = await readNumbers(display, window, TRANSIENT_FOR);
@@ -38,7 +38,7 @@ export async function openOwnWindows(display: Display, owner: number) {
     return false;
   }
 
-  /** As the server itself finds the window that gets a click there. */
+  /** Whether a click at this place would reach one of the app's windows. */
   async function isAt({ x, y }: Point): Promise<boolean> {
     const { child } = await ask<{ child: number }>((answer) =>
       X.TranslateCoordinates(root, root, x, y, answer),
@@ -60,7 +60,7 @@ export async function openOwnWindows(display: Display, owner: number) {
   }
 
   async function spare(areOurs: () => Promise<boolean>, refusal: string) {
-    // a window that closes while it is looked at has another one below it
+    // tried again, since a window may be closed during the check
     const found = await areOurs().catch(areOurs).catch(areOurs);
     if (found) throw new Error(refusal);
   }
@@ -71,7 +71,7 @@ export async function openOwnWindows(display: Display, owner: number) {
   };
 }
 
-/** For the agent. */
+/** Messages for the agent. */
 const refusals = {
   pointer:
     'a window of Zevovozo is in that place, and only the owner may use it: nothing was done there. Use another place, or bring another program to the front with alt+tab.',

@@ -1,4 +1,4 @@
-// Displays and windows as the X server and the window manager have them, in the screen's own pixels.
+// Reads the displays and windows on X11, in the screen's pixels.
 import { readFile } from 'node:fs/promises';
 import type { XRandr } from 'x11';
 import type { Size } from '../../picture-size.ts';
@@ -13,7 +13,7 @@ export interface ScreenWindow {
 
 interface PlacedWindow extends ScreenWindow {
   bounds: Bounds;
-  /** Neither the desktop itself nor one of its bars. */
+  /** False for the desktop itself and its panels. */
   isProgram: boolean;
 }
 
@@ -32,7 +32,7 @@ export async function openScreen(display: Display) {
   )) as [number, number, number, number, number, number];
   const randr = await ask<XRandr>((answer) => X.require('randr', answer)).catch(() => null);
 
-  /** Left to right, then top to bottom, as the app numbers them. */
+  /** Sorted from left to right, then from top to bottom, as the app numbers them. */
   async function displays(): Promise<Bounds[]> {
     const whole = async () => {
       const { width, height } = await ask<Size>((answer) => X.GetGeometry(root, answer));
@@ -72,7 +72,7 @@ export async function openScreen(display: Display) {
     return { ...window, bounds, isProgram: !types.includes(bar) && !types.includes(desktop) };
   }
 
-  /** Those in sight, the top one first. */
+  /** The visible windows, the top one first. */
   async function stacked(): Promise<PlacedWindow[]> {
     const ids = await readNumbers(display, root, stacking);
     const placed = await Promise.all(ids.reverse().map((id) => place(id).catch(() => null))); // may just be closing
@@ -87,7 +87,7 @@ export async function openScreen(display: Display) {
   return {
     displays,
     active,
-    /** The one that the owner would call the front window of this display, passing over the windows of one process. */
+    /** The front window of this display, ignoring those of one process. */
     async frontOn(area: Bounds, exceptPid: number): Promise<ScreenWindow | undefined> {
       const windows = await stacked();
       const inQuestion = windows.filter(
@@ -96,11 +96,11 @@ export async function openScreen(display: Display) {
       const focused = await active();
       return inQuestion.find(({ id }) => id === focused?.id) ?? inQuestion[0];
     },
-    /** The top one in that place, also a bar of the desktop. */
+    /** The top window at this place. May be a panel of the desktop. */
     async at(place: Point): Promise<ScreenWindow | undefined> {
       return (await stacked()).find(({ bounds }) => isInside(place, bounds));
     },
-    /** Tells of places in a window whether another one lies over them. */
+    /** Returns a function that tells whether another window covers a point of this one. */
     async coverOf(id: number): Promise<(point: Point) => boolean> {
       const windows = await stacked();
       const at = windows.findIndex((window) => window.id === id);
@@ -110,7 +110,7 @@ export async function openScreen(display: Display) {
   };
 }
 
-/** As the system lists it. */
+/** The name of a process's program. */
 export async function processName(pid: number): Promise<string> {
   return pid ? (await readFile(`/proc/${pid}/comm`, 'utf8').catch(() => '')).trim() : '';
 }

@@ -1,6 +1,6 @@
-// The input helper on X11, a process of its own: a JSON request a line, a JSON answer a line, in the order of the requests.
-// It gives real input, so whatever ends it, no key stays down and the keyboard is as it was. Its argument is the process of
-// the app's own windows, which get none of it.
+// The input helper for X11, a separate process that controls mouse and keyboard. It reads JSON requests and writes JSON
+// answers, one a line. However it ends, it releases all keys and restores the keyboard. Its argument is the id of the
+// process that owns the app's windows, which get no input.
 import { createInterface } from 'node:readline';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { XTest } from 'x11';
@@ -18,7 +18,7 @@ interface Request {
   fx: number;
   fy: number;
   display?: number;
-  /** In which the input belongs, as the agent knows the screen. */
+  /** The window for which the input is meant. */
   window?: string;
   text: string;
   keys: string;
@@ -32,7 +32,7 @@ interface Request {
 }
 
 const [LEFT, RIGHT, WHEEL_UP, WHEEL_DOWN] = [1, 3, 4, 5];
-/** What one notch of a wheel counts. */
+/** The amount of scrolling for one notch of a wheel. */
 const NOTCH = 120;
 const MOST_NOTCHES = 50;
 
@@ -68,12 +68,12 @@ function movePointer({ x, y }: Point) {
   test.FakeInput(test.MotionNotify, 0, 0, root, x, y);
 }
 
-/** In a place, or else where the pointer is. */
+/** Presses a mouse button at a place, or else where the pointer is. */
 async function press(button: number, times = 1, place?: Point) {
   for (let time = 0; time < times; time++) {
     await (place ? own.spareAt(place) : own.spareUnderPointer());
     await here.keepPointer(place);
-    if (place) movePointer(place); // the owner's hand may have moved it meanwhile
+    if (place) movePointer(place); // the owner may have moved the mouse
     turnButton(button, true);
     await pause(15);
     turnButton(button, false);
@@ -82,7 +82,7 @@ async function press(button: number, times = 1, place?: Point) {
   await X.sync();
 }
 
-/** The browser calls the first one the primary one where the system names none. */
+/** The display with this number, or the first one. */
 async function displayAt(index = 0): Promise<Bounds> {
   const displays = await screen.displays();
   const found = displays[index] ?? displays[0];
@@ -99,11 +99,11 @@ async function moveTo({ fx, fy, display: index, window }: Request): Promise<Poin
   if (window) await here.keepKeyboard();
   movePointer(place);
   await X.sync();
-  await pause(30); // what lies there may want to see the pointer come
+  await pause(30); // some controls react only after the pointer has been over them for a moment
   return place;
 }
 
-/** Answers the window that got it; a menu belongs to the one in front. */
+/** Clicks and returns the clicked window; for a click on a menu, the front window. */
 async function clickAt(request: Request, button: number, times?: number) {
   const place = await moveTo(request);
   const top = await screen.at(place);
@@ -149,7 +149,7 @@ const answers: Record<string, (request: Request) => Promise<object>> = {
   async type({ text }) {
     await keyboard.type(text, async (typed) => {
       const held = await compare(typed);
-      if (held !== 'match') await pause(1000); // nobody can say, so it gets the time
+      if (held !== 'match') await pause(1000); // the text can't be checked, so the program just gets some time
     });
     const isHere = await here.keepKeyboard().then(
       () => true,
