@@ -29,10 +29,3 @@ export const FILE_GROUPS = [
   { name: 'write_file', ruledBy: WRITE_KINDS, covers: new Set([...WRITE_KINDS, 'agent_run']) },
   { name: 'list_dir', ruledBy: NAME_KINDS, covers: FOLDER_KINDS },
 ] as const;
-
-/** A rule for the second kind also covers requests of the first, not the reverse. Only this widens allow rules. */
-export const SAME_AS: ReadonlyMap<string, string> = new Map([
-  ['edit_file', 'write_file'],
-  ['search_text', 'read_file'],
-  ['view_page', 'read_file'],
-]);

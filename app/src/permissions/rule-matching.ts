@@ -10,9 +10,10 @@ import {
   realPath,
 } from '../foundation/real-path.ts';
 import { fitsWildcards, holdsWildcard } from '../foundation/wildcards.ts';
+import { factsOf } from '../shared/action-kinds.ts';
 import type { NewRule, PolicyRequest, PolicyRule } from '../shared/records/permission.ts';
 import { allowsCommand, forbidsCommand } from './command-patterns.ts';
-import { FILE_GROUPS, PATH_KINDS, SAME_AS, TARGET_KINDS, URL_KINDS } from './kind-groups.ts';
+import { FILE_GROUPS, PATH_KINDS, TARGET_KINDS, URL_KINDS } from './kind-groups.ts';
 import { holdsFor } from './policy-file.ts';
 import { originalOf } from './private-copies.ts';
 
@@ -22,7 +23,7 @@ export function matchesRule(rule: PolicyRule, request: PolicyRequest): boolean {
   const { kind, path, cwd, dirs = [], url, command = '' } = request;
   const { pattern } = rule;
   const allows = rule.effect === 'allow';
-  const namesKind = ['*', kind, SAME_AS.get(kind) ?? kind].includes(rule.kind);
+  const namesKind = ['*', kind, factsOf(kind)?.coveredBy ?? kind].includes(rule.kind);
 
   if (closesGroupOf(rule, request)) {
     if (!pattern || [path, cwd, ...dirs].some((place) => place && closesPath(rule, place))) return true;

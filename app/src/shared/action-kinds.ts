@@ -1,7 +1,8 @@
 /**
  * Every kind of action that agents may ask of this computer, in the order in which the platform gets the list. A new
  * one is a row here. Then the compiler asks for the rest: its code in `local-actions/kinds.ts`, its words `perm_kind_…`
- * in the window's table, and an example on the practice platform.
+ * in the window's table, and an example on the practice platform. `step_…` in the same table is
+ * what the conversation shows while it runs; without it the platform's own sentence is shown.
  */
 
 /** Properties of a kind that the owner's rules depend on. */
@@ -23,6 +24,8 @@ interface KindFacts {
   groups: readonly Group[];
   /** Always allowed, for this reason. */
   neverAsked?: string;
+  /** Rules for that kind also hold for this one, not the reverse: what may read a file may search it. */
+  coveredBy?: 'read_file' | 'write_file';
   /** Its subject is a sentence; that of all others is a path, a command or an address. */
   isProse?: true;
 }
@@ -49,11 +52,11 @@ export const ACTION_KINDS = {
   clipboard_write: { icon: 'file', groups: ['whole', 'change'], isProse: true },
   find_files: { icon: 'file', groups: ['names', 'folder'] },
   read_document: { icon: 'file', groups: ['content'] },
-  edit_file: { icon: 'edit', groups: ['write'] },
-  search_text: { icon: 'search', groups: ['content', 'folder'] },
+  edit_file: { icon: 'edit', groups: ['write'], coveredBy: 'write_file' },
+  search_text: { icon: 'search', groups: ['content', 'folder'], coveredBy: 'read_file' },
   command_output: { icon: 'bolt', groups: ['work'], neverAsked: partOfCommand },
   command_stop: { icon: 'stop', groups: ['work'], neverAsked: partOfCommand },
-  view_page: { icon: 'display', groups: ['content'] },
+  view_page: { icon: 'display', groups: ['content'], coveredBy: 'read_file' },
   video_probe: { icon: 'bolt', groups: ['content'] },
   video_render: { icon: 'bolt', groups: ['write'] },
   agents_list: {

@@ -36,7 +36,10 @@ export interface ApprovalView {
   risk?: Finding[];
   /** The command will run confined. The owner may let it run unconfined this once. */
   protected_run?: boolean;
-  /** Keys of further sentences in the window's word table. */
+  /**
+   * Keys of further sentences in the window's word table. A warning also joins `WARNINGS` in
+   * `windows/approval-dialog.ts`, which asks when no window can show the card.
+   */
   note_keys?: string[];
   /** Files in the command's folder that it could change or delete without a backup. */
   uncovered?: Uncovered;

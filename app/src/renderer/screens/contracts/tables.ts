@@ -92,6 +92,10 @@ export const MILESTONES: Table = {
   termination: 'Termination date',
 };
 
+/**
+ * What signers can fill in. What a type can do is in `editor/field-rules.ts`, how its answer shows in `readings.ts`, and
+ * what a template's file can't fill in `templates/mapping.ts`.
+ */
 export const FIELD_TYPES: Table = {
   signature: 'Signature',
   initials: 'Initials',

@@ -20,6 +20,7 @@ const STATUS_ALIASES: Record<string, string> = {
   removed: 'unsubscribed',
 };
 
+/** By the platform's names, not by those above. What isn't here is gray; `ToneBadge` gives each tone its colors. */
 const tones: [Tone, string[]][] = [
   ['green', ['sent', 'delivered', 'read', 'approved', 'active', 'completed']],
   ['red', ['failed', 'error', 'rejected', 'submission_failed', 'draft_validation_failed']],

@@ -14,7 +14,7 @@ test('a text is looked up as it stands in the code, then filled; an unknown one 
     'למחוק 2 מתוך 3?',
     '12 אנשי קשר',
   ]);
-  expect((await loadSpeech('sv')).lang).toBe('en');
+  expect((await loadSpeech('la')).lang).toBe('en');
 });
 
 test('the platform’s sentences are known from the studio’s words, but not from those said only by their key', async () => {

@@ -78,6 +78,7 @@ export function startWhatWaits() {
   });
 }
 
+/** The number on the bell and in the menu. The tray counts by itself, in `windows/waiting-watcher.ts`. */
 export function waitingTotal(): number {
   const held = whatWaits();
   const open = (kind: Kind) => held[kind].filter(({ id }) => !held.settled[kind].has(id)).length;

@@ -50,6 +50,7 @@ export function readReadiness(answer: unknown): Readiness {
   };
 }
 
+/** When nothing is published. The platform calls it the sleep mode. */
 export interface QuietHours {
   enabled: boolean;
   start_time: string;
@@ -57,7 +58,10 @@ export interface QuietHours {
   action: string;
 }
 
-/** As it is sent; what this version doesn't know stays in it. */
+/**
+ * As it is sent; what this version doesn't know stays in it. What is changed by itself, such as the quiet hours, is a
+ * field of its own in `fieldsOf` and `draftIn` of `draft.ts`, and has its card's name there.
+ */
 export interface PublishOptions {
   auto_add_music: boolean;
   brand_organic_toggle: boolean;
