@@ -3,7 +3,8 @@
 // `const app = await sharedApp()` begins a journey: the main view with everything fresh, in processes that the file's
 // tests share. `openApp` starts an app of its own, only for start, sign-in, quit, crash and the desktop. Read what a
 // page shows with `expect.poll`, since it may come a moment after the click. Name the journey or its folder like the
-// feature's folder, and `test.mjs changed` finds it; else add a line to `tools/changed-tests.mjs`.
+// feature's folder, and `test.mjs changed` finds it; else add a line to `tools/changed-tests.mjs`. What the main process
+// still remembers after a sign-out is cleared between tests in `starting-over.ts`.
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';

@@ -45,6 +45,10 @@ export function mayBeStanding(tool: string): boolean {
   return tool !== '' && !NEVER_STANDING.includes(tool);
 }
 
+/**
+ * Whether the action surely costs nothing. Only then does a spoken "yes" decide at once, and only if nothing else waits:
+ * any other request is first named and asked about.
+ */
 export const isFree = (tool: string) => FREE.includes(tool);
 
 /** Empty when it names none. */
