@@ -13,7 +13,7 @@ interface Choice {
 }
 
 export interface Kept extends CopyPlace {
-  /** By the names under which they are kept. Secrets and what only passes aren't among them. */
+  /** By the names under which they are kept. Leave out secrets, and what isn't saved with the form, such as a search. */
   fields: Record<string, Entry | Choice>;
 }
 

@@ -57,6 +57,10 @@ export interface Condition {
 export type InputRule =
   'help' | 'placeholder' | 'min_length' | 'max_length' | 'min' | 'max' | 'formats' | 'max_mb' | 'order';
 
+/**
+ * What a signer fills in. `editor/inspector.ts` sets its properties. Versions of a template are compared by them: `COMPARE`
+ * in `tables.ts` has their names, `templates/compare.ts` says which values can be shown.
+ */
 export interface Field extends Placed {
   id: string;
   /** Empty while nobody is to fill it. */
