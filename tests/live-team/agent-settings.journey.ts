@@ -47,6 +47,20 @@ test('a name that a colleague has changed too is replaced only once both were in
   expect(await qv2.screen.api('GET', path)).toMatchObject({ name: 'Mira Sand', role: 'Letters' });
 });
 
+test('whom an agent reports to, which a colleague has changed too, is replaced only once both were in sight', async () => {
+  const { canvas, platform, qv2, press, open } = await openSettings();
+  await open('agent-school-4');
+  await expect.poll(() => canvas.getByLabel('Name').isEnabled()).toBe(true);
+  await canvas.getByLabel('Reports to').selectOption('agent-school-3');
+  await qv2.screen.api('PUT', '/api/agents/agent-school-4/manager', { manager_agent_id: '' });
+  const sent = () => platform.requests('PUT /api/agents/{agent}/manager').map(({ body }) => body);
+  await press('Save');
+  await canvas.getByText('Saved now: No one (reports to you)').waitFor();
+  expect(sent()).toHaveLength(1);
+  await press('Save');
+  await expect.poll(sent).toEqual([{ manager_agent_id: '' }, { manager_agent_id: 'agent-school-3' }]);
+});
+
 test('standing tasks are listed, added, refused for a moment that has passed, run, paused and deleted', async () => {
   const { canvas, press, open, platform, toasts } = await openSettings();
   await open(director);

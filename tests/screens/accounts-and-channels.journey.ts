@@ -255,7 +255,13 @@ test('a view of the Drive covers folders of two levels, and never nothing', asyn
   const view = panel.locator('[data-view]', { hasText: 'Folders (2): Recipes, Cakes' });
   await view.locator('[data-act=rename]').click();
   await page.keyboard.press('Control+a');
-  await page.keyboard.type('Sweet things\n');
+  await page.keyboard.type('Sweet things');
+  // a colleague renames it too
+  const id = await view.getAttribute('data-view');
+  await app.qv2.screen.api('PUT', `/api/connections/instances/${id}`, { label: 'Desserts' });
+  await page.keyboard.press('Enter');
+  await dialog.getByRole('row', { name: /Sweet things\s+Desserts/ }).waitFor();
+  await press(app, 'Save mine over it', 'dialog:modal');
   await view.getByText('Sweet things').waitFor();
   await view.locator('[data-act=share]').click();
   await dialog.getByLabel('Iris').check();

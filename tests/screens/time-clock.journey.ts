@@ -182,19 +182,30 @@ async function closeYesterday({ page }: Journey) {
   });
 }
 
-test('a month is locked once its shifts are closed, and the saved file holds the month shown', async () => {
+test('a month is locked for everybody once all of it was shown and its shifts are closed; the saved file holds what is shown', async () => {
   const app = await sharedApp();
   await closeYesterday(app);
   const box = await openLastMonth(app, 'Omar Nasser');
+  const omar = box.locator('tbody tr', { hasText: 'Omar Nasser' });
+  const sent = () => app.platform.requests('POST /api/time-clock/periods/{period}/lock').length;
+  await press(app, 'Approve and lock month');
+  await toast(app).toContain('This locks the month for everyone. Check it, then press again.');
+  await omar.waitFor();
+  expect(sent()).toBe(0);
   await press(app, 'Approve and lock month');
   await toast(app).toContain('Some shifts are still open. Close them first.');
+  await omar.click();
   await box.locator('tbody tr', { hasText: 'Still clocked in' }).click();
   await shift(app, 0).getByLabel('Out', { exact: true }).fill('16:00');
   await dialog(app).getByLabel('Reason').fill('Called him');
   await inDialog(app, 'Save');
   await dialog(app).waitFor({ state: 'detached' });
   await press(app, 'Approve and lock month');
+  await omar.waitFor();
+  await press(app, 'Approve and lock month');
   await box.getByText('Locked', { exact: true }).waitFor();
+  await omar.click();
+  await omar.waitFor({ state: 'detached' });
   await box.locator('tbody tr').first().click();
   await expect.poll(() => dialog(app).count()).toBe(0);
 

@@ -60,6 +60,22 @@ export const connections: Area = {
       },
     },
     {
+      name: 'the name of a view, and a folder that was taken from it',
+      sends: `PUT ${BASE}/instances/{id}`,
+      async open(app) {
+        await openTab(app, 'drive');
+        await rowButton(app, 'Photos for the website', 'rename').click();
+        await app.page.getByRole('textbox', { name: 'Rename this view' }).fill('Pictures');
+      },
+      change: (app) =>
+        elsewhere(app, 'PUT', VIEW, { scope: { all_drive: false, folders: folders('Recipes') } }),
+      press: (app) => press(app, 'Rename', 'dialog[open]'),
+      holds: {
+        read: (app) => listed(app, 'google_drive'),
+        both: { label: 'Pictures', scope: { folders: folders('Recipes') } },
+      },
+    },
+    {
       name: 'what a number’s account is for, and its name',
       sends: `PATCH ${NUMBERS}/{account}/profile`,
       async open(app) {

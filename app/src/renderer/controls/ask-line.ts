@@ -1,7 +1,9 @@
 import { button, textOf, type Words } from '../shared/element.ts';
 import { h } from '../shared/h.ts';
 import { t } from '../words/lookup.ts';
+import type { Values } from './kept-fields.ts';
 import { openDialog } from './open-dialog.ts';
+import { laidOver } from './save-over.ts';
 import type { CopyPlace } from './working-copy.ts';
 
 export interface LineQuestion {
@@ -16,14 +18,26 @@ export interface LineQuestion {
   required?: boolean;
   /** What it is about, unless it is a secret: a half-written answer waits there. */
   keeps?: CopyPlace;
+  /**
+   * What stands there by now, for a text that others change too: theirs isn't replaced unseen. Where it can't be read, the
+   * question fails with the reason, and the answer waits in its place.
+   */
+  latest?(): Promise<string | undefined>;
   signal?: AbortSignal;
 }
 
 /** Asks for one line of text. Answers it as typed, perhaps empty; null when the question went any other way. */
 export async function askLine(question: LineQuestion): Promise<string | null> {
   const { title, message, placeholder, value, maxLength, ok = () => t('save'), ...rest } = question;
-  const { required, keeps, signal } = rest;
+  const { required, keeps, latest, signal } = rest;
   const input = h('input', { dir: 'auto', ariaLabel: textOf(title), placeholder, value, maxLength });
+  let failure: unknown;
+  /** False when the owner goes on writing. */
+  async function isOverLatest(): Promise<boolean> {
+    if (!latest || !dialog.kept) return true;
+    const read = async (): Promise<Values> => ({ line: (await latest()) ?? value ?? '' });
+    return !!(await laidOver<Values>(dialog.kept, { read, nameOf: () => textOf(title), signal }));
+  }
   const dialog = openDialog({
     title,
     body: [message ? h('p.muted', message) : null, h('.field', input)],
@@ -35,8 +49,14 @@ export async function askLine(question: LineQuestion): Promise<string | null> {
       ),
       h('button.primary', { type: 'submit' }, ok),
     ],
-    onSubmit() {
+    async onSubmit() {
       if (required && !input.value.trim()) return input.focus();
+      try {
+        if (!(await isOverLatest())) return;
+      } catch (reason) {
+        failure = reason;
+        return dialog.node.close();
+      }
       dialog.node.returnValue = 'yes';
       dialog.close();
     },
@@ -45,5 +65,6 @@ export async function askLine(question: LineQuestion): Promise<string | null> {
   });
   input.select();
   await dialog.closed;
+  if (failure) throw failure;
   return dialog.node.returnValue === 'yes' && !signal?.aborted ? input.value : null;
 }

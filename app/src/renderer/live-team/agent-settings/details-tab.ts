@@ -9,11 +9,12 @@ import { str } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
 import { fmtCredits } from '../words/credits.ts';
 import { t } from '../words/words.ts';
-import { agsReload } from '../writing/conversation.ts';
+import { agsReload, readAgents } from '../writing/conversation.ts';
 import { parentOptions } from './parent-options.ts';
-import { agentIn, agentPath, AGS, change, noteTyped, recordRead } from './settings-state.ts';
+import { agentIn, agentPath, AGS, change, noteTyped, parentNow, recordRead } from './settings-state.ts';
 
-const FIELDS = ['name', 'role', 'description', 'persona'] as const;
+const TEXTS = ['name', 'role', 'description', 'persona'] as const;
+const FIELDS = [...TEXTS, 'manager'] as const;
 type Field = (typeof FIELDS)[number];
 
 export function detailsTab(agent: Agent): HTMLElement {
@@ -25,29 +26,26 @@ export function detailsTab(agent: Agent): HTMLElement {
     role: text(0, 120),
     description: text(2, 600),
     persona: text(7, 20_000),
+    manager: h('select', parentOptions(id)),
   };
-  const manager = h('select', parentOptions(id));
   const save = h('button.primary', { type: 'button', onclick: () => sendChanges(agent) }, t('ag_save'));
-  for (const key of FIELDS) controls[key].oninput = () => noteChanged(key, controls[key].value);
+  for (const key of FIELDS) controls[key].oninput = () => noteChanged(key, controls[key].value, agent);
   /** Under a field that somebody else has changed as well: what is saved there now. */
   const others = Object.fromEntries(FIELDS.map((key) => [key, h('small.ag-now', { dir: 'auto' })])) as Record<
     Field,
     HTMLElement
   >;
-  manager.oninput = () => noteTyped('manager', manager.value, S.parentOf.get(id) ?? '');
 
   function show() {
     const { full, draft } = AGS;
     for (const key of FIELDS) {
-      const known = key === 'persona' ? '' : agent[key];
-      controls[key].value = draft.get(key) ?? (full ? str(full[key]) : known);
-      controls[key].disabled = !full;
+      controls[key].value = draft.get(key) ?? storedIn(key, agent);
+      controls[key].disabled = !full && key !== 'manager';
       const isClash = !!full && isChangedElsewhere(key, full);
       others[key].hidden = !isClash;
-      others[key].textContent = isClash ? `${t('ag_now')}: ${str(full[key]) || '–'}` : '';
+      others[key].textContent = isClash ? `${t('ag_now')}: ${sayStored(key, str(full[key]))}` : '';
     }
     controls.persona.placeholder = full ? '' : t('wt_loading');
-    manager.value = draft.get('manager') ?? S.parentOf.get(id) ?? '';
     save.disabled = !full;
   }
   show();
@@ -66,7 +64,7 @@ export function detailsTab(agent: Agent): HTMLElement {
     ),
     field('ag_desc', controls.description, others.description),
     field('ag_persona', controls.persona, others.persona, h('small.muted', t('ag_personaHint'))),
-    field('ag_mgr', manager),
+    field('ag_mgr', controls.manager, others.manager),
     credits > 0 &&
       h('p.muted', shown === '1' ? t('ag_creditsToday', { n: 1 }) : t('ag_creditsToday', { n: shown })),
     h('footer.sheet-foot', pauseButton(agent), deleteButton(agent), h('span.gap'), save),
@@ -74,9 +72,21 @@ export function detailsTab(agent: Agent): HTMLElement {
   return tab;
 }
 
+/** What the owner sees there, until they change it. */
+function storedIn(key: Field, agent: Agent): string {
+  if (AGS.full) return str(AGS.full[key]);
+  if (key === 'manager') return parentNow();
+  return key === 'persona' ? '' : agent[key];
+}
+function sayStored(key: Field, value: string): string {
+  if (key !== 'manager') return value || '–';
+  const parent = S.byId.get(value);
+  return parent ? sayName(parent) : t('ag_noMgr');
+}
+
 /** With what stood there when the owner began. */
-function noteChanged(key: Field, text: string) {
-  const stored = str(AGS.full?.[key]);
+function noteChanged(key: Field, text: string, agent: Agent) {
+  const stored = storedIn(key, agent);
   if (!AGS.draft.has(key)) AGS.draft.set(`${key} before`, stored);
   noteTyped(key, text, stored);
   if (!AGS.draft.has(key)) AGS.draft.delete(`${key} before`);
@@ -89,8 +99,9 @@ function isChangedElsewhere(key: Field, now: Fields) {
 /** Agents and colleagues change them too: nothing is replaced that the owner hasn't seen. */
 async function isAsSeen(): Promise<boolean> {
   const { id, full: seen } = AGS;
-  const now = agentIn(await api(agentPath()));
+  const [answer] = await Promise.all([api(agentPath()), AGS.draft.has('manager') && readAgents()]);
   if (AGS.id !== id || !seen) return false;
+  const now: Fields = { ...agentIn(answer), manager: parentNow() };
   const isNews = (key: Field) => isChangedElsewhere(key, now) && str(now[key]) !== str(seen[key]);
   const isSeen = !FIELDS.some(isNews);
   AGS.full = now;
@@ -106,14 +117,14 @@ async function sendChanges(agent: Agent) {
   const { full, draft } = AGS;
   const valueOf = (key: Field) => (draft.get(key) ?? str(full[key])).trim();
   if (!valueOf('name')) return AGS.say(t('ag_needName'));
-  const changed = FIELDS.filter((key) => valueOf(key) !== str(full[key]));
+  const changed = TEXTS.filter((key) => valueOf(key) !== str(full[key]));
   const body = Object.fromEntries(changed.map((key) => [key, valueOf(key)]));
-  const parent = S.parentOf.get(agent.id) ?? '';
-  const manager_agent_id = draft.get('manager') ?? parent;
+  const manager_agent_id = valueOf('manager');
+  const isMoved = manager_agent_id !== str(full.manager);
   const isSaved = await change(async () => {
     const put = (path: string, sent: object) => api(path, { method: 'PUT', body: sent, timeout: 30_000 });
     if (changed.length) Object.assign(full, agentIn(await put(agentPath(), body)));
-    if (manager_agent_id !== parent) await put(`${agentPath()}/manager`, { manager_agent_id });
+    if (isMoved) await put(`${agentPath()}/manager`, { manager_agent_id });
   });
   if (!isSaved) return;
   draft.clear();

@@ -2,6 +2,7 @@
 import { listeners } from '../../shared/listeners.ts';
 import { keptTexts } from '../live-model/kept-texts.ts';
 import { fieldsOf, type Fields } from '../live-model/records.ts';
+import { S } from '../live-model/store.ts';
 import { api, failureBehind, failureWords } from '../page/platform-access.ts';
 import { enc } from '../page/text.ts';
 import { t } from '../words/words.ts';
@@ -51,12 +52,15 @@ export const agentIn = (answer: unknown): Fields => {
   return 'agent' in fields ? fieldsOf(fields.agent) : fields;
 };
 
+/** Whom an agent reports to; empty for the owner. The list tells it, since not everybody on it is shown. */
+export const parentNow = (id = AGS.id) => S.parentOf.get(id) ?? '';
+
 export async function readRecord() {
   const { id } = AGS;
   try {
     const full = agentIn(await api(agentPath()));
     if (AGS.id !== id) return;
-    AGS.full = full;
+    AGS.full = { ...full, manager: parentNow() };
     recordRead.tell();
   } catch (failure) {
     if (AGS.id === id && failureWords(failure, 'x')) AGS.say(t('ag_loadFail'));

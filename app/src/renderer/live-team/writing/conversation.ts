@@ -46,11 +46,16 @@ export function convOpen(agentId: string, convId = '', options: OpenOptions = {}
 
 export const showResult = ({ agentId, convId }: Mission) => convOpen(agentId, convId);
 
-/** Reads the agents again at once, for a change that was made here. */
+/** At once. A failure is the caller's to say. */
+export async function readAgents() {
+  ingest.agents(await source().agents());
+  onDataChanged();
+}
+
+/** For a change that was made here. */
 export async function agsReload() {
   try {
-    ingest.agents(await source().agents());
-    onDataChanged();
+    await readAgents();
   } catch {
     schedAgents(2000);
   }

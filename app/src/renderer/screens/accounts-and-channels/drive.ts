@@ -171,9 +171,11 @@ export function driveTab(tab: Tab): TabPane {
     );
   }
 
+  const latest = async (view: DriveView) => (await readViews()).all.find(({ id }) => id === view.id);
+
   const chooseFolders = (view: DriveView) =>
     folderChooser(tab, view, {
-      latest: async () => (await readViews()).all.find(({ id }) => id === view.id)?.scope,
+      latest: async () => (await latest(view))?.scope,
       onSaved: views.reload,
     });
 
@@ -207,19 +209,20 @@ export function driveTab(tab: Tab): TabPane {
     }, t('driveInstances.errCreate'));
   }
 
-  async function rename({ id, label: value }: DriveView) {
-    const label = await ctx.ask({
-      title: t('driveInstances.renameTitle'),
-      placeholder: t('driveInstances.renamePlaceholder'),
-      value,
-      ok: t('myApps.rename'),
-      keeps: ctx.copyOf('connection', `${id}/name`),
-    });
-    if (label === null) return;
-    await change(
-      () => ctx.api('PUT', route`/api/connections/instances/${id}`, { label: label.trim() }),
-      t('driveInstances.errRename'),
-    );
+  async function rename(view: DriveView) {
+    const { id, label: value } = view;
+    await change(async () => {
+      const label = await ctx.ask({
+        title: t('driveInstances.renameTitle'),
+        placeholder: t('driveInstances.renamePlaceholder'),
+        value,
+        ok: t('myApps.rename'),
+        keeps: ctx.copyOf('connection', `${id}/name`),
+        latest: async () => (await latest(view))?.label,
+      });
+      if (label !== null)
+        await ctx.api('PUT', route`/api/connections/instances/${id}`, { label: label.trim() });
+    }, t('driveInstances.errRename'));
   }
 
   async function remove({ id, name }: DriveView) {

@@ -57,7 +57,12 @@ export function TimesheetsPanel() {
     });
   const setLocked = (isLocked: boolean) =>
     act(async () => {
-      const read = () => timeClock.report(period, employeeId);
+      if (isLocked && employeeId) {
+        show(period, ''); // it is approved for everybody
+        toast(t('lockSeesAll'));
+        return undefined;
+      }
+      const read = () => timeClock.report(period, '');
       // what is approved is what stands here, also after a late correction
       if (isLocked && !(await isAsShown({ seen: report.data, read, show: (now) => now && report.put(now) })))
         return undefined;
