@@ -49,7 +49,7 @@ export type SheetEvent =
   | { type: 'count'; count: number; head: HeadInfo | null; askers: LocalWaiting['askers'] };
 
 export interface CardOptions {
-  /** In epoch milliseconds of the platform's clock. */
+  /** How long the card waits: set by the platform with the request. In epoch milliseconds of its clock. */
   expiresAt?: number;
   /** Withdraws the card. */
   signal?: AbortSignal;
