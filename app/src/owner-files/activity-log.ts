@@ -28,19 +28,19 @@ let log = openLineLog('', LARGEST_LOG);
 /** Keeps a double click from undoing twice. */
 const turns = makeTurns<'undo'>();
 
-/** The log serves at once; the promise is that of sweeping old backups. */
+/** The log can be used at once. The promise is fulfilled when old backups are removed. */
 export function openActivityLog(profileFolder: string) {
   log = openLineLog(join(profileFolder, 'activity-log.jsonl'), LARGEST_LOG);
   openBackups(profileFolder);
   return sweepBackups();
 }
 
-/** Never fails: what happened has happened, also on a full disk. */
+/** Never rejects: a row that can't be written, as on a full disk, is only reported on the console. */
 export function record(entry: ActivityEntry): Promise<ActivityRow> {
   return append(entry);
 }
 
-/** For a row that is noted before it is written. */
+/** The id and time of a row that is stored elsewhere before it goes into the log. */
 export function newStamp(): Stamp {
   const now = new Date();
   return { id: `act_${now.getTime().toString(36)}_${randomBytes(3).toString('hex')}`, at: now.toISOString() };
@@ -51,7 +51,7 @@ export async function recordUnlessThere(row: ActivityRow) {
   if (!written) await append(row);
 }
 
-/** Rows without an owner are everybody's; without `ownerId` all are listed. */
+/** With `ownerId`, lists that owner's rows and those without an owner. */
 export async function list({
   limit = 200,
   agentId = '',

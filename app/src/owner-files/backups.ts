@@ -21,7 +21,9 @@ export function openBackups(profileFolder: string) {
   folder = join(profileFolder, 'backups');
 }
 
-/** Empty when there is no plain file to keep. When keeping it fails, so does this: the file must then stay as it is. */
+/**
+ * Keeps a copy of the file; answers `{}` when no plain file is there. If this fails, the file must not be overwritten.
+ */
 export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> {
   const found = await unlessMissing(stat(path));
   if (!found?.isFile()) return {};
@@ -31,10 +33,10 @@ export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> 
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 });
     await copyWithTime(path, backup_path);
-    await flushFile(backup_path); // in a moment it is the only copy
+    await flushFile(backup_path); // the original is overwritten next
     return { backup_path, sha256_before: await sha256File(backup_path) };
   } catch (failure) {
-    await rm(backup_path, { force: true }).catch(() => {}); // else the sweep takes it
+    await rm(backup_path, { force: true }).catch(() => {}); // if this fails, `sweepBackups` removes it later
     // only the code: the system's message would tell the agent where the app keeps its data
     const why = errorCode(failure);
     throw new Error(`the previous version of ${path} could not be kept (${why}), so nothing was written`, {
@@ -43,7 +45,7 @@ export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> 
   }
 }
 
-/** Deletes the oldest until age and total are within bounds. Where it can't see all of them it deletes none. */
+/** Deletes the oldest backups until age and total size are within their limits; none if the folder can't be read. */
 export async function sweepBackups({ now = Date.now(), largestTotal = LARGEST_TOTAL } = {}) {
   sweptAt = now;
   const backups = await oldestFirst().catch(() => []);
@@ -60,7 +62,7 @@ export async function sweepBackups({ now = Date.now(), largestTotal = LARGEST_TO
   return { removed };
 }
 
-/** By the time in its name: the file's own time is that of the owner's last change, which may be years ago. */
+/** Sorted by the time in a backup's name: its file time is that of the original's last change, maybe years ago. */
 async function oldestFirst() {
   const backups = [];
   for (const { name } of await entriesOf(folder)) {

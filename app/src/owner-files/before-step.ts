@@ -1,4 +1,3 @@
-/** What is done for the owner's files before a step of an agent changes some. */
 import { workFolderFor } from '../permissions/confinement.ts';
 import { PROGRAM_KINDS } from '../permissions/kind-groups.ts';
 import { loadConfig } from '../settings/settings-record.ts';
@@ -8,7 +7,7 @@ import { realFolder } from './restore-plan.ts';
 import { saveWorkFolder } from './restore-points.ts';
 import { watchStep } from './step-watch.ts';
 
-/** Takes the restore point, and watches the folder while a program works there: until the answer is called. */
+/** Takes a restore point and, if the step runs a program, watches the folder until the returned function is called. */
 export async function beforeStep(changedFolder: string, origin: ActionOrigin, request: PolicyRequest) {
   const point = await saveWorkFolder(changedFolder, origin, request).catch(
     (failure: Error) => void console.error(`no restore point was taken: ${failure.message}`),

@@ -1,4 +1,4 @@
-/** The work of a private copy goes into the owner's folder. A file that fails never stops the others. */
+/** Brings the changes made in a private copy into the owner's folder. A file that fails doesn't stop the others. */
 import { join, sep } from 'node:path';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
@@ -21,17 +21,17 @@ import { before } from './restore-points.ts';
 import { noteChanges, stateNow } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
 
-/** Of two copies of one folder, the second is compared with what the first has brought. */
+/** One copy at a time for each folder, so that a second copy is compared with what the first one brought. */
 const folderTurns = makeTurns();
 
 interface Bringing {
   whose: Whose;
   copy: WorkCopy;
-  /** Its real path today. */
+  /** The owner's folder, with links resolved. */
   folder: string;
 }
 
-/** A file that changed on both sides is left as the folder has it, unless `take` names it. */
+/** A file changed in both the copy and the folder stays as the folder has it, unless `take` names it. */
 export function bringBack(whose: Whose, { take = [] }: { take?: string[] } = {}): Promise<BroughtBack> {
   return inTurn(whose, async () => {
     const place = placeOf(whose);
@@ -79,14 +79,14 @@ async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange): 
   if (protectionOf(target)) refuse('protected');
   // the owner may have saved the file since it was compared
   if ((await versionAt(target)) !== inFolder) throw new Error(CHANGED_MEANWHILE);
-  // neither a backup nor a restore point could hold it, and it may be a whole folder
+  // an unreadable file or a whole folder: no backup or restore point could hold it
   if (inFolder === '') throw new Error('what the folder has under this name cannot be read as a file');
 
   if (inCopy === undefined) {
     const was = await stateNow(target);
     const discarded = await discard(target);
     await sawWrite(target);
-    // else the file would seem to be deleted by the owner, and a restore would leave it at that
+    // otherwise a restore would take the deletion for the owner's and keep it
     const files = [{ rel: rel.replaceAll('/', sep), was, now: null }];
     await noteChanges({ folder, owner_id: whose.owner, files });
     return discarded;

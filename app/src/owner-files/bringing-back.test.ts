@@ -13,10 +13,10 @@ import { closeCopy, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
 
 vi.mock('node:fs/promises', { spy: true });
-/** Git and other programs are started a hundred times. */
+/** These tests start a hundred programs. */
 vi.setConfig({ testTimeout: 90_000 });
 
-/** As owners have them: half of the names are also those of programmers' folders. */
+/** An owner's usual files. Names such as Vendor, Out and build are also those that programmers' tools use. */
 const OWNERS = {
   'notes.txt': 'Call the mill\r\n',
   'Vendor/contract.txt': 'signed',
@@ -84,7 +84,7 @@ async function ownersPlace() {
   return made;
 }
 
-/** Every file by its bytes, every link by where it leads, and of all but links mode, group and time. */
+/** Each file's digest, each link's target, and the mode, group and time of files and folders. */
 function look(folder: string, below = ''): Record<string, string> {
   const seen: Record<string, string> = {};
   for (const name of readdirSync(join(folder, below))) {
@@ -99,14 +99,14 @@ function look(folder: string, below = ''): Record<string, string> {
   return seen;
 }
 
-/** What a tool can make again is nobody's loss. */
+/** Without the folders that tools can make again. */
 function owned(seen: Record<string, string>) {
   return Object.fromEntries(
     Object.entries(seen).filter(([rel]) => !/^Website\/(node_modules|dist)\//.test(rel)),
   );
 }
 
-/** The bytes alone, without links and folders. */
+/** The files' digests, without links, folders and repositories. */
 function filesOf(folder: string) {
   const files = Object.entries(owned(look(folder))).filter(
     ([rel, seen]) => / /.test(seen) && !rel.endsWith('/') && !rel.includes('/.git/'),
@@ -118,7 +118,7 @@ function run(folder: string, command: string) {
   execFileSync('sh', ['-c', command], { cwd: folder });
 }
 
-test('after twenty commands a restore brings all back, but for what was named before', async () => {
+test('after twenty commands a restore brings everything back except the file that it named as too large', async () => {
   const { folder, at } = await ownersPlace();
   const before = look(folder);
   vi.mocked(statfs).mockResolvedValue({ bavail: 2_000_000, bsize: 1 } as StatsFs);
@@ -161,7 +161,7 @@ test('the same commands in a separate copy reach the folder, and one restore tak
 });
 
 test.skipIf(process.platform !== 'linux')(
-  'a name that is no text goes into a copy, back and back again',
+  'a file name that is not valid UTF-8 survives a copy, bringing it back and a restore',
   async () => {
     const { folder } = await makePlace();
     // "invoice" as a Windows archive spells it

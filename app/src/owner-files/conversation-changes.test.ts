@@ -221,7 +221,7 @@ test("the owner's later work on a changed file is marked, and replaced only by f
   expect(readFolder(folder)).toEqual({ edited: 'old', gone: 'old', written: 'old' });
 });
 
-/** A program of the owner's stands in the folder. */
+/** Starts a program of the owner's that works in the folder. */
 function openEditor(folder: string) {
   const editor = execFileSync('/bin/sh', ['-c', 'sleep 60 >&- 2>&- & echo $!'], {
     cwd: folder,
@@ -249,7 +249,7 @@ test('what changes while a program runs for long may be the owner’s, and is as
   expect(readFolder(folder)).toEqual({ page: 'old', notes: 'old' });
 });
 
-test('nobody is asked about a long command with nobody else in its folder', async () => {
+test('a long command is undone without asking when no other program works in its folder', async () => {
   const { folder, at } = await makePlace({ page: 'old' });
   const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
@@ -261,16 +261,19 @@ test('nobody is asked about a long command with nobody else in its folder', asyn
   expect(readFolder(folder)).toEqual({ page: 'old' });
 });
 
-test.runIf(process.platform === 'linux')('what a command has left running is still its own', async () => {
-  const { folder } = await makePlace({ page: 'old', mine: 'old' });
-  const command = '(sleep 1; echo late > page; exec sleep 2) >&- 2>&- &';
-  await agentRuns(folder, () => startCommandLine(command, { cwd: folder, onOutput() {} }).ended);
-  expect(await listed()).toEqual([]);
-  await expect.poll(() => readFolder(folder)['page']).toBe('late\n');
-  const [point] = await list();
-  expect(await preview(point!.id)).toMatchObject({ files: [{ rel: 'page', yours: 'maybe' }] });
-  expect(await listed()).toEqual(['changed page changed beside']);
-});
+test.runIf(process.platform === 'linux')(
+  'changes by a process that a command left running count as its own',
+  async () => {
+    const { folder } = await makePlace({ page: 'old', mine: 'old' });
+    const command = '(sleep 1; echo late > page; exec sleep 2) >&- 2>&- &';
+    await agentRuns(folder, () => startCommandLine(command, { cwd: folder, onOutput() {} }).ended);
+    expect(await listed()).toEqual([]);
+    await expect.poll(() => readFolder(folder)['page']).toBe('late\n');
+    const [point] = await list();
+    expect(await preview(point!.id)).toMatchObject({ files: [{ rel: 'page', yours: 'maybe' }] });
+    expect(await listed()).toEqual(['changed page changed beside']);
+  },
+);
 
 test('what a command did before the app was killed is found by the next start', async () => {
   const { computer, folder, at } = await makePlace({ page: 'old', notes: 'old', mine: 'old' });

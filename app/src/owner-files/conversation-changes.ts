@@ -1,4 +1,7 @@
-/** What a conversation changed: the activity log knows its writes, the looks at its folder what its programs did. */
+/**
+ * The files that a conversation changed: written (from the activity log) or changed by programs (from comparing
+ * folders).
+ */
 import { basename, dirname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
 import { existsSync, onDisk } from '../foundation/exact-names.ts';
@@ -42,9 +45,9 @@ interface ChangedFile {
   before: string;
   /** The log's rows that wrote it, oldest first. */
   rowIds: string[];
-  /** A program changed it too, so that undoing the rows one by one isn't the way back. */
+  /** A program changed it too, so undoing the log's rows isn't enough. */
   byProgram: boolean;
-  /** What the latest change left: the digest of a write, or what a look saw. */
+  /** The state after the latest change: the digest of a write, or what a comparison of the folder found. */
   left: string | FileState;
   /** The owner may have changed it while a program ran. */
   doubtful: boolean;
@@ -53,9 +56,9 @@ interface ChangedFile {
 interface Change extends Omit<ChangedFile, 'rowIds' | 'byProgram'> {
   /** In milliseconds since 1970. */
   at: number;
-  /** A write is a row of the log. The owner took changes back, by an undo or a restore. */
+  /** `row`: a write in the activity log. `owner`: an undo or a restore. */
   by: { row: string } | 'program' | 'owner';
-  /** All of them. */
+  /** All earlier changes to the file are undone. */
   undone?: true | undefined;
 }
 
@@ -86,7 +89,7 @@ export async function difference(whose: Whose, path: string): Promise<WorkDiffer
   return { ...compared, ...shownPart(compared.hunks) };
 }
 
-/** Back to what the file was before the conversation first changed it. What may be the owner's goes only by `force`. */
+/** Restores the file as it was before this conversation; with `force` even if the owner may have changed it since. */
 export function undo(whose: Whose, path: string, { force = false } = {}): Promise<WorkUndone> {
   return inTurn(whose, async () => {
     const file = await changedFile(whose, path);
@@ -99,7 +102,7 @@ export function undo(whose: Whose, path: string, { force = false } = {}): Promis
   });
 }
 
-/** Newest first, so that each row meets the content it wrote. */
+/** Newest first: a row can only be undone while the file has the content that it wrote. */
 async function undoRows({ rowIds }: ChangedFile, force: boolean) {
   let answer = refusal('nothing_to_undo');
   for (const id of rowIds.toReversed()) {
@@ -109,7 +112,7 @@ async function undoRows({ rowIds }: ChangedFile, force: boolean) {
   return answer;
 }
 
-/** What is there now is kept in any case: by the log, or by the recycle bin. */
+/** The replaced content stays in the activity log's backups or in the recycle bin. */
 async function undoAtOnce(file: ChangedFile, { owner }: Whose, force: boolean): Promise<WorkUndone> {
   const { place, created, before } = file;
   if (exactPlace(place) !== place) return refusal('changed_since');
@@ -133,7 +136,7 @@ async function undoAtOnce(file: ChangedFile, { owner }: Whose, force: boolean): 
   return { ok: true, saved_path: place, ...(discarded && { discarded }) };
 }
 
-/** By a restore of nothing else, which knows how to do that while programs use it. */
+/** Restores only this file from its restore point: a restore can replace a database while programs use it. */
 async function undoDatabase(place: string, { id, rel }: { id: string; rel: string }): Promise<WorkUndone> {
   const preview = await points.preview(id);
   if (!preview.ok) return refusal('backup_gone');
@@ -148,7 +151,7 @@ async function undoDatabase(place: string, { id, rel }: { id: string; rel: strin
   return result.ok ? { ok: true, saved_path: place } : refusal('io_error', result.failed[0]);
 }
 
-/** Whether nobody else has changed it since. */
+/** Whether the file is still as the agent left it. */
 async function isAsLeft({ place, left }: ChangedFile): Promise<boolean> {
   if (typeof left === 'string') return (await sha256File(place)) === left;
   return isSameState(await stateNow(place), left);
@@ -160,11 +163,11 @@ async function changedFile(whose: Whose, path: string) {
 }
 
 async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
-  if (!whose.conversation) return []; // rows without a conversation are nobody's
+  if (!whose.conversation) return []; // rows without a conversation belong to none
   await catchUp(whose.conversation);
-  const all = [...(await writes(whose)), ...(await looks(whose))].sort((a, b) => a.at - b.at);
+  const all = [...(await writes(whose)), ...(await changesByPrograms(whose))].sort((a, b) => a.at - b.at);
   const filed = new Map<string, ChangedFile>();
-  /** A restore that is undone brings the agents' changes with it. */
+  /** Files that the owner restored. Undoing that restore brings the agent's changes back. */
   const takenBack = new Map<string, ChangedFile>();
   for (const { at: _, by, ...change } of all) {
     const { place, left, doubtful } = change;
@@ -212,7 +215,7 @@ async function writes({ owner, conversation }: Whose): Promise<Change[]> {
   });
 }
 
-async function looks({ owner, conversation }: Whose): Promise<Change[]> {
+async function changesByPrograms({ owner, conversation }: Whose): Promise<Change[]> {
   const all = await changesSince(
     0,
     ({ owner_id, conversation_id = conversation }) => owner_id === owner && conversation_id === conversation,
@@ -232,7 +235,7 @@ async function looks({ owner, conversation }: Whose): Promise<Change[]> {
   );
 }
 
-/** Where it began. What the owner makes of it from then on is theirs alone. */
+/** Whether the file is again as it was before the conversation. Later changes are then the owner's. */
 async function isBack({ created, before }: ChangedFile, now: FileState): Promise<boolean> {
   return created ? !now : Boolean(before) && isSameState(await stateNow(before), now);
 }
@@ -259,7 +262,7 @@ async function compare({ place, created, before }: ChangedFile): Promise<Omit<Wo
   return { ...plain, ...lines, same: status === 'changed' && !lines.hunks.length };
 }
 
-/** What isn't there is an empty text. */
+/** A missing file counts as an empty text. */
 async function textsOf(...paths: [before: string, now: string]): Promise<[string, string]> {
   const load = async (path: string) => (path ? unlessMissing(loadText(onDisk(path))) : undefined);
   const [before, now] = await Promise.all([load(paths[0]), load(paths[1])]);

@@ -1,4 +1,4 @@
-/** Which work is only in a private copy, judged by what copy and folder last had in common. */
+/** Finds the changes that only a private copy has, judged by the state in which copy and folder were last equal. */
 import { join, sep } from 'node:path';
 import { lstat, readlink } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
@@ -13,20 +13,21 @@ import { realFolder } from './restore-plan.ts';
 const LINK = 'leads to ';
 
 /**
- * A file's digest; of a large one its size and time, of a link where it leads. Empty when something is there that
- * can't be read; undefined when nothing is.
+ * A file's digest; a large file's size and time; a link's target. Empty for what can't be read, undefined for nothing.
  */
 export type Version = string | undefined;
 
 export interface CopyChange {
-  /** With "/". */
+  /** With "/" on every system. */
   rel: string;
   list: keyof CopyComparison;
   inCopy?: Version;
   inFolder?: Version;
 }
 
-/** What is in the copy. A folder that had files at the `start` still counts, whatever an agent has put beside it. */
+/**
+ * The versions of all files. Folders with files in `start` are always read, even if they now look like a tool's own.
+ */
 export async function fingerprint(folder: string, start: Record<string, string> = {}) {
   const earlier = { files: Object.keys(start).map((name) => name.replaceAll('/', sep)) };
   const found = await survey(folder, { earlier });
@@ -48,14 +49,14 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
   if (!(await isCopyThere(copy))) refuse('missing');
   const now = await fingerprint(copy.path, copy.start);
   const present = new Map(Object.entries(now.versions));
-  // with the folder gone, all of the copy is only in the copy
+  // if the folder is gone, every file of the copy is new
   const start = new Map((await realFolder(folder)) ? Object.entries(copy.start) : []);
 
   const changes: CopyChange[] = [];
   for (const rel of new Set([...present.keys(), ...start.keys()])) {
     const inCopy = present.get(rel);
     if (inCopy === start.get(rel)) continue;
-    // Not surveyed is not deleted: it may be spelled in another letter case.
+    // the survey may have skipped it, or list it in another letter case
     if (inCopy === undefined && !(await isGone(join(copy.path, rel)))) continue;
     const inFolder = await versionAt(join(folder, rel));
     if (inFolder === inCopy && inCopy !== '') continue;
@@ -69,7 +70,7 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
           : 'bring';
     changes.push({ rel, list, inCopy, inFolder });
   }
-  // the copy began with none but the one that git keeps for its branch
+  // a new copy has no repository except the `.git` of its branch
   for (const rel of now.repositories)
     if (!copy.branch || rel !== '.git') changes.push({ rel, list: 'other' });
   return changes;
@@ -90,7 +91,7 @@ export async function versionAt(path: string): Promise<Version> {
     : sha256File(path);
 }
 
-/** Only when the system says so: a folder that can't be entered tells nothing. */
+/** False also when a folder above it can't be read. */
 function isGone(path: string): Promise<boolean> {
   return unlessMissing(lstat(path)).then(
     (found) => !found,

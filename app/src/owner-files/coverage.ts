@@ -1,34 +1,34 @@
-/** How much of a folder a restore point or a private copy holds. What it can't hold is named, never left out in silence. */
+/** How much of a folder fits into a restore point or a private copy. What doesn't fit is listed by name. */
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { constants, copyFile, rm, statfs } from '../foundation/exact-names.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import type { Uncovered } from '../shared/records/restore.ts';
 import { repositoryAmong, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
-import { pieceOf } from './wholes.ts';
+import { pieceOf } from './file-sets.ts';
 
-/** So that nobody waits long for it, and the disk never fills up by it. */
+/** Limits the time and the disk space of one copy. */
 const MOST_WRITTEN = 256 * 1024 ** 2;
 const SHARE_OF_FREE_SPACE = 0.1;
-/** Of copies that share their blocks. They take room only once the owner's file is changed or deleted. */
+/** Share of the free space for copies that share blocks with the original: they take space only once it changes. */
 const SHARED_PART = 0.5;
 const MOST_FILES = 20_000;
 const MOST_NAMED = 5;
 
 export interface UncoveredFile {
-  /** A repository is one, named by its folder. */
+  /** For a repository its folder. */
   rel: string;
-  /** Of all that says something only together with it. */
+  /** Including the files that are useless without it, such as a database's journals. */
   size: number;
 }
 
 export interface Coverage {
   files: SurveyedFile[];
-  /** The files of repositories; each that is held is held whole. */
+  /** The files of repositories, each repository whole or not at all. */
   history: SurveyedFile[];
   /** The largest first. */
   uncovered: UncoveredFile[];
-  /** The disk lets copies share their blocks, so that they take neither time nor room. */
+  /** The disk lets copies share blocks, so that copying is quick and takes no space. */
   shares: boolean;
 }
 
@@ -40,15 +40,15 @@ interface Storing {
   isHeld?(file: SurveyedFile): Promise<boolean>;
 }
 
-/** Files of which a part is worth nothing; mostly it is one. */
+/** Files that are kept together or not at all; mostly a single one. */
 interface Piece {
-  /** Of a repository. */
+  /** The folder, if this is a repository. */
   rel?: string;
   size: number;
   files: SurveyedFile[];
 }
 
-/** The small ones come first, so that as many as possible are held. */
+/** Small files come first, so that as many as possible fit. */
 export async function coverage(found: FolderSurvey, storing: Storing): Promise<Coverage> {
   const pieceFor = pieceOf(found.files.map(({ rel }) => rel));
   const pieces = [...grouped(found.files, pieceFor).values(), ...repositories(found)];
@@ -100,7 +100,7 @@ function grouped(files: SurveyedFile[], keyOf: (rel: string) => string): Map<str
   return pieces;
 }
 
-/** How much of the disk may go into copies. `already` is what they take now. */
+/** How many bytes copies may take in all; `already` is what they take now. */
 export async function spareRoom(folder: string, already = 0): Promise<number> {
   const { bavail, bsize } = await statfs(folder);
   return (bavail * bsize + already) * SHARE_OF_FREE_SPACE;
@@ -123,7 +123,7 @@ async function roomFor(pieces: Piece[], found: FolderSurvey, { from, into, isHel
   return room;
 }
 
-/** Only trying tells. */
+/** Tries it with one file, since no system call tells. */
 async function sharesBlocks(from: string, into: string, { files }: FolderSurvey): Promise<boolean> {
   const sample = files.find(({ size }) => size > 0);
   if (!sample) return false;

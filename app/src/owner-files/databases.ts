@@ -1,8 +1,7 @@
 /**
- * Databases that are one file each, in the format of SQLite. What one says stands in that file and in the journals beside
- * it together, so they are saved, compared and put back as one. While a program has it open that happens under the
- * database's own locks, else the program's next write would damage it. Node 20 has no SQLite, but nearly every Linux has a
- * Python with it.
+ * SQLite databases. The data is in the database's file and its journals together, so these are saved, compared and
+ * restored as one. While a program has the database open, that happens under SQLite's own locks, or the program's next
+ * write would damage it. Node 20 has no SQLite, so the system's Python does this.
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -15,9 +14,9 @@ import { findProgram } from '../foundation/find-program.ts';
 
 const BEGINNING = 'SQLite format 3\0';
 const SMALLEST_PAGE = 512;
-/** What the database's text stands in besides its file. */
+/** The endings of files beside the database that hold part of its data. */
 export const JOURNALS = ['-wal', '-journal'];
-/** Programs that use a database share this one, and make it anew when it is missing. */
+/** An index that the programs using the database share. They make it again when it is missing. */
 const SHARED = '-shm';
 /** All files of a database, by their endings. */
 export const PARTS = ['', ...JOURNALS, SHARED];
@@ -52,7 +51,7 @@ one, other, scratch = [bytes.fromhex(path) for path in paths + [''] * 2][:3]
 if act == 'hold':
   database = connect(one)
   database.execute('PRAGMA busy_timeout = 0')
-  for _ in range(8000): # the database's own way of waiting never gets a turn beside a busy program
+  for _ in range(8000): # SQLite's own waiting never succeeds beside a busy program
     try: database.execute('BEGIN IMMEDIATE')
     except sqlite3.OperationalError: time.sleep(.001)
     else: break
@@ -71,7 +70,7 @@ export async function isDatabase(path: string): Promise<boolean> {
     (found) => found.size,
     () => 0,
   );
-  if (!size || size % SMALLEST_PAGE) return false; // also a damaged one, which has to come back byte by byte
+  if (!size || size % SMALLEST_PAGE) return false; // a damaged one is restored as a plain file
   const file = await open(path, 'r').catch(() => undefined);
   try {
     const bytes = Buffer.alloc(BEGINNING.length);
@@ -98,23 +97,23 @@ export async function differsInBytes(saved: string, present: string): Promise<bo
   return false;
 }
 
-/** Whether a program that reads them finds the same, however it is written. `scratch` is a free place for what that takes. */
-export async function saySame(saved: string, present: string, isOpen: boolean, scratch: string) {
+/** Whether two databases have the same content, even in different bytes. `scratch` is a path for temporary copies. */
+export async function haveSameContent(saved: string, present: string, isOpen: boolean, scratch: string) {
   const said = await ask('compare', [saved, present, scratch], isOpen ? 'open' : '').catch(() => '');
   return said === 'same';
 }
 
-/** Its programs go on, and read what was saved from now on. Fails when one of them doesn't let go of it in time. */
+/** Restores a database in use; its programs then read the saved content. Throws if one of them keeps it locked. */
 export async function restoreInUse(saved: string, present: string, scratch: string) {
   await ask('restore', [saved, present, scratch]);
 }
 
-/** The journals belong to the version that goes, and would damage the one that comes. */
+/** Call before a database is replaced: the old journals would damage the new version. */
 export async function dropJournals(path: string) {
   for (const ending of [...JOURNALS, SHARED]) await rm(path + ending, { force: true });
 }
 
-/** Nobody writes into the database while `work` runs. Where it can't be held, `work` runs all the same, and hears so. */
+/** Locks the database against writing while `work` runs. `isHeld` is false if that failed. */
 export async function whileHeld<Result>(path: string, work: (isHeld: boolean) => Promise<Result>) {
   const child = start('hold', [path]);
   const said = child && createInterface(child.stdout)[Symbol.asyncIterator]().next();
@@ -130,13 +129,13 @@ export async function whileHeld<Result>(path: string, work: (isHeld: boolean) =>
 }
 
 export const canAskDatabases = () => Boolean(python());
-/** The system's own, which no agent can write. */
+/** Only the system's own Python, which no agent can replace. */
 const python = () => (process.platform === 'linux' ? findProgram('python3', '/usr/bin:/bin') : undefined);
 
 function start(act: string, files: string[]) {
   const program = python();
   if (!program) return undefined;
-  // a name may be no text, and no program can be given such a one as it is
+  // in hexadecimal, because a name that isn't valid text can't be an argument
   const names = files.map((path) => Buffer.from(onDisk(path)).toString('hex'));
   const child = spawn(program, ['-I', '-c', SCRIPT, act, ...names], {
     env: {},
@@ -167,5 +166,5 @@ async function ask(act: string, files: [string, string, scratch: string], input 
   }
 }
 
-/** Also an empty journal counts as none. */
+/** A missing file and an empty one count alike. */
 const sizeOf = async (path: string) => (await unlessMissing(stat(path)))?.size ?? 0;

@@ -10,7 +10,7 @@ export async function discard(path: string): Promise<Discarded> {
   return 'deleted';
 }
 
-/** False where no recycle bin takes it. A full disk fails instead: just then no other copy could be made either. */
+/** False if there is no recycle bin. Throws on a full disk, where no other copy could be made either. */
 export async function recycle(path: string): Promise<boolean> {
   try {
     await shell.desktop.trash(path);

@@ -1,7 +1,6 @@
 /**
- * A restore may meet a file that a program has open. Not every one can be changed below its program.
- *
- * Before anything is put back, the owner hears which program to close.
+ * Files that programs have open. Not all can be replaced then: before a restore the owner hears which programs to
+ * close.
  */
 import { join } from 'node:path';
 import { open, readingStream } from '../foundation/exact-names.ts';
@@ -10,18 +9,20 @@ import { holdersOf, type Holder } from '../foundation/programs-there.ts';
 import type { InUse } from '../shared/records/restore.ts';
 import { canAskDatabases, isDatabase, PARTS } from './databases.ts';
 import { savedCopy, type Saved } from './point-store.ts';
-import { writersOfWholes } from './wholes.ts';
+import { writersOfFileSets } from './file-sets.ts';
 
 const MOST_NAMED = 5;
 
-/** "database" goes through the database itself; "in place" keeps the file that a log's program writes to. */
+/**
+ * "database": through the database's own locks. "in place": keeps the file itself, to which a program goes on adding.
+ */
 type WayBack = 'database' | 'in place' | { closeFirst: string[] };
 
-/** Of those that can't simply be replaced. */
+/** How to restore those files that can't simply be replaced. */
 export async function waysBack({ point, folder }: Saved, rels: string[]): Promise<Map<string, WayBack>> {
   const ways = new Map<string, WayBack>();
   const partsOf = (rel: string) => PARTS.map((part) => join(folder, rel) + part);
-  const writersOf = await writersOfWholes(folder, rels, point.manifest ?? []);
+  const writersOf = await writersOfFileSets(folder, rels, point.manifest ?? []);
   for (const [rel, closeFirst] of writersOf) ways.set(rel, { closeFirst });
   const holders = await holdersOf(rels.flatMap(partsOf));
   for (const rel of holders.size ? rels : []) {
@@ -45,7 +46,7 @@ export async function waysBack({ point, folder }: Saved, rels: string[]): Promis
   return ways;
 }
 
-/** By a program of another account, such as a web server's, of which only this much can be told. */
+/** Databases open in a program of another account, such as a web server's. The system doesn't say which program. */
 async function databasesOpenElsewhere({ point, folder }: Saved, rels: string[]): Promise<string[]> {
   const databases = new Map<string, string>();
   for (const rel of canAskDatabases() ? rels : []) {
@@ -68,7 +69,7 @@ export async function inUse(saved: Saved, rels: string[]): Promise<InUse | undef
   return { programs: [...programs], names: names.slice(0, MOST_NAMED), count: names.length };
 }
 
-/** What its program adds next comes after it. */
+/** Overwrites the content of the same file, so that what its program adds next comes after it. */
 export async function writeInPlace(copy: string, place: string) {
   const file = await open(place, 'r+');
   try {

@@ -1,6 +1,6 @@
 /**
- * What an owner's folder holds. All of it counts but what a tool can make again; saving, copying, comparing and
- * bringing back all see a folder this way. Links are never followed.
+ * Lists an owner's folder, without what tools can make again. Saving, copying, comparing and restoring all use this.
+ * Links aren't followed.
  */
 import type { Stats } from 'node:fs';
 import { homedir } from 'node:os';
@@ -14,17 +14,17 @@ import { appDataFolder } from '../permissions/protected-places.ts';
 import { ignoredFolders } from './git.ts';
 import { madeByTools } from './made-by-tools.ts';
 
-/** Whoever has more has chosen the whole computer. */
+/** A folder with more files is probably a whole disk. */
 const MOST_FILES = 50_000;
-/** Asking for one file after the other takes a third of the time, as long as the windows get their turn. */
+/** Reading files without waiting is three times as fast. After this long, the windows get their turn. */
 const LONGEST_TURN_MS = 8;
 const HISTORY = ['.git', '.hg', '.svn'];
-/** Another program has it for itself, it is another user's, or its path is longer than the system takes. */
+/** Errors of what can't be read: locked by a program, another user's, or with too long a path. */
 export const CLOSED = ['EACCES', 'EPERM', 'EBUSY', 'ENAMETOOLONG'];
 const RECYCLE_BIN = /^(\.Trash(es|-\d+)?|Trash)$/;
-/** At the top of a disk; nobody keeps anything there. */
+/** The system's own folder at the top of a disk. */
 const SYSTEMS_OWN = 'lost+found';
-/** Such a file only says that somebody has the one beside it open. Back after that, it would keep the owner out. */
+/** Lock files, which only say that somebody has the file beside them open. A restored one would keep the owner out. */
 const SIGN_OF_USE = /^(\.~lock\..+#|~\$.+|\.#.+|.+\.(lck|laccdb))$/i;
 
 export interface SurveyedFile extends FileFacts {
@@ -35,7 +35,7 @@ export interface SurveyedFile extends FileFacts {
 export interface FileFacts {
   size: number;
   mtimeMs: number;
-  /** When anything was done to it. No program can set that. */
+  /** The last change of content or permissions. Programs can't set it. */
   ctimeMs: number;
   mode: number;
   gid: number;
@@ -43,11 +43,11 @@ export interface FileFacts {
 }
 
 export interface SurveyedLink extends SurveyedFile {
-  /** As it is written there. */
+  /** As the link says it, maybe relative. */
   target: string;
 }
 
-/** Itself, apart from what is in it. */
+/** The folder itself, without its content. */
 export interface SurveyedFolder {
   /** Empty for the surveyed folder. */
   rel: string;
@@ -59,16 +59,16 @@ export interface SurveyedFolder {
 }
 
 export interface FolderSurvey {
-  /** False when there are more files than anybody looks at. Those nearest to the top are listed. */
+  /** False when there are more files than the limit. Then those nearest to the top are listed. */
   complete: boolean;
   /** In the order of their paths. */
   files: SurveyedFile[];
-  /** `.git` and its like, also where this survey doesn't enter them, and shared ones, which are called anything. */
+  /** `.git` and the like, entered or not, and bare repositories, which may have any name. */
   repositories: string[];
-  /** What these keep for themselves. */
+  /** The files inside the repositories. */
   history: SurveyedFile[];
   links: SurveyedLink[];
-  /** All that were looked into, also the empty ones and those of repositories. */
+  /** All folders that were entered, including empty ones and those of repositories. */
   folders: SurveyedFolder[];
   emptyFolders: string[];
   /** Folders that this account can't look into, such as those of a server that has an account of its own. */
@@ -77,7 +77,7 @@ export interface FolderSurvey {
   remade: string[];
 }
 
-/** What an earlier survey decided holds for a later one, whatever has come or gone beside a folder since. */
+/** What an earlier survey decided. A later one decides alike, whatever has come or gone beside a folder since. */
 export interface EarlierSurvey {
   files: Iterable<string>;
   remade?: Iterable<string>;
@@ -102,7 +102,7 @@ interface Place {
   repository?: string | undefined;
 }
 
-/** To the millisecond, which a copy keeps: agents change a file twice within two seconds all the time. */
+/** Equal to the millisecond, which copies keep. Anything coarser would miss an agent's second quick change. */
 export function isSameTime(a: { mtimeMs: number }, b: { mtimeMs: number }): boolean {
   return Math.abs(a.mtimeMs - b.mtimeMs) < 1;
 }
@@ -110,7 +110,7 @@ export function isSameTime(a: { mtimeMs: number }, b: { mtimeMs: number }): bool
 /** Some disks keep times in steps of two seconds. */
 export const TIME_TOLERANCE_MS = 2000;
 
-/** In doubt it is. */
+/** Whether the time is after the point, or too close to it to tell. */
 export function isSince({ at_ms }: { at_ms: number }, time: number): boolean {
   return time > at_ms - TIME_TOLERANCE_MS;
 }
@@ -124,7 +124,7 @@ export const factsOf = ({ size, mtimeMs, ctimeMs, mode, gid, uid }: Stats): File
   uid,
 });
 
-/** Answers the one of the `repositories` that a path is, or lies in; empty for an ordinary file. */
+/** Answers which of the `repositories` holds a path; empty for an ordinary file. */
 export function repositoryAmong(repositories: Iterable<string> = []): (rel: string) => string {
   const all = new Set(repositories);
   return (rel) => {
@@ -134,7 +134,7 @@ export function repositoryAmong(repositories: Iterable<string> = []): (rel: stri
   };
 }
 
-/** `folder` is a real path. What can't be read is named, or passed over where it is gone. */
+/** `folder` is a path without links. Unreadable folders are listed in `closed`; what vanishes meanwhile is skipped. */
 export async function survey(
   folder: string,
   {
@@ -184,7 +184,7 @@ function fileAt(path: string): Stats | 'closed' | undefined {
   }
 }
 
-/** Answers the folders in it that are worth a look. */
+/** Answers the folders in it that are surveyed next. */
 async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
   const { rel, repository } = place;
   const { folder, found } = walk;
@@ -224,7 +224,7 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
     }
     const file = fileAt(join(folder, path));
     if (file === 'closed') {
-      found.closed.push(rel); // its names can be read, and nothing else
+      found.closed.push(rel); // its names can be read, but nothing else
       return [];
     }
     if (!file) continue;
@@ -248,7 +248,7 @@ async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
   return below.filter((place) => isWanted(place) && join(folder, place.rel) !== appDataFolder());
 }
 
-/** Of the folders side by side in one folder, with the files `beside` them. */
+/** Which of these neighbouring folders a tool can make again; `beside` are the files next to them. */
 async function remadeAmong({ folder, wasRemade, wasListed }: Walk, places: Place[], beside: string[]) {
   const remade = new Set<Place>();
   const doubtful: Place[] = [];
@@ -267,10 +267,7 @@ async function remadeAmong({ folder, wasRemade, wasListed }: Walk, places: Place
   return remade;
 }
 
-/**
- * In the owner's home and at the top of a disk, where a restore itself sends files. Mail programs keep a ".Trash" of their own
- * beside their other folders.
- */
+/** A recycle bin is in the owner's home or at the top of a disk. Elsewhere `.Trash` may be a mail program's folder. */
 function isRecycleBin(path: string): boolean {
   if (!RECYCLE_BIN.test(basename(path))) return false;
   const parent = dirname(path);
@@ -283,7 +280,7 @@ function isRecycleBin(path: string): boolean {
 
 const isRepository = (name: string) => HISTORY.includes(name.toLowerCase());
 
-/** Of git, without files of its own: others send their commits there. */
+/** A bare git repository: one without working files. */
 function isShared(entries: Entry[]): boolean {
   const has = (wanted: string, isFolder: boolean) =>
     entries.some((entry) => entry.name === wanted && entry.isFolder === isFolder);

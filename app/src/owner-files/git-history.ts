@@ -1,5 +1,6 @@
 /**
- * What a repository's own commands have to put right in it after a restore: its branches, its stashes and where it
+ * The git commands that restore a repository's branches, tags, notes, stashes and HEAD. No commit is ever lost by that:
+ * a branch that has new commits stays as it is.
  * stands. A commit is never lost by that, whoever made it: a branch that went on from where it was stays.
  */
 import { join } from 'node:path';
@@ -10,7 +11,7 @@ import { gitIn } from './git.ts';
 /** Arguments for git. */
 type Step = string[];
 
-/** By their names: an object's, or that of the ref to which they lead on. */
+/** By ref name: the object's name, or the other ref that it stands for. */
 interface Refs {
   commits: Map<string, string>;
   aliases: Map<string, string>;
@@ -24,7 +25,7 @@ interface Head {
 
 const STASH = 'refs/stash';
 
-/** `saved` and `present` are the repositories' own folders. Empty when the present one has all that the saved one had. */
+/** `saved` and `present` are `.git` folders. Empty when the present one lacks nothing that the saved one had. */
 export async function stepsBack(saved: string, present: string): Promise<Step[]> {
   const steps: Step[] = [];
   const [had, has] = [await refsOf(saved), await refsOf(present)];
@@ -37,12 +38,12 @@ export async function stepsBack(saved: string, present: string): Promise<Step[]>
     if (!now || !(await isWhole(present, now, commit))) steps.push(['update-ref', ref, commit]);
     else if (ref.startsWith('refs/remotes/')) continue;
     else if (ref.startsWith('refs/tags/'))
-      // it never goes on by itself
-      steps.push(['update-ref', besideName(ref, now), now], ['update-ref', ref, commit, now]);
+      // a tag never moves by itself, so the saved one comes back and the new one gets another name
+      steps.push(['update-ref', spareName(ref, now), now], ['update-ref', ref, commit, now]);
     else if (ref.startsWith('refs/notes/')) steps.push(...(await notesBack(present, ref, commit)));
     else if (await leadsTo(present, now, commit)) continue;
     else if (await leadsTo(present, commit, now)) steps.push(['update-ref', ref, commit, now]);
-    else if (!(await isHeld(present, commit))) steps.push(['update-ref', besideName(ref, commit), commit]);
+    else if (!(await isHeld(present, commit))) steps.push(['update-ref', spareName(ref, commit), commit]);
   }
   for (const [ref, other] of had.aliases)
     if (!has.aliases.has(ref) && !has.commits.has(ref)) steps.push(['symbolic-ref', ref, other]);
@@ -56,8 +57,8 @@ export async function isAtSameCommit(saved: string, present: string): Promise<bo
 }
 
 /**
- * What is ready to be committed, and what the owner told git to leave alone. The times of files, which stand there too,
- * don't count. One that git can't read is lost.
+ * Compares what is staged, and the files that the owner told git to ignore changes in; file times don't count. `lost`:
+ * git can't read the present index.
  */
 export async function compareIndex(saved: string, present: string): Promise<'same' | 'changed' | 'lost'> {
   if (!(await isThere(join(present, 'index')))) return 'lost';
@@ -70,7 +71,7 @@ export async function compareIndex(saved: string, present: string): Promise<'sam
   return has === undefined ? 'lost' : 'changed';
 }
 
-/** Those that branches and tags lead to. Fails where git finds no repository. */
+/** The commits of all branches and tags. Throws where git finds no repository. */
 export async function commitsOf(repository: string): Promise<string[]> {
   return [...(await refsOf(repository)).commits.values()];
 }
@@ -83,10 +84,10 @@ async function headBack(had: Head, has: Head, present: string): Promise<Step[]> 
   const back: Step = had.branch
     ? ['symbolic-ref', 'HEAD', had.branch]
     : ['update-ref', '--no-deref', 'HEAD', had.commit];
-  return isLoose ? [['update-ref', besideName('refs/heads/detached', has.commit), has.commit], back] : [back];
+  return isLoose ? [['update-ref', spareName('refs/heads/detached', has.commit), has.commit], back] : [back];
 }
 
-/** What was noted since stays. `commit` is where the notes stood. */
+/** Adds the saved notes to those written since. `commit` is the saved state of the notes. */
 async function notesBack(present: string, ref: string, commit: string): Promise<Step[]> {
   const steps: Step[] = [];
   const has = new Map(await notesAt(present, ref));
@@ -100,7 +101,7 @@ async function notesBack(present: string, ref: string, commit: string): Promise<
   return steps.map((step) => ['-c', `user.name=${name}`, '-c', `user.email=${address}`, ...step]);
 }
 
-/** The objects that have a note, each with that. */
+/** Pairs of an object and its note. */
 async function notesAt(repository: string, revision: string): Promise<[string, string][]> {
   const files = lines(await gitIn(repository, ['ls-tree', '-r', revision]));
   return files.map((line) => {
@@ -116,7 +117,7 @@ async function stashesBack(saved: string, present: string, hasNewest: boolean): 
   const isAsSaved = listed.every(
     ([commit, message]) => has.has(commit) && (had.get(commit) ?? message) === message,
   );
-  // the newest one has a name, and all stand in its log: with only one of the two git knows none, and stores none
+  // a stash is listed in `refs/stash` and in its log: with only one of the two, git shows none and stores none
   const isWhole = isAsSaved && hasNewest === listed.length > 0;
   const missing = isWhole
     ? [...had].filter(([commit]) => !has.has(commit))
@@ -153,7 +154,7 @@ async function headOf(repository: string, refs?: Refs): Promise<Head> {
       branch,
       commit: branch ? ((refs ?? (await refsOf(repository))).commits.get(branch) ?? '') : text,
     };
-  // the file stands there only for older programs
+  // with the newer "reftable" format the HEAD file is only a placeholder for older programs
   const ask = (...args: string[]) =>
     gitIn(repository, args).then(
       (printed) => printed.trim(),
@@ -165,20 +166,20 @@ async function headOf(repository: string, refs?: Refs): Promise<Head> {
   };
 }
 
-/** Whether `earlier` is among what `later` was made from. */
+/** Whether `earlier` is an ancestor of `later`. */
 async function leadsTo(repository: string, later: string, earlier: string): Promise<boolean> {
   const lacking = gitIn(repository, ['rev-list', '--count', '--max-count=1', earlier, `^${later}`]);
   return (await lacking.catch(() => '')).trim() === '0';
 }
 
-/** Whether all that came since `earlier` can be read: an agent may have damaged a part of it. */
+/** Whether all objects since `earlier` can be read: an agent may have damaged some. */
 const isWhole = (repository: string, commit: string, earlier: string) =>
   succeeds(repository, [
     ...['rev-list', '--quiet', '--objects', '--exclude-promisor-objects'],
     ...[commit, `^${earlier}`],
   ]);
 
-/** Not when its name was changed where it stood. */
+/** False also when the object's file was renamed. */
 const isReadable = (repository: string, commit: string) => succeeds(repository, ['cat-file', '-e', commit]);
 
 const succeeds = (repository: string, step: Step) =>
@@ -193,17 +194,17 @@ async function isHeld(repository: string, commit: string): Promise<boolean> {
   );
 }
 
-/** Git has no "shop" beside a "shop/prices". */
+/** Git can't have a branch "shop" beside "shop/prices", so such a name is changed. */
 function freeName(ref: string, commit: string, { commits }: Refs): string {
   if (commits.has(ref)) return ref;
   const isTaken = [...commits.keys()].some(
     (other) => other.startsWith(`${ref}/`) || ref.startsWith(`${other}/`),
   );
   const flat = ref.replace(/(?<=^refs\/[^/]+\/.*)\//g, '-');
-  return isTaken ? besideName(flat, commit) : ref;
+  return isTaken ? spareName(flat, commit) : ref;
 }
 
-/** Both went on, so both stay. */
-const besideName = (ref: string, commit: string) => `${ref}-${commit.slice(0, 7)}`;
+/** A second name for a ref when both versions are kept. */
+const spareName = (ref: string, commit: string) => `${ref}-${commit.slice(0, 7)}`;
 
 const lines = (printed: string) => printed.split('\n').filter(Boolean);

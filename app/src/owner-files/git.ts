@@ -1,6 +1,6 @@
 /**
- * Second working trees for private copies. Agents may write a repository's hooks and settings, and the owner's click
- * must not run what they name: git is started with everything switched off that would start another program.
+ * Runs git for private copies and restores. Agents may write a repository's hooks and settings, and the owner's click
+ * must not run what these name: everything that would start another program is switched off.
  */
 import { execFile } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
@@ -14,7 +14,7 @@ const LIMITS = { timeout: 60_000, maxBuffer: 64 * 1024 * 1024 };
 
 /** Fills the empty folder `tree` with the present commit of `folder`, on a new branch. */
 export async function addWorkingTree(folder: string, tree: string, branch: string) {
-  // In two steps, because a setting can hold for one branch only: just the new tree knows all its filters.
+  // In two steps, because a setting can hold for one branch only: all filters are known only in the new tree.
   await git(folder, ['worktree', 'add', '-q', '--no-checkout', '-b', branch, tree, 'HEAD']);
   const onlyHere = [`--git-dir=${join(tree, '.git')}`, `--work-tree=${tree}`];
   const settings = await git(tree, [...onlyHere, 'config', '--list', '--name-only', '-z']);
@@ -29,8 +29,8 @@ export async function addWorkingTree(folder: string, tree: string, branch: strin
 }
 
 /**
- * Makes the repository forget a working tree that is gone; its branch stays. Pruning would also cut off the owner's
- * own trees on a drive that is not plugged in.
+ * Makes the repository forget a working tree that is gone; its branch stays. `git worktree prune` would also forget the
+ * owner's trees on a drive that isn't plugged in.
  */
 export async function forgetWorkingTree(folder: string, tree: string) {
   if (!(await isThere(tree))) await git(folder, ['worktree', 'remove', tree]);
@@ -41,12 +41,12 @@ export async function dropUnusedBranch(folder: string, branch: string) {
   await git(folder, ['branch', '-q', '-d', branch]);
 }
 
-/** `repository` is a `.git` or its like, also a saved copy of one. No files beside it are touched. */
+/** `repository` is a `.git` folder or a saved copy of one. Files beside it aren't touched. */
 export function gitIn(repository: string, args: string[]): Promise<string> {
   return git(repository, [`--git-dir=${repository}`, `--work-tree=${repository}`, ...args]);
 }
 
-/** Those of the folders, given with "/", of which the repository keeps nothing. None where git can't tell. */
+/** Those of the folders, given with "/", that the repository ignores. None where git can't tell. */
 export async function ignoredFolders(repository: string, folders: string[]): Promise<string[]> {
   const others = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z', '--'];
   const printed = await git(repository, ['--literal-pathspecs', ...others, ...folders]).catch(() => '');
@@ -57,7 +57,7 @@ export async function ignoredFolders(repository: string, folders: string[]): Pro
 function withoutFilters(settingNames: string): string[] {
   const filters = new Set(settingNames.split('\0').flatMap((name) => /^filter\..*\./s.exec(name) ?? []));
   return [...filters].flatMap((filter) => {
-    // such a name would not arrive as it is written
+    // git would misread such a name on its command line
     if (/[=\uFFFD]/.test(filter)) throw new Error('a filter of this repository cannot be switched off');
     return ['clean=', 'smudge=', 'process=', 'required=false'].flatMap((off) => ['-c', filter + off]);
   });
@@ -81,7 +81,9 @@ async function git(folder: string, args: string[]): Promise<string> {
   }
 }
 
-/** No other repository than the folder's own, and no fetching of missing files, which runs a program of the settings. */
+/**
+ * Git uses only the folder's own repository, and fetches no missing files: that would run a program from its settings.
+ */
 function environmentFor(folder: string): NodeJS.ProcessEnv {
   const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'));
   return {

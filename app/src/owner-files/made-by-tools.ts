@@ -1,10 +1,10 @@
-/** Folders that a tool makes again from what is beside them. An owner's folder of the same name has other company. */
+/** Folders that a tool can make again, known by their name and by the files beside them. */
 
 interface ToolsFolder {
   names: RegExp;
-  /** One of these files stands beside it. */
+  /** One of these files must lie beside the folder. */
   beside: RegExp;
-  /** Owners use the name too, so the repository must also say that nobody keeps anything there. */
+  /** Owners use the name too, so the repository must also ignore the folder. */
   ifIgnored?: true;
 }
 
@@ -25,8 +25,8 @@ const TOOLS_FOLDERS: ToolsFolder[] = [
 ];
 
 /**
- * What a repository ignores is not enough by itself: owners list passwords, databases and uploads there, which nobody
- * can make again.
+ * Being ignored by a repository isn't enough: owners also ignore passwords, databases and uploads, which no tool can
+ * make again.
  */
 export function madeByTools(name: string, beside: readonly string[]): 'yes' | 'if ignored' | 'no' {
   const row = TOOLS_FOLDERS.find(

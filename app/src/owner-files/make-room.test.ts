@@ -9,7 +9,7 @@ import { watchStep } from './step-watch.ts';
 
 const BYTES = 32 * 1024 * 1024;
 
-/** A small disk of its own; undefined where this account may not mount one. */
+/** Mounts a small disk; false where this account may not. */
 function mountDisk(folder: string): boolean {
   mkdirSync(folder);
   try {
@@ -23,20 +23,17 @@ function mountDisk(folder: string): boolean {
 
 const onLinux = test.runIf(process.platform === 'linux');
 
-onLinux(
-  'a full disk that lies in the folder is restored too, and its recycle bin is no part of it',
-  async (context) => {
-    const { folder } = await makePlace({ a: 'a' });
-    if (!mountDisk(join(folder, 'stick'))) return context.skip();
-    const saved = { a: 'a', 'stick/b': 'b' };
-    fillFolder(folder, saved);
-    const { id = '' } = (await points.before({ folder, reason: 'run_command' })) ?? {};
-    fillFolder(folder, { 'stick/.Trash-0/files/old': 'thrown away' });
-    execFileSync('sh', ['-c', 'rm stick/b; cat /dev/zero > stick/fill 2>/dev/null || true'], { cwd: folder });
-    expect(await points.restore(id)).toMatchObject({ ok: true, removed: 1, came_back: 1 });
-    expect(readFolder(folder)).toEqual({ ...saved, 'stick/.Trash-0/files/old': 'thrown away' });
-  },
-);
+onLinux('a full disk mounted inside the folder is restored too, without its recycle bin', async (context) => {
+  const { folder } = await makePlace({ a: 'a' });
+  if (!mountDisk(join(folder, 'stick'))) return context.skip();
+  const saved = { a: 'a', 'stick/b': 'b' };
+  fillFolder(folder, saved);
+  const { id = '' } = (await points.before({ folder, reason: 'run_command' })) ?? {};
+  fillFolder(folder, { 'stick/.Trash-0/files/old': 'thrown away' });
+  execFileSync('sh', ['-c', 'rm stick/b; cat /dev/zero > stick/fill 2>/dev/null || true'], { cwd: folder });
+  expect(await points.restore(id)).toMatchObject({ ok: true, removed: 1, came_back: 1 });
+  expect(readFolder(folder)).toEqual({ ...saved, 'stick/.Trash-0/files/old': 'thrown away' });
+});
 
 onLinux('a disk that an agent has filled is restored', async (context) => {
   const { computer } = await makePlace();

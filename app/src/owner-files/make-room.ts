@@ -1,6 +1,6 @@
 /**
- * On a disk that an agent has filled nothing can come back, and the recycle bin is on the same disk. So what takes most
- * goes first, and for good: new files of agents, and those that they made larger.
+ * Frees space before a restore. On a disk that an agent has filled nothing can be brought back, and the recycle bin is
+ * on the same disk. So the largest new or grown files of agents are deleted for good.
  */
 import { dirname, join } from 'node:path';
 import { lstat, rm, stat, statfs } from '../foundation/exact-names.ts';
@@ -12,11 +12,11 @@ import { savedCopy } from './point-store.ts';
 import { liesBehindLink, planRestore, type Restorable } from './restore-plan.ts';
 import { stateNow, type FileChange } from './step-changes.ts';
 
-/** For the records of what is done, and a bin's notes. */
+/** Room for the restore's records and the recycle bin's notes. */
 const SPARE_BYTES = 8 * 1024 * 1024;
 
 interface Disk {
-  /** A folder on it. */
+  /** A folder on the disk. */
   place: string;
   needed: number;
 }
@@ -27,7 +27,7 @@ interface Gain {
   bytes: number;
 }
 
-/** Answers what it did, which is nothing where there is room. `mayTouch` is asked just before. */
+/** Answers what it deleted or shrank; nothing where there is room. `mayTouch` is asked just before each file. */
 export async function makeRoom(
   target: Restorable,
   mayTouch: (rel: string) => Promise<boolean>,
@@ -49,7 +49,7 @@ export async function makeRoom(
     const size = present?.isFile() ? present.size : 0;
     disk.needed += saved;
     if (file.yours === 'yes' || size <= saved || (await liesBehindLink(folder, file.rel))) continue;
-    // a program may use the database meanwhile
+    // a program may be using the database
     if (file.does === 'remove' || !(await isDatabase(path))) gains.push({ file, disk, bytes: size - saved });
   }
   const made: (FileChange & Pick<PlannedFile, 'does'>)[] = [];
@@ -59,18 +59,18 @@ export async function makeRoom(
     if (!(await mayTouch(rel))) continue;
     const path = join(folder, rel);
     const was = await stateNow(path);
-    // a new copy beside it would need the room that isn't there
+    // a copy beside it would need space that the disk doesn't have
     await (does === 'remove' ? rm(path) : writeInPlace(savedCopy(point.id, rel), path));
     made.push({ rel, does, was, now: await stateNow(path) });
   }
   return made;
 }
 
-/** What only an agent can have made goes before what the owner was asked about. */
+/** Files that only an agent can have made go first, then the largest. */
 const surestFirst = (a: Gain, b: Gain) =>
   Number(Boolean(a.file.yours)) - Number(Boolean(b.file.yours)) || b.bytes - a.bytes;
 
-/** A memory stick or another disk may lie in the folder too. */
+/** A memory stick or another disk may be mounted inside the folder. */
 async function disksIn({ point, folder }: Restorable): Promise<Map<number, string>> {
   const disks = new Map([[(await stat(folder)).dev, folder]]);
   for (const { rel } of point.folders ?? []) {

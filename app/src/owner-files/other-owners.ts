@@ -1,6 +1,6 @@
 /**
- * A web server's or a colleague's file that an agent has deleted can only come back as the owner's own. Those to whom it
- * belonged may then do with it what they could before.
+ * Ownership of restored files. A deleted file of a web server or a colleague can only be restored as this account's
+ * own; an access list then gives the former owner and group the rights that they had.
  */
 import { chmod, lchown, lstat } from '../foundation/exact-names.ts';
 import {
@@ -12,7 +12,7 @@ import {
   type Attributes,
 } from '../foundation/file-attributes.ts';
 
-/** Who may do what with a file or folder. Older points don't know all of it. */
+/** A file's or folder's mode, account and group. Older points don't have all of them. */
 export interface Owned {
   mode: number;
   uid?: number | undefined;
@@ -26,29 +26,29 @@ const MODE = 0o7777;
 const isAnothers = ({ uid }: Owned, present: Present) => uid !== undefined && uid !== present.uid;
 const isOtherGroups = ({ gid }: Owned, present: Present) => gid !== undefined && gid !== present.gid;
 
-/** The mode that it has once it is back: the system shows the rights that a list gives as those of the group. */
+/** The mode that a restored file shows: the system shows the largest right in an access list as the group's. */
 export const modeBack = (owned: Owned, present: Present) =>
   (isAnothers(owned, present) ? owned.mode | ((owned.mode & 0o700) >> 3) : owned.mode) & MODE;
 
-/** As far as this account can make it so. */
+/** Whether mode and group are as saved, as far as this account can set them. */
 export const isOwnedSo = (owned: Owned, present: Present) =>
   (present.mode & MODE) === modeBack(owned, present) &&
   !(isOtherGroups(owned, present) && mayGiveTo(owned.gid!));
 
-/** The same for access lists and tags. */
+/** Whether access lists and tags are as saved, as far as this account can set them. */
 export function isMarkedSo(owned: Owned, present: Present, had?: Attributes, has?: Attributes): boolean {
   if (!isAnothers(owned, present) && !isOtherGroups(owned, present)) return holdsAttributes(has, had);
   return holdsAttributes(withoutList(has), withoutList(had));
 }
 
-/** A file that was just written anew, and belonged to somebody `before`. */
+/** Gives a file that was just replaced back to the account and group that it had `before`. */
 export async function shareAsBefore(path: string, before: Present) {
   const { uid, gid } = await lstat(path);
   if (uid !== before.uid || gid !== before.gid)
     await giveTo(path, before, (await attributesOf([path])).get(path));
 }
 
-/** `setMode` is for those who have changed it for a while. */
+/** `setMode` is for callers that have changed the mode for a while. */
 export async function giveTo(
   path: string,
   owned: Owned,
@@ -56,7 +56,7 @@ export async function giveTo(
   setMode = (mode: number) => chmod(path, mode),
 ) {
   const before = await lstat(path);
-  // one by one: mostly only the group is this account's to give
+  // separately, since this account may often only change the group
   if (isOtherGroups(owned, before)) await lchown(path, -1, owned.gid!).catch(() => {});
   if (isAnothers(owned, before)) await lchown(path, owned.uid!, -1).catch(() => {});
   const present = await lstat(path);
@@ -66,12 +66,12 @@ export async function giveTo(
     const list = listWith({ accounts, groups }, owned.mode, attributes[ACCESS_LIST]);
     await giveAttributes(path, { ...attributes, [ACCESS_LIST]: list });
   }
-  // last: all before it takes marks off the mode. Where a disk knows no lists, the group's rights stand for them
+  // last, because the calls above remove bits from the mode. On disks without access lists the group's rights stand in
   await setMode(modeBack(owned, present));
 }
 
 const withoutList = ({ [ACCESS_LIST]: _, ...others }: Attributes = {}) => others;
 
-/** Others than root only to their own groups. */
+/** Only root may give a file to any group; others only to their own. */
 const mayGiveTo = (gid: number) =>
   process.getuid?.() === 0 || process.getgid?.() === gid || process.getgroups?.().includes(gid) === true;

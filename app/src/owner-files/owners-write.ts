@@ -1,4 +1,4 @@
-/** The owner puts another version in a file's place. The log can take that back like any write of an agent. */
+/** Replaces a file for the owner. The activity log can undo that like any write of an agent. */
 import { dirname } from 'node:path';
 import { atomicCopy } from '../foundation/atomic-write.ts';
 import { chmod, isTextName, mkdir, readFile, stat } from '../foundation/exact-names.ts';
@@ -15,12 +15,12 @@ export const CHANGED_MEANWHILE = 'it was changed just now';
 
 interface OwnersWrite {
   source: string;
-  /** What the source held when the owner decided; with other bytes nothing is written. */
+  /** The source's digest when the owner decided. If it has changed, nothing is written. */
   digest?: string;
   target: string;
-  /** The digest of the version that goes. Another one stays: `ChangedSince`. */
+  /** The digest of the version to be replaced. Any other version stays: `ChangedSince`. */
   replaces?: string;
-  /** An earlier version comes back with the time that it had. */
+  /** The file gets the time of `source`. */
   keepsTime?: boolean;
   row: { owner_id: string; agent_id?: string; answer: string };
 }
@@ -36,12 +36,15 @@ export async function writeAsOwner({ source, digest, target, replaces, keepsTime
     madeFrom: isRecycled ? undefined : replaces,
     time: keepsTime ? mtime : undefined,
   });
-  // a new script stays a script; memory sticks know no modes
+  // a new script stays executable; memory sticks know no modes
   if (written.created_new) await chmod(written.resolved_path, mode & 0o777).catch(() => {});
   await recordWrite(target, { ...row, ...written });
 }
 
-/** For what doesn't fit into memory or has no name in text. It keeps its time, by which a large file is known. */
+/**
+ * For files too large for memory or with a name that isn't valid text. Keeps the file's time, by which large files are
+ * compared.
+ */
 async function copyAsFile(source: string, target: string, row: OwnersWrite['row']) {
   const place = exactPlace(target);
   let kept: KeptVersion = {};
@@ -61,7 +64,7 @@ function recordWrite(subject: string, row: OwnersWrite['row'] & LocalFacts) {
   return record({ type: 'action', kind: 'write_file', subject, ...row, ...decision });
 }
 
-/** Without a recycle bin this fails, and the file stays. */
+/** A file too large for a backup goes to the recycle bin. Without one this throws, and the file stays. */
 async function recycleWhatNoBackupHolds(target: string): Promise<boolean> {
   const present = await unlessMissing(stat(target));
   if (!present?.isFile() || present.size <= LARGEST_BACKUP) return false;

@@ -1,4 +1,4 @@
-/** Which objects a repository has, read from its files: git itself can't tell while anything else there is broken. */
+/** Lists a repository's objects by reading its files: git can't tell while anything else there is broken. */
 import { createHash } from 'node:crypto';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
@@ -14,7 +14,7 @@ export interface ObjectStore {
   has(name: string): Promise<boolean>;
 }
 
-/** `objects` is the folder of that name. What the repository borrows from others counts too. */
+/** `objects` is the repository's folder of that name. Objects borrowed from other repositories count too. */
 export async function openObjects(objects: string): Promise<ObjectStore> {
   const folders = await withBorrowed(objects);
   const packs: Buffer[] = [];
@@ -36,7 +36,7 @@ export async function openObjects(objects: string): Promise<ObjectStore> {
   };
 }
 
-/** Whether an object's or a pack's file is as git wrote it. Others count as sound. */
+/** Whether the file of an object or a pack is undamaged. Other files count as sound. */
 export async function isSound(file: string, isSha256: boolean): Promise<boolean> {
   const digest = (bytes: Buffer) =>
     createHash(isSha256 ? 'sha256' : 'sha1')
@@ -54,7 +54,7 @@ export async function isSound(file: string, isSha256: boolean): Promise<boolean>
 
 const looseFile = (name: string) => join(name.slice(0, 2), name.slice(2));
 
-/** All that a pack holds. `digits` is how long a name is in this repository. */
+/** All object names in a pack's index. `digits` is the length of a name in this repository. */
 export function* namesIn(index: Buffer, digits: number): Iterable<string> {
   const size = digits / 2;
   const count = index.readUInt32BE(NAMES - 4);

@@ -15,7 +15,7 @@ export interface Whose {
   conversation: string;
 }
 
-/** All paths are real paths. */
+/** All paths are without links. */
 export interface WorkPlace {
   /** Empty when only files were picked. */
   folder: string;
@@ -30,9 +30,9 @@ export interface WorkCopy {
   path: string;
   /** Empty for a plain copy. */
   branch: string;
-  /** What copy and folder last had in common: the version of each file, by its relative path with "/". */
+  /** The version of each file when copy and folder were last equal, by its relative path with "/". */
   start: Record<string, string>;
-  /** What there was no room for. */
+  /** Files for which there was no room. */
   left_out?: Uncovered;
   at: number;
 }
@@ -41,7 +41,7 @@ export interface PlaceRecord {
   places: Record<string, WorkPlace>;
   /** Newest first. */
   recent: { owner: string; folder: string }[];
-  /** The copies that are being made, each with its folder. What a crash leaves here is cleared at the next start. */
+  /** Copies that are being made, each with its folder. The next start deletes those that a crash left. */
   unfinished?: Record<string, string>;
 }
 
@@ -81,7 +81,7 @@ export function changePlaces(change: (record: PlaceRecord) => void) {
   tellPolicy(written);
 }
 
-/** What changes one conversation's place runs one after the other: git and the recycle bin take their time. */
+/** Runs changes of one conversation's place one after the other, since git and the recycle bin take their time. */
 export function inTurn<Result>(
   whose: Whose | Whose[],
   work: () => Result | Promise<Result>,
@@ -99,7 +99,7 @@ function tellPolicy({ places }: PlaceRecord) {
   );
 }
 
-/** A place with a copy always stays: nothing else knows where that work lies. */
+/** A place with a copy always stays: no other record says where that work is. */
 function dropOldest({ places }: PlaceRecord) {
   const all = Object.entries(places);
   const oldestFirst = all.filter(([, { copy }]) => !copy).sort(([, a], [, b]) => a.at - b.at);

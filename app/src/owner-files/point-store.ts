@@ -25,10 +25,10 @@ import {
   type SurveyedLink,
 } from './folder-survey.ts';
 import type { Owned } from './other-owners.ts';
-import { asWholes, wholeOf } from './wholes.ts';
+import { namesOfFileSets, fileSetOf } from './file-sets.ts';
 
 const MOST_POINTS = 40;
-/** Of a copy of a file that somebody is writing. */
+/** How often a file is copied again when a program writes to it meanwhile. */
 const MOST_TRIES = 5;
 const PAUSE_MS = 50;
 const LONGEST_TURN_MS = 8;
@@ -38,37 +38,40 @@ const POINT_ID = /^cp_\w+$/;
 export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   /** The relative paths of the copied files. */
   manifest?: string[];
-  /** Those there was no room for. */
+  /** Files that had no room or couldn't be read. */
   excluded?: string[];
-  /** All that were there. Older points know only their names. */
+  /** The folders of all repositories. Older points know only those with a usual name. */
   repositories?: string[];
-  /** The copied files of these. */
+  /** The copied files inside repositories. */
   history?: string[];
   links?: (Pick<SurveyedLink, 'rel' | 'target'> & { mtimeMs?: number })[];
   empty_folders?: string[];
-  /** With the folder itself, whose path is empty. */
+  /** Including the saved folder itself, with an empty path. */
   folders?: SurveyedFolder[];
-  /** Of the copied files that belong to another group than the user's own, by their paths. */
+  /** The group of copied files that aren't in the user's own, by path. */
   groups?: Record<string, number>;
-  /** Of those that belong to another account, by their paths. */
+  /** The account of copied files that aren't the user's own, by path. */
   owners?: Record<string, number>;
-  /** Access lists and tags of the copied files that have any. */
+  /** Access lists and tags of copied files, by path. */
   attributes?: Record<string, Attributes>;
-  /** The same of folders. */
+  /** Access lists and tags of folders, by path. */
   folder_attributes?: Record<string, Attributes>;
   /** The folders left out because a tool can make them again. */
   remade?: string[];
-  /** Of an undo point: what its restore brought back. These carry their old times, and yet are new to this point. */
+  /**
+   * Only of an undo point: files that its restore brought back. They have old times, but are new compared with this
+   * point.
+   */
   brought_back?: string[];
 }
 
-/** A point, and the real path of its folder today. */
+/** A restore point and its folder's present path, without links. */
 export interface Saved {
   point: Checkpoint;
   folder: string;
 }
 
-/** What a restore does with something. */
+/** What a restore does with a file. */
 export type Difference = Pick<PlannedFile, 'rel' | 'does'>;
 
 export interface PointRequest {
@@ -83,7 +86,7 @@ export interface PointRequest {
 
 let home = '';
 const summaries = new Map<string, CheckpointSummary>();
-/** An id for each restore that is under way or waits. */
+/** One entry for each restore that runs or waits. */
 const inUse: string[] = [];
 
 export function openPointStore(profileFolder: string) {
@@ -95,18 +98,18 @@ export function savedCopy(id: string, rel: string): string {
   return join(home, id, 'files', rel);
 }
 
-/** What `savedCopy` was asked for to lead there. */
+/** The reverse of `savedCopy`. */
 export function savedAt(path: string): { id: string; rel: string } | undefined {
   const [id = '', files, ...names] = relative(home, path).split(sep);
   return POINT_ID.test(id) && files === 'files' ? { id, rel: names.join(sep) } : undefined;
 }
 
-/** A new place for a version that is younger than the point. It goes with it. */
+/** A new path for a version that is younger than the point. It is deleted with the point. */
 export function laterCopy(id: string): string {
   return join(home, id, 'later', randomUUID());
 }
 
-/** `request.folder` is a real path. Fails only when not even the record can be written. */
+/** `request.folder` is a path without links. Throws only when not even the record can be written. */
 export async function takePoint(request: PointRequest): Promise<Checkpoint> {
   const point = await newPoint(request);
   await mkdir(join(home, point.id), { recursive: true, mode: 0o700 });
@@ -117,22 +120,22 @@ export async function takePoint(request: PointRequest): Promise<Checkpoint> {
   return writePoint({ ...point, ...outcome });
 }
 
-/** What a point of the folder couldn't hold if it were taken now. */
+/** Files that a point couldn't hold if it were taken now. */
 export async function uncoveredIn(folder: string): Promise<Uncovered | undefined> {
   await mkdir(home, { recursive: true, mode: 0o700 });
   const { found, held } = await planPoint(folder);
   const excluded = [...found.closed, ...held.uncovered.map(({ rel }) => rel)];
-  return uncoveredPart(asWholes(excluded), found.complete);
+  return uncoveredPart(namesOfFileSets(excluded), found.complete);
 }
 
-/** The record comes last and whole: a point without one doesn't exist. */
+/** Writes the record last: a point without one doesn't exist. */
 export async function writePoint(point: Checkpoint): Promise<Checkpoint> {
   await atomicWrite(recordOf(point.id), JSON.stringify(point, null, 2), { overwrite: true });
   summaries.set(point.id, summaryOf(point));
   return point;
 }
 
-/** Any text may be given. */
+/** Undefined for anything that isn't a point's id. */
 export async function readPoint(id: string): Promise<Checkpoint | undefined> {
   if (!home || !POINT_ID.test(id)) return undefined;
   try {
@@ -170,7 +173,7 @@ export function summaryOf(point: Checkpoint): CheckpointSummary {
   return { ...summary, has_manifest: Array.isArray(manifest) };
 }
 
-/** The lists of a large folder take long to read, and every point asks for all others. */
+/** Cached, because the lists of a large folder take long to read and each new point reads all others. */
 async function readSummary(id: string): Promise<CheckpointSummary | undefined> {
   const known = summaries.get(id);
   if (known) return known;
@@ -180,7 +183,7 @@ async function readSummary(id: string): Promise<CheckpointSummary | undefined> {
   return summaries.get(id);
 }
 
-/** The sweep passes over the point until `work` has ended. */
+/** Keeps the sweep from deleting the point until `work` has ended. */
 export async function usingPoint<Result>(id: string, work: () => Promise<Result>): Promise<Result> {
   inUse.push(id);
   try {
@@ -192,7 +195,7 @@ export async function usingPoint<Result>(id: string, work: () => Promise<Result>
 
 export const isRestoring = () => inUse.length > 0;
 
-/** Age is read from the id, so that what a crash left half copied goes as well. */
+/** Age is read from the id, so that half-made points of a crash are deleted too. */
 export async function sweepPoints() {
   const points = await allPoints();
   const kept = await keptPoints(points);
@@ -203,7 +206,7 @@ export async function sweepPoints() {
   }
 }
 
-/** How many of the newest may stay. The latest always may. */
+/** How many of the newest points fit; at least one. */
 async function keptPoints(points: CheckpointSummary[]): Promise<number> {
   if (!points.length) return 0;
   const sizes = points.map(({ written = 0 }) => written);
@@ -228,7 +231,7 @@ async function removePoint(id: string) {
   }
 }
 
-/** Older points have none that is called otherwise. */
+/** Older points list no repositories, and hold only those with these names. */
 const repositoryByName = (rel: string) => /^(?:.*?[/\\])??\.(?:git|hg|svn)(?=[/\\]|$)/i.exec(rel)?.[0] ?? '';
 
 async function storedIds(): Promise<string[]> {
@@ -236,21 +239,21 @@ async function storedIds(): Promise<string[]> {
   return entries.map(({ name }) => name).filter((name) => POINT_ID.test(name));
 }
 
-/** Undefined where files have none. */
+/** Undefined on systems without groups. */
 const ownGroup = () => process.getgid?.();
 
-/** The group that the file had; undefined where the point can't tell. */
+/** The group that the file had; undefined if the point doesn't say. */
 const groupOf = ({ folders, groups }: Checkpoint, rel: string) =>
   folders && (noted(groups, rel) ?? ownGroup());
 
-/** Who could do what with a file. `saved` is its copy. */
+/** A saved file's mode, account and group; `mode` comes from its copy. */
 export const ownedAs = (point: Checkpoint, rel: string, { mode }: { mode: number }): Owned => ({
   mode,
   uid: noted(point.owners, rel),
   gid: groupOf(point, rel),
 });
 
-/** A file may be called "constructor", which every object has. */
+/** `Object.hasOwn`, because a file may be called "constructor". */
 export const noted = <Value>(byName: Record<string, Value> = {}, rel: string): Value | undefined =>
   Object.hasOwn(byName, rel) ? byName[rel] : undefined;
 
@@ -278,10 +281,10 @@ async function newPoint(request: PointRequest): Promise<Checkpoint> {
   };
 }
 
-/** What a point of the folder holds, and the copies of an earlier one that serve again. */
+/** Which files a new point holds, and which copies of an earlier point it can use again. */
 async function planPoint(folder: string) {
   const earlier = (await allPoints()).find((point) => point.folder === folder && point.covered);
-  // a folder once held stays so: an agent may have put a project and its list of ignored folders beside it
+  // a folder that was saved once is always saved: an agent may have made it look like a tool's own since
   const { manifest: files = [], repositories } = (earlier && (await readPoint(earlier.id))) ?? {};
   const found = await survey(folder, { earlier: { files, ...(repositories && { repositories }) } });
   async function earlierCopy({ rel, size, mtimeMs, mode }: SurveyedFile): Promise<string> {
@@ -300,7 +303,7 @@ async function copyFolder({ id, folder }: Checkpoint) {
   const files = [...held.files, ...held.history];
   for (const parent of new Set(files.map(({ rel }) => dirname(rel)))) {
     await mkdir(savedCopy(id, parent), { recursive: true }).catch((failure: unknown) => {
-      if (errorCode(failure) !== 'ENAMETOOLONG') throw failure; // its files are named as missing
+      if (errorCode(failure) !== 'ENAMETOOLONG') throw failure; // its files are listed as missing
     });
   }
   const gone = new Set<SurveyedFile>();
@@ -324,7 +327,7 @@ async function copyFolder({ id, folder }: Checkpoint) {
     } catch (failure) {
       gone.add(file);
       if (CLOSED.includes(errorCode(failure))) closed.push(file.rel);
-      // an editor's scratch file that went since the survey costs nobody their restore point
+      // a temporary file that vanished since the survey doesn't spoil the point
       else if (errorCode(failure) !== 'ENOENT' || (await isThere(place))) throw failure;
     }
   });
@@ -338,7 +341,7 @@ async function copyFolder({ id, folder }: Checkpoint) {
   const attributes = await attributesAt(folder, saved);
   const folder_attributes = await attributesAt(folder, found.folders);
   const excluded = [...closed, ...held.uncovered.map(({ rel }) => rel)];
-  const uncovered = uncoveredPart(asWholes(excluded), found.complete);
+  const uncovered = uncoveredPart(namesOfFileSets(excluded), found.complete);
   const repositoryOf = repositoryAmong(found.repositories);
   if (uncovered && !saved.length) return { skipped: 'too_large' as const, uncovered };
   return {
@@ -365,7 +368,7 @@ async function copyFolder({ id, folder }: Checkpoint) {
   };
 }
 
-/** By the paths of those that have any. */
+/** Access lists and tags by path, for those that have any. */
 async function attributesAt(folder: string, all: { rel: string }[]): Promise<Record<string, Attributes>> {
   const places = new Map(all.map(({ rel }) => [join(folder, rel), rel]));
   const found = await attributesOf([...places.keys()]);
@@ -373,8 +376,8 @@ async function attributesAt(folder: string, all: { rel: string }[]): Promise<Rec
 }
 
 /**
- * A copy of what somebody wrote to meanwhile may be half of one version and half of the next, so it is made once more; that
- * of a database while nobody can write to it. Those that never come to rest join the `closed`.
+ * Copies files again that changed while they were copied, since such a copy may mix two versions; databases while they
+ * are locked. Files that keep changing join `closed`.
  */
 async function copyWrittenAgain(folder: string, id: string, files: SurveyedFile[], closed: string[]) {
   const saved = new Map(files.map((file) => [file.rel, file]));
@@ -386,10 +389,10 @@ async function copyWrittenAgain(folder: string, id: string, files: SurveyedFile[
       turnBegan = performance.now();
     }
     const now = lstatSync(join(folder, rel), { throwIfNoEntry: false });
-    if (!now && !besideJournal(rel)) continue; // the copy is all that is left of it
+    if (!now && !besideJournal(rel)) continue; // the journal is gone, so its copy is the only one
     if (now?.size !== size || !isSameTime(now, { mtimeMs })) written.add(besideJournal(rel) || rel);
   }
-  const belongsTo = wholeOf(saved.keys());
+  const belongsTo = fileSetOf(saved.keys());
   const busy = new Set([...written].map(belongsTo));
   for (const rel of [...saved.keys()]) {
     if (belongsTo(rel) === undefined || !busy.has(belongsTo(rel))) continue;
@@ -410,7 +413,10 @@ async function copyWrittenAgain(folder: string, id: string, files: SurveyedFile[
   return [...saved.values()];
 }
 
-/** Undefined where somebody writes to it all the time. One that only ever grows is whole at any moment. */
+/**
+ * Copies a file until it stays unchanged meanwhile; undefined if it never does. One that only grows is complete at any
+ * moment.
+ */
 async function copyAtRest(folder: string, id: string, rel: string): Promise<SurveyedFile[] | undefined> {
   const [place, copy] = [join(folder, rel), savedCopy(id, rel)];
   let largest = 0;
@@ -423,7 +429,7 @@ async function copyAtRest(folder: string, id: string, rel: string): Promise<Surv
     const now = await lstat(place);
     if (now.size === size && isSameTime(now, file)) return [file];
     const copied = (await lstat(copy)).size;
-    // a smaller one was emptied meanwhile, and is being written anew
+    // a smaller copy was made while the file was being rewritten
     if (tries === MOST_TRIES && copied >= largest && now.size > size)
       return (await sha256File(place, copied)) === (await sha256File(copy)) ? [file] : undefined;
     largest = Math.max(largest, now.size);
@@ -432,7 +438,7 @@ async function copyAtRest(folder: string, id: string, rel: string): Promise<Surv
   return undefined;
 }
 
-/** Undefined where somebody wrote to it all the same. */
+/** Copies a database with its journals while it is locked. Undefined if it was written to all the same. */
 async function copyWhole(folder: string, id: string, rel: string, parts: string[]) {
   const look = async () => {
     const found = await Promise.all(parts.map((part) => unlessMissing(lstat(join(folder, part)))));
@@ -442,7 +448,7 @@ async function copyWhole(folder: string, id: string, rel: string, parts: string[
     const seen = await look();
     for (const part of parts) await rm(savedCopy(id, part), { force: true });
     for (const file of seen) await copyWithTime(join(folder, file.rel), savedCopy(id, file.rel), file);
-    // what was written before may still be on its way from the journal to the database
+    // without the lock, compare: a change may still have been moving from the journal into the database
     return isHeld || isDeepStrictEqual(await look(), seen) ? seen : undefined;
   });
 }

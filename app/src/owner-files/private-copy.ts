@@ -1,4 +1,7 @@
-/** A conversation works in a copy of its folder, so that several can work side by side and the owner decides what comes back. */
+/**
+ * Private copies of a conversation's folder: several conversations can work side by side, and the owner decides what
+ * comes back.
+ */
 import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, sep } from 'node:path';
@@ -25,10 +28,10 @@ import {
 } from './place-record.ts';
 import { realFolder } from './restore-plan.ts';
 
-/** An agent can work without a film, and not where some of the documents are missing. */
+/** A copy may lack larger files, such as films. Without some of the documents an agent couldn't work in it. */
 const LARGE = 25 * 1024 * 1024;
 
-/** The copy holds the folder as it is now, committed or not. One that is open already stays. */
+/** Copies the folder as it is now, committed or not. An open copy is answered as it is. */
 export function openCopy(whose: Whose): Promise<WorkCopy> {
   return inTurn(whose, async () => {
     const place = placeOf(whose);
@@ -63,7 +66,7 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
   });
 }
 
-/** For the start of the app. Nobody was ever sent into such a copy, so it holds no work. */
+/** Runs at the start of the app. No agent has worked in an unfinished copy, so nothing is lost. */
 export async function clearUnfinishedCopies() {
   for (const [path, folder] of Object.entries(readPlaces().unfinished ?? {}))
     await clearUnfinished(path, folder);
@@ -79,7 +82,9 @@ export function copyState(whose: Whose): Promise<CopyState | null> {
   });
 }
 
-/** Work that is only in the copy keeps it open, unless the owner gives it up. The branch stays, with its commits. */
+/**
+ * A copy with changes that the folder lacks stays open, unless `discard` is set. The branch stays, with its commits.
+ */
 export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Promise<CopyClosed> {
   return inTurn(whose, async (): Promise<CopyClosed> => {
     const place = placeOf(whose);
@@ -87,7 +92,7 @@ export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Prom
     const { folder, copy } = place;
     let discarded: Discarded | undefined;
     if (await isCopyThere(copy)) {
-      const left = givesUp ? [] : await compareCopy(copy, folder); // one that outgrew the bounds can't be compared
+      const left = givesUp ? [] : await compareCopy(copy, folder); // with `discard` it isn't compared, as it may have grown too large for that
       if (left.length) return { ok: false, reason: 'not_brought', ...asLists(left) };
       discarded = await discard(copy.path);
     }
@@ -97,7 +102,7 @@ export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Prom
   });
 }
 
-/** What happened in a closed copy is over: whatever was worth keeping is in the folder. */
+/** Changes inside a closed copy are no longer listed. */
 export function isInClosedCopy(path: string): boolean {
   const root = copiesFolder();
   const [copy] = pathBelow(root, path).split(sep);
@@ -107,7 +112,7 @@ export function isInClosedCopy(path: string): boolean {
 const copiesFolder = () =>
   realPath(process.env['QV_DESKTOP_COPIES'] || join(homedir(), 'Zevovozo', 'copies'));
 
-/** Always a new folder, which no other user can read: nothing that is cleared in it can be somebody's work. */
+/** Always a new folder that no other user can read, so that clearing it can't delete anybody's work. */
 async function makeCopyFolder(root: string, folder: string): Promise<string> {
   const name = basename(folder).replace(/[<>:"/\\|?*]/g, '_') || 'folder';
   const path = join(root, `${name}-${randomUUID().slice(0, 6)}`);
@@ -115,7 +120,7 @@ async function makeCopyFolder(root: string, folder: string): Promise<string> {
   return path;
 }
 
-/** What can't be cleared now stays noted for the next start. */
+/** If it can't be deleted now, the next start tries again. */
 async function clearUnfinished(path: string, folder: string) {
   try {
     await removeWithBranch(path, folder);
@@ -127,15 +132,15 @@ async function clearUnfinished(path: string, folder: string) {
 
 async function removeWithBranch(path: string, folder: string) {
   await rm(path, { recursive: true, force: true });
-  // git may have got as far as both, one or neither
+  // git may have made the tree, the branch, both or neither
   await forgetWorkingTree(folder, path).catch(() => {});
   await dropUnusedBranch(folder, branchOf(path)).catch(() => {});
 }
 
-/** Without what git allows in no branch name. */
+/** Replaces what git forbids in branch names. */
 const branchOf = (path: string) => `work/${basename(path).replace(/[\s~^[]|^\.|\.\.|@\{/g, '_')}`;
 
-/** Answers the copy's branch. Where git can't help (it is missing, or nothing is committed) the copy is a plain one. */
+/** Answers the copy's branch; empty for a plain copy, when git is missing or nothing is committed. */
 async function checkOut(folder: string, path: string): Promise<string> {
   const branch = branchOf(path);
   try {
@@ -149,20 +154,22 @@ async function checkOut(folder: string, path: string): Promise<string> {
   }
 }
 
-/** Of what git wrote, only that stays which is not copied: links, build folders, and large files the folder still has. */
+/**
+ * Deletes from git's checkout what is copied from the folder. Links, build folders and files too large to copy stay.
+ */
 async function makeWayFor(files: SurveyedFile[], uncovered: UncoveredFile[], path: string) {
   const written = await survey(path);
   const stillLarge = new Set(uncovered.map(({ rel }) => rel));
   for (const { rel } of written.files) if (!stillLarge.has(rel)) await rm(join(path, rel));
 
-  // A committed link may stand where a folder or file is now. Copying through it would write outside the copy.
+  // A committed link may stand where the folder now has files. Copying through it would write outside the copy.
   for (const rel of new Set(files.flatMap((file) => foldersAbove(file.rel)))) {
     if ((await unlessMissing(lstat(join(path, rel))))?.isSymbolicLink()) await rm(join(path, rel));
   }
   for (const { rel } of files) await rm(join(path, rel), { recursive: true, force: true });
 }
 
-/** Git may have written a large file all the same. */
+/** Only the files that are really missing: git may have checked out a large one. */
 async function leftOut(uncovered: string[], path: string) {
   const missing: string[] = [];
   for (const rel of uncovered) if (!(await isThere(join(path, rel)))) missing.push(rel);
@@ -170,8 +177,8 @@ async function leftOut(uncovered: string[], path: string) {
 }
 
 /**
- * Keys and browser profiles inside the folder stay behind: in the copy nothing would guard them. Answers the files that this
- * account can't read.
+ * Protected places such as keys and browser profiles aren't copied, since nothing would guard them there. Answers the
+ * files that this account can't read.
  */
 async function copyFiles(files: SurveyedFile[], folder: string, path: string): Promise<string[]> {
   const closed: string[] = [];
@@ -193,7 +200,7 @@ async function copyFiles(files: SurveyedFile[], folder: string, path: string): P
   return closed;
 }
 
-/** A link that leads out of the folder would lead an agent out of its copy. */
+/** Links that lead out of the folder aren't copied: they would lead an agent out of its copy. */
 async function copyLinksAndEmptyFolders(found: FolderSurvey, folder: string, path: string) {
   const { links, emptyFolders } = found;
   const repositoryOf = repositoryAmong(found.repositories);

@@ -1,4 +1,4 @@
-/** A restore's work on the owner's folder. A file that fails never stops the others. */
+/** Writes a restore into the owner's folder. A file that fails doesn't stop the others. */
 import { dirname, join } from 'node:path';
 import { atomicCopy, flushFile } from '../foundation/atomic-write.ts';
 import { chmod, lstat, rmdir, stat } from '../foundation/exact-names.ts';
@@ -7,11 +7,11 @@ import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts'
 import { isInside } from '../foundation/real-path.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import type { ConfirmedFile, RestoreResult } from '../shared/records/restore.ts';
-import { bringBackBeside, differencesBesides, wasThere } from './besides-files.ts';
+import { bringBackOther, otherDifferences, wasThere } from './links-and-folders.ts';
 import { dropJournals, JOURNALS, PARTS, restoreInUse } from './databases.ts';
 import { discard, recycle } from './discard.ts';
 import { waysBack, writeInPlace } from './files-in-use.ts';
-import { inOpenFolder, makeFolder, settleFolders } from './folder-looks.ts';
+import { inOpenFolder, makeFolder, settleFolders } from './folder-permissions.ts';
 import { isSameTime, isSince } from './folder-survey.ts';
 import {
   laterCopy,
@@ -27,14 +27,14 @@ import { giveTo, isOwnedSo, modeBack } from './other-owners.ts';
 import { compareBytes, liesBehindLink, planRestore, versionMark, type Restorable } from './restore-plan.ts';
 import { noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
-import { wholeOf } from './wholes.ts';
+import { fileSetOf } from './file-sets.ts';
 
-/** Of files that are copied; the other file threads are for the windows. */
+/** How many files are copied at once. The remaining file threads are for the windows. */
 const MOST_AT_ONCE = 3;
-/** What a kill cuts off has been noted but for so much of it. Else it would pass for the owner's own work. */
+/** How often changes are noted. After a crash, any that aren't would count as the owner's own work. */
 const NOTED_MS = 1000;
 
-/** With `confirmed` no other version of a file is touched than the one that the owner saw and agreed to lose. */
+/** With `confirmed`, files are touched only in the version that the owner saw and agreed to lose. */
 export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): Promise<RestoreResult> {
   const { point, folder } = target;
   const agreed = confirmed && new Map(confirmed.map((file) => [file.rel, file]));
@@ -61,12 +61,12 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
   const undoPoint = await takeUndoPoint(target).catch(tell('the undo point of a restore was not taken'));
   const { files, databases, ...plan } = await planRestore(target);
 
-  /** Asked just before the effect: a long restore gives the owner time to save something. */
+  /** Asked just before each change, since the owner may save a file during a long restore. */
   async function mayTouch(rel: string): Promise<boolean> {
     const file = agreed?.get(rel);
     if (!agreed || file?.keep) return !agreed;
     const now = await versionMark(join(folder, rel));
-    // what was seen through a link, or was a folder, has gone with that: nothing can be lost there
+    // a file that was seen through a link or in a replaced folder is gone with that, so nothing can be lost
     const isAsSeen = file !== undefined && (!now || file.seen === now);
     if (!isAsSeen) changed.push(rel);
     return isAsSeen;
@@ -77,8 +77,8 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
       try {
         await refuseLinks(folder, rel);
         if (differs.has(rel) && !(await mayTouch(rel))) return;
-        const whole = belongsTo(rel);
-        if (differs.has(rel) && whole !== undefined && keptWholes.has(whole))
+        const fileSet = belongsTo(rel);
+        if (differs.has(rel) && fileSet !== undefined && keptSets.has(fileSet))
           throw new Error('comes back only with all other files of its database');
         const was = await stateNow(join(folder, rel));
         await inOpenFolder(dirname(join(folder, rel)), () => work(rel));
@@ -93,9 +93,9 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
   }
 
   const differs = new Map(files.map(({ rel, does }) => [rel, does]));
-  const belongsTo = wholeOf([...point.manifest, ...differs.keys()]);
-  /** Those of which the owner keeps something as it is. */
-  const keptWholes = new Set(
+  const belongsTo = fileSetOf([...point.manifest, ...differs.keys()]);
+  /** Sets of inseparable files of which the owner keeps at least one. */
+  const keptSets = new Set(
     files.flatMap(({ rel, seen }) => {
       const file = agreed?.get(rel);
       return agreed && (file?.keep || file?.seen !== seen) ? (belongsTo(rel) ?? []) : [];
@@ -126,7 +126,7 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
     done.restored++;
   }
   async function bringBackDatabase(rel: string) {
-    if (!differs.has(rel)) return void done.restored++; // also where its file is written otherwise
+    if (!differs.has(rel)) return void done.restored++; // also a database with the same content in other bytes
     const [path, copy] = [join(folder, rel), savedCopy(point.id, rel)];
     if (!ways.has(rel)) {
       for (const part of undoPoint ? JOURNALS : [])
@@ -147,8 +147,8 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
   await forEachFile(needed, bringBackFile, MOST_AT_ONCE);
   await forEachFile([...databases], bringBackDatabase);
 
-  // a folder that was made just now gets its mode at the end
-  const besides = (await differencesBesides(target)).filter(
+  // a folder that was just made gets its permissions in `settleFolders`
+  const besides = (await otherDifferences(target)).filter(
     ({ rel, does }) => does === 'recreate' || (does === 'replace' && differs.get(rel) === 'replace'),
   );
   const settings = new Set(point.history);
@@ -156,7 +156,7 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
   for (const { rel } of besides) {
     if (settings.has(rel)) continue;
     await forEachFile([rel], async () => {
-      await bringBackBeside(target, rel);
+      await bringBackOther(target, rel);
       done.came_back++;
       done.restored++;
     });
@@ -184,13 +184,13 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
   };
 }
 
-/** Always a fresh one, also before going back to an undo point: the owner may have worked since. */
+/** Always a new point, also before going back to an undo point: the owner may have worked since. */
 async function takeUndoPoint({ point, folder }: Restorable): Promise<Checkpoint | undefined> {
   const reason = `undo restore of ${point.id}`;
   const taken = await takePoint({ folder, reason, runId: `restore_${point.id}`, ownerId: point.owner_id });
   if (!taken.covered) return undefined;
   const allOf = ({ manifest = [], links = [] }: Checkpoint) => [...manifest, ...links.map(({ rel }) => rel)];
-  const held = new Set(allOf(taken)); // something else may stand in a file's place
+  const held = new Set(allOf(taken)); // a link or folder may stand in a file's place
   const brought_back = allOf(point).filter((rel) => !held.has(rel));
   return writePoint({ ...taken, brought_back });
 }
@@ -200,7 +200,7 @@ async function refuseLinks(folder: string, rel: string) {
   throw new Error(isInside(dirname(join(folder, rel)), folder) ? 'behind a link' : 'outside the folder');
 }
 
-/** Of a file with the saved content: nothing else of it has to come back either. */
+/** Whether time, mode and group are as saved. For files that are known to have the saved content. */
 async function isAsSaved({ point, folder }: Restorable, rel: string): Promise<boolean> {
   const [present, saved] = [
     await unlessMissing(lstat(join(folder, rel))),
@@ -211,8 +211,8 @@ async function isAsSaved({ point, folder }: Restorable, rel: string): Promise<bo
 }
 
 /**
- * Answers whether its content came back. A file that is as it was saved isn't touched: programs that have it open, and
- * its hard links, notice nothing.
+ * Answers whether anything but the time was restored. A file that is as saved isn't touched, so that programs that have
+ * it open and its hard links notice nothing.
  */
 async function restoreFile({ point, folder }: Restorable, rel: string, undoCopy: string | undefined) {
   const [copy, path] = [savedCopy(point.id, rel), join(folder, rel)];
@@ -221,8 +221,8 @@ async function restoreFile({ point, folder }: Restorable, rel: string, undoCopy:
   const hasSameBytes =
     present?.isFile() && present.size === saved.size && (await compareBytes(path, copy)) === 'same';
   const owned = ownedAs(point, rel, saved);
-  const hasSameLooks = present !== undefined && isOwnedSo(owned, present);
-  if (hasSameBytes && hasSameLooks && isSameTime(present, saved)) return false;
+  const hasSamePermissions = present !== undefined && isOwnedSo(owned, present);
+  if (hasSameBytes && hasSamePermissions && isSameTime(present, saved)) return false;
   if (present?.isDirectory()) await rmdir(path); // fails unless it is empty
   await makeFolder(point, dirname(path));
   const whenReady = hasSameBytes ? undefined : () => recycleUnlessHeld(path, undoCopy);
@@ -230,10 +230,10 @@ async function restoreFile({ point, folder }: Restorable, rel: string, undoCopy:
   const attributes = noted(point.attributes, rel);
   if (attributes) await giveAttributes(path, attributes);
   await giveTo(path, owned, attributes);
-  return !hasSameBytes || !hasSameLooks;
+  return !hasSameBytes || !hasSamePermissions;
 }
 
-/** Its program goes on with what was saved. */
+/** Overwrites a file that a program has open; the program goes on with the saved content. */
 async function restoreBelowProgram(
   { point, folder }: Restorable,
   rel: string,
@@ -245,10 +245,10 @@ async function restoreBelowProgram(
   else await writeInPlace(copy, path);
   const [present, saved] = [await lstat(path), await stat(copy)];
   const owned = ownedAs(point, rel, saved);
-  if (!isOwnedSo(owned, present)) await chmod(path, modeBack(owned, present)); // only its owner may
+  if (!isOwnedSo(owned, present)) await chmod(path, modeBack(owned, present)); // only the file's owner may change its mode
 }
 
-/** A version that the undo point lacks (it is too large, or was saved a moment ago) is kept by the recycle bin. */
+/** Sends a version that the undo point lacks (too large, or just saved) to the recycle bin. */
 async function recycleUnlessHeld(path: string, undoCopy: string | undefined) {
   const present = await unlessMissing(lstat(path));
   if (!present?.isFile()) return;
@@ -256,12 +256,12 @@ async function recycleUnlessHeld(path: string, undoCopy: string | undefined) {
   if (held?.size !== present.size || !isSameTime(held, present)) await recycle(path);
 }
 
-/** The folders that came with a new file go with it, as far as nothing else is in them. */
+/** Removes the empty folders that came with a new file. */
 async function removeEmptiedFolders({ point, folder }: Restorable, rel: string) {
   for (let parent = dirname(rel); parent !== dirname(parent); parent = dirname(parent)) {
     try {
       const { birthtimeMs } = await stat(join(folder, parent));
-      // a renamed folder is as old as it was, so only older points have to go by that
+      // a renamed folder keeps its old birth time, so only older points are judged by that
       if (point.folders ? await wasThere(point, parent) : !isSince(point, birthtimeMs)) return;
       const path = join(folder, parent);
       await inOpenFolder(dirname(path), () => rmdir(path));

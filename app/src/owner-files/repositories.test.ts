@@ -77,7 +77,7 @@ test.each([
   ['printf "#!/bin/sh" > .git/hooks/pre-commit', ['remove .git/hooks/pre-commit']],
   ['rm -rf .git; git init -q; git add a; git commit -q -m New', undefined],
   ['git gc -q --prune=now; git status; git fetch -q', []],
-  // a text is replaced in all files, also in git's own
+  // a command such as `sed` in all files also changes git's own
   ['find . -type f -exec sed -i s/1/2/g {} +', undefined],
   ['git gc -q; find . -type f -exec sed -i s/a/b/g {} +', undefined],
   ['git commit -q -m Mine; find . -type f -exec sed -i "s/e/ee/g; s/\\r$//" {} +', undefined],
@@ -110,7 +110,7 @@ test('what the owner committed since stays, on its branch', async () => {
   ).toEqual(['early Library', 'feature Amended', 'feature-… Feature', 'main By the owner']);
 });
 
-test('a tag stands where it stood, and a note says what it said beside what was noted since', async () => {
+test('a moved tag comes back, and the old text of a note is added to its new one', async () => {
   const { run, takePoint, restore } = await setUp();
   const id = await takePoint();
   run(`git notes add -f -m Later; git notes add -m New feature; git tag -f first feature
@@ -143,7 +143,7 @@ test('a branch whose name is taken comes back beside it, and the owner is on it 
   expect(here).toMatch(/^refs\/heads\/feature-[0-9a-f]{7}\nFeature\n[0-9a-f]+\n$/);
 });
 
-test('a shallow repository knows where it ends, and an owner may fetch the rest', async () => {
+test('a shallow repository gets its boundary back, and the owner can still fetch the rest', async () => {
   const { run, takePoint, restore } = await setUp();
   run('git clone -q --depth 1 "file://$PWD" copy');
   const id = await takePoint();
@@ -188,7 +188,7 @@ test.each([
   ': > .hg/store/log',
   'printf com > .hg/store/00changelog.i; printf com > .hg/store/log',
   'echo elsewhere > .hg/dirstate; mkdir .hg/merge; echo begun > .hg/merge/state; rm .hg/bookmarks',
-])('a repository of another program is whole after "%s"', async (command) => {
+])('a Mercurial repository is whole after "%s"', async (command) => {
   const { folder } = await makePlace({
     '.hg/store/00changelog.i': 'commits',
     '.hg/store/log': 'commits',
@@ -208,7 +208,7 @@ test.each([
   });
 });
 
-test('what was committed since to a repository of another program stays', async () => {
+test('later commits to a Mercurial repository stay', async () => {
   const { folder } = await makePlace({ '.hg/store/00changelog.i': 'one', '.hg/dirstate': 'one' });
   const { id } = (await points.before({ folder, reason: 'run_command' }))!;
   fillFolder(folder, { '.hg/store/00changelog.i': 'one two', '.hg/dirstate': 'two' });

@@ -1,6 +1,6 @@
 /**
- * What a restore does in `.git` and its like. Objects, branches and stashes that are missing come back, and nothing that
- * was committed since goes. Settings and hooks are files like all others.
+ * Restores repositories: missing objects, branches and stashes come back, and later commits stay. Settings and hooks
+ * are restored like ordinary files.
  */
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { atomicCopy, atomicWrite } from '../foundation/atomic-write.ts';
@@ -17,48 +17,48 @@ import { gitIn } from './git.ts';
 import { isSound, namesIn, openObjects, type ObjectStore } from './pack-index.ts';
 import { savedCopy, type Difference, type Saved } from './point-store.ts';
 
-/** The own folder of a repository or of a submodule. */
+/** The `.git` folder of a repository or submodule, or that of another version control program. */
 interface Repository {
   rel: string;
-  /** What the point holds of it, by the paths in there. */
+  /** The saved files, by their paths inside the repository. */
   files: string[];
-  /** Where it is now, and where it was saved. */
+  /** The repository's present folder, and its saved copy. */
   present: string;
   saved: string;
   /** In milliseconds since 1970. */
   savedAt: number;
 }
 
-/** Git makes these anew, or nobody misses them. */
+/** Files that git makes again or that nobody misses. */
 const PASSING =
   /^((ORIG|FETCH)_HEAD|COMMIT_EDITMSG|gc\.(log|pid)|info\/refs|objects\/(info\/(packs|commit-graph.*)|pack\/(multi-pack-index.*|.*\.(bitmap|rev|mtimes|keep|promisor)|tmp_.*)))$|\.lock$/;
 const HISTORY = /^(objects|refs|logs|reftable|worktrees|packed-refs$|HEAD$|shallow$)/;
-/** What is being merged, rebased or made ready for a commit. It belongs to the commit on which it began. */
+/** State of a merge, rebase or commit in preparation. It only fits the commit on which it began. */
 const UNDER_WAY =
   /^(index|sharedindex\..*|MERGE_\w+|AUTO_MERGE|SQUASH_MSG|(CHERRY_PICK|REVERT|REBASE)_HEAD|BISECT_\w+|(rebase-merge|rebase-apply|sequencer)(\/.*)?)$/;
-/** Stashes are git's own to put right. */
+/** Logs of branches. Git's own commands restore that of stashes. */
 const BRANCH_LOG = /^(worktrees\/[^/]+\/)?logs\/(?!refs\/stash$)/;
 const LOGGED_MS = 30 * 24 * 3600_000;
 const INDEX = /^(shared)?index\b/;
-/** Of Mercurial and Subversion. */
+/** The same for Mercurial and Subversion. */
 const PASSING_ELSEWHERE = /^(w?cache|tmp)(\/|$)|(^|\/)(w?lock|undo\..*|last-message\.txt)$/;
 const UNDER_WAY_ELSEWHERE =
   /^(merge|rebasestate|histedit-state|graftstate|updatestate|unshelverebasestate|bookmarks(\.\w+)?)$/;
 const COMMITS = 'store/00changelog.i';
-/** It changes when commits are sent to others. */
+/** Mercurial changes this file when commits are sent to others. */
 const PHASES = 'store/phaseroots';
 const HEAD = /^(ref: refs\/|[0-9a-f]{40})/;
-/** What a line of a branch or of `packed-refs` may say; first the object that it names. */
+/** What a line in a branch's file or in `packed-refs` looks like; the first group is the object's name. */
 const REF_LINE = /^(?:\^?([0-9a-f]{40}(?:[0-9a-f]{24})?)(?: refs\/.+)?|ref: refs\/.+|# pack-refs with:.*)$/;
-/** Git reads these in place of the objects beside them, without another look whether they are right. */
+/** Git trusts these indexes without checking them against the objects. */
 const SHORTCUT = /^(commit-graph.*|multi-pack-index.*|.*\.(bitmap|rev))$/;
 
-/** Each asks git a dozen times. */
+/** How many repositories are compared at once; each starts git a dozen times. */
 const MOST_AT_ONCE = 4;
 
-/** Settings and hooks by their own paths, all the rest as the repository's folder. */
+/** Settings and hooks are listed by their own paths, all other differences as the repository's folder. */
 export async function repositoryDifferences(saved: Saved): Promise<Difference[]> {
-  /** These come back with all that is in them. */
+  /** These come back with everything inside. */
   const gone: string[] = [];
   const found = await mapFewAtOnce(MOST_AT_ONCE, repositoriesIn(saved), async (repository) => {
     const { rel } = repository;
@@ -79,7 +79,7 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
   return found.flatMap(({ rel, differences }) => (isInGone(rel) ? [] : differences));
 }
 
-/** Whether nothing was written there since. Asking git takes a second, and most repositories in a folder are at rest. */
+/** Whether nothing was written there since. Saves asking git, which takes a second; most repositories are unchanged. */
 async function isUntouched({ rel, files, present, saved }: Repository, point: Saved['point']) {
   const folders = (point.folders ?? []).filter((each) => each.rel === rel || each.rel.startsWith(rel + sep));
   if (!folders.length && files[0] !== '') return false;
@@ -95,7 +95,7 @@ async function isUntouched({ rel, files, present, saved }: Repository, point: Sa
   return true;
 }
 
-/** `rel` is a repository's folder. Its settings are back already. */
+/** `rel` is a repository's folder. Its settings have been restored already. */
 export async function bringBackRepository(saved: Saved, rel: string) {
   const all = repositoriesIn(saved);
   const repository = all.find((each) => each.rel === rel);
@@ -160,10 +160,10 @@ const isGit = ({ files }: Repository) => files.includes('HEAD');
 const canAsk = (repository: Repository) =>
   isGit(repository) && isTextName(repository.present) && Boolean(findProgram('git'));
 
-/** Whether it is still the repository that was saved, however damaged. */
+/** Whether it is still the saved repository, however damaged, and not a new one in its place. */
 async function isAlive(repository: Repository): Promise<boolean> {
   const { files, present, saved } = repository;
-  if (files[0] === '') return true; // a file that names the repository's folder
+  if (files[0] === '') return true; // a `.git` file that only names the repository's folder
   const tops = new Set(files.map((file) => file.split('/')[0] ?? ''));
   const vital = isGit(repository) ? ['HEAD', 'objects'] : [...tops];
   const found = await Promise.all(vital.map((name) => isThere(join(present, name))));
@@ -173,19 +173,19 @@ async function isAlive(repository: Repository): Promise<boolean> {
   const commits = (await commitsOf(saved).catch(() => undefined)) ?? [];
   const others = (await commitsOf(present).catch(() => undefined)) ?? [];
   if (!commits.length || others.some((commit) => commits.includes(commit))) return true;
-  // one that was begun anew in its place has commits, and knows none of the old ones
+  // a repository that was made anew has commits, but none of the old ones
   const objects = await openObjects(join(present, 'objects'));
   if (!others[0] || !(await objects.has(others[0]))) return true;
   for (const commit of commits) if (await objects.has(commit)) return true;
   return false;
 }
 
-/** Git knows no repository without these two folders, and a point keeps only files. */
+/** Adds the two folders without which git sees no repository: points keep no empty ones. */
 async function makeWhole({ saved }: Repository) {
   for (const name of ['objects', 'refs']) await mkdir(join(saved, name), { recursive: true });
 }
 
-/** Whether git's own commands have something to put right. */
+/** Whether git's own commands have something to restore. */
 async function isBehind(repository: Repository): Promise<boolean> {
   if (!canAsk(repository)) return false;
   const { saved, present } = repository;
@@ -195,7 +195,7 @@ async function isBehind(repository: Repository): Promise<boolean> {
     const { gone, come } = await underWay(repository);
     return gone.length + come.length > 0;
   } catch {
-    return true; // it is too damaged to say
+    return true; // too damaged for git to read
   }
 }
 
@@ -217,7 +217,7 @@ async function settingsThatDiffer(repository: Repository): Promise<Difference[]>
   return differences;
 }
 
-/** Missing files that nothing else stands for. */
+/** Missing or damaged files whose content isn't elsewhere in the repository. */
 async function lostFiles(repository: Repository): Promise<string[]> {
   const { files, present, saved } = repository;
   if (files[0] === '') return [];
@@ -235,7 +235,7 @@ async function lostFiles(repository: Repository): Promise<string[]> {
       return;
     }
     if (now && !isObject && file !== 'HEAD') return;
-    // whatever is in an object or a pack gives it its name, so under that name nothing else is right
+    // an object's name is the digest of its content, so any difference means damage
     const isDamaged = isObject && (await compare(repository, file)) === 'changed';
     if (now && isObject && !isDamaged) return;
     const pack = file.replace(/\.[^.]*$/, '');
@@ -259,7 +259,7 @@ async function lostFiles(repository: Repository): Promise<string[]> {
   return lost;
 }
 
-/** Whoever replaces a text in all files of a folder also does it here. `files` are refs. */
+/** Refs with broken lines, as after a text was replaced in all files of the folder. `files` are refs. */
 async function unreadableRefs(repository: Repository, files = repository.files): Promise<string[]> {
   const { present } = repository;
   const isKnown = await objectsOf(repository);
@@ -277,7 +277,7 @@ async function unreadableRefs(repository: Repository, files = repository.files):
   return unreadable;
 }
 
-/** What came since and can't be read any more: git would go on stumbling over it. */
+/** Deletes new objects and refs that can't be read, because git would fail on them. */
 async function dropDamaged(repository: Repository) {
   const { files, present } = repository;
   const saved = new Set(files);
@@ -303,20 +303,20 @@ async function filesBelow(folder: string, rel: string): Promise<string[]> {
   return found.flat();
 }
 
-/** Those that are there, and those that can come back. */
+/** Knows the objects in the present repository and in the saved one. */
 async function objectsOf({ present, saved }: Repository): Promise<ObjectStore['has']> {
   const stores = await Promise.all([present, saved].map((place) => openObjects(join(place, 'objects'))));
   return async (name) => (await stores[0]!.has(name)) || stores[1]!.has(name);
 }
 
-/** Git makes them anew. */
+/** Deletes git's indexes of objects. Git makes them again. */
 async function dropShortcuts({ present }: Repository) {
   for (const folder of ['objects/info', 'objects/pack'].map((name) => join(present, name)))
     for (const { name } of await entriesOf(folder).catch(() => []))
       if (SHORTCUT.test(name)) await rm(join(folder, name), { recursive: true, force: true });
 }
 
-/** Elsewhere files say where the owner stood, and fit only the files beside them. Commits are only ever added. */
+/** For Mercurial and the like: their files only fit together, but commits are only ever added. */
 async function lostOfOthers(repository: Repository): Promise<string[]> {
   const { files, present, saved } = repository;
   const hasNewCommits = await goesOn(join(saved, COMMITS), join(present, COMMITS));
@@ -332,7 +332,7 @@ async function lostOfOthers(repository: Repository): Promise<string[]> {
   return isOnlySent ? [] : lost;
 }
 
-/** A merge or its like that is under way, and wasn't. */
+/** Files of a merge or the like that began after the point was taken. */
 async function begunElsewhere(repository: Repository): Promise<string[]> {
   if (isGit(repository) || repository.files[0] === '') return [];
   const had = new Set(repository.files.map((file) => file.split('/')[0]));
@@ -340,7 +340,7 @@ async function begunElsewhere(repository: Repository): Promise<string[]> {
   return entries.map(({ name }) => name).filter((name) => UNDER_WAY_ELSEWHERE.test(name) && !had.has(name));
 }
 
-/** Whether the present file is the saved one, and more. */
+/** Whether the present file is the saved one with something added. */
 async function goesOn(copy: string, path: string): Promise<boolean> {
   const [had, has] = await Promise.all([copy, path].map((file) => readFile(file).catch(() => undefined)));
   return Boolean(had && has && has.length > had.length && has.subarray(0, had.length).equals(had));
@@ -350,7 +350,7 @@ async function isMissed(repository: Repository, file: string): Promise<boolean> 
   const { present, saved } = repository;
   if (file === 'logs/refs/stash') return !canAsk(repository);
   if (file === 'shallow') return !canAsk(repository) || !(await hasEarlierCommits(repository));
-  if (/^(refs\/|packed-refs$)/.test(file)) return !canAsk(repository); // git puts these right itself
+  if (/^(refs\/|packed-refs$)/.test(file)) return !canAsk(repository); // git's own commands restore these
   if (file.startsWith('reftable/')) return !(await isThere(join(present, 'reftable/tables.list')));
   const tree = /^worktrees\/[^/]+/.exec(file)?.[0];
   if (!tree) return true;
@@ -359,7 +359,7 @@ async function isMissed(repository: Repository, file: string): Promise<boolean> 
   return Boolean(place) && isThere(dirname(place));
 }
 
-/** Whether those were fetched since that a shallow repository did without. */
+/** Whether the commits that a shallow repository lacked have been fetched since. */
 async function hasEarlierCommits({ present, saved }: Repository): Promise<boolean> {
   const ends = String(await readFile(join(saved, 'shallow'))).split('\n');
   return gitIn(present, ['rev-list', '--quiet', ...ends.filter(Boolean)]).then(
@@ -378,7 +378,10 @@ async function digitsOf({ saved }: Repository): Promise<number> {
   return /objectformat\s*=\s*sha256/i.test(config) ? 64 : 40;
 }
 
-/** The owner's next commit makes another thing of it, so then it stays as it is. */
+/**
+ * Compares a merge or commit in preparation. After another commit it stays as it is, since the saved state wouldn't
+ * fit.
+ */
 async function underWay(repository: Repository) {
   const { files, present, saved } = repository;
   const nothing: { gone: string[]; come: string[] } = { gone: [], come: [] };
@@ -404,7 +407,9 @@ async function compare({ saved, present, savedAt }: Repository, file: string) {
   return isUntouched || (await sha256File(copy)) === (await sha256File(path)) ? 'same' : 'changed';
 }
 
-/** Where a branch stood is often the only way to a commit. Git forgets by itself what is older. */
+/**
+ * Compares a branch's log, often the only way back to a lost commit. Older lines don't count: git drops them itself.
+ */
 async function logsOf({ present, saved }: Repository, file: string) {
   const [had = [], has = []] = await Promise.all(
     [saved, present].map(async (place) => String(await readFile(join(place, file))).split(/(?<=\n)/)),
@@ -415,7 +420,7 @@ async function logsOf({ present, saved }: Repository, file: string) {
   return { had, has, lost: had.some((line) => !known.has(line) && isRecent(line)) };
 }
 
-/** With what came since, as far as it leads to a commit. */
+/** The saved log plus those new lines whose commits exist. */
 async function mergedLog(repository: Repository, file: string): Promise<string> {
   const { had, has } = await logsOf(repository, file);
   const isKnown = await objectsOf(repository);
@@ -429,7 +434,7 @@ async function mergedLog(repository: Repository, file: string): Promise<string> 
   return merged.join('');
 }
 
-/** From which commit to which: it may be told in other words and with another time by now. */
+/** The two commits of a log line. Its text and time may differ between two versions of the log. */
 const stepIn = (line: string) => /^\w+ \w+/.exec(line)?.[0] ?? line;
 
 async function copyBack(repository: Repository, file: string) {

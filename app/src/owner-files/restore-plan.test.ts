@@ -25,7 +25,7 @@ async function setUp(files: Record<string, string>) {
   return { ...place, agentRuns, planOf, newest };
 }
 
-test("the owner's own work is named apart, and a restore touches only what was confirmed", async () => {
+test("the owner's own work is marked, and a restore touches only what was confirmed", async () => {
   const saved = { edited: 'old', gone: 'old', mine: 'old', raced: 'old', dropped: 'old' };
   const { folder, at, agentRuns, planOf, newest } = await setUp(saved);
   await agentRuns(() => {

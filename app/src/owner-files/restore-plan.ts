@@ -1,4 +1,4 @@
-/** How a folder differs from a restore point. Preview, list of changes and restore all count from here. */
+/** How a folder differs from a restore point. Preview, restore and "Changes" all use this. */
 import { dirname, join, sep } from 'node:path';
 import { lstat, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
@@ -7,9 +7,9 @@ import { realPath } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { PlannedFile, RemovalBlock, RestoreRefusal, Uncovered } from '../shared/records/restore.ts';
 import { holdersOf } from '../foundation/programs-there.ts';
-import { differencesBesides, wasThere } from './besides-files.ts';
+import { otherDifferences, wasThere } from './links-and-folders.ts';
 import { uncoveredPart } from './coverage.ts';
-import { besideJournal, isDatabase, JOURNALS, differsInBytes, saySame } from './databases.ts';
+import { besideJournal, isDatabase, JOURNALS, differsInBytes, haveSameContent } from './databases.ts';
 import {
   isSameTime,
   isSince,
@@ -18,17 +18,17 @@ import {
   TIME_TOLERANCE_MS,
   type SurveyedFile,
 } from './folder-survey.ts';
-import { madeByAgents, ownersShare, repositoriesOfAgents } from './owners-share.ts';
+import { madeByAgents, ownersChanges, repositoriesOfAgents } from './owners-changes.ts';
 import { isOwnedSo } from './other-owners.ts';
 import { laterCopy, ownedAs, readPoint, savedCopy, type Checkpoint, type Difference } from './point-store.ts';
-import { asWholes, wholeOf } from './wholes.ts';
+import { namesOfFileSets, fileSetOf } from './file-sets.ts';
 
-/** "page 2" comes before "page 10". */
+/** Sorts "page 2" before "page 10". */
 const inOrder = new Intl.Collator(undefined, { numeric: true });
-/** Of files that are compared; the other file threads are for the windows. */
+/** How many files are compared at once. The remaining file threads are for the windows. */
 const MOST_AT_ONCE = 3;
 
-/** A covered point, and the real path of its folder today. */
+/** A point that has files, and its folder's present path, without links. */
 export interface Restorable {
   point: Checkpoint & { manifest: string[] };
   folder: string;
@@ -36,7 +36,7 @@ export interface Restorable {
 
 export interface RemovalPlan {
   remove: string[];
-  /** Repositories that came since. */
+  /** Repositories made after the point. */
   repositories: string[];
   left_alone: number;
   lost?: Uncovered;
@@ -52,13 +52,15 @@ export async function restorable(id: string): Promise<Restorable | RestoreRefusa
   return { point: { ...point, manifest: point.manifest }, folder };
 }
 
-/** Empty unless a folder is there. */
+/** The path without links; empty unless it is a folder. */
 export async function realFolder(path: string): Promise<string> {
   const found = await stat(path).catch(() => undefined);
   return found?.isDirectory() ? realPath(path) : '';
 }
 
-/** A folder that was made anew counts while it holds a saved file; another one that a link leads to never does. */
+/**
+ * A folder that was made again counts if it holds a saved file. A different folder that a link now leads to doesn't.
+ */
 export async function isSameFolder({ point, folder }: Restorable): Promise<boolean> {
   const { birthtimeMs } = await stat(folder);
   if (!point.folder_born || Math.abs(birthtimeMs - point.folder_born) < TIME_TOLERANCE_MS) return true;
@@ -67,18 +69,18 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
   return false;
 }
 
-/** Every file that a restore would touch, and which of them are as somebody else than an agent left them. */
+/** Every file that a restore would change, marked where the owner may have changed it. */
 export async function planRestore(target: Restorable) {
   const { point, folder } = target;
   const { remove, repositories, ...plan } = await planRemoval(target);
   const journals = await journalsAmong([...point.manifest, ...remove], target);
   const databases = new Set(journals.values());
   const differing: Difference[] = remove.flatMap((rel) => (journals.has(rel) ? [] : { rel, does: 'remove' }));
-  // no look tells who changed these
-  const besides = await differencesBesides(target);
-  const belongsTo = wholeOf(point.manifest);
+  // the records don't say who changed these
+  const besides = await otherDifferences(target);
+  const belongsTo = fileSetOf(point.manifest);
   const dated: Difference[] = [];
-  /** Where a link stands for its folder, whatever that leads to. */
+  /** Saved files whose folder has been replaced by a link, wherever that leads. */
   const goneWithFolder = repositoryAmong(remove);
   await fewAtOnce(MOST_AT_ONCE, point.manifest, async (rel) => {
     if (journals.has(rel)) return;
@@ -90,7 +92,7 @@ export async function planRestore(target: Restorable) {
       if (isSame !== undefined) databases.add(rel);
       if (isSame !== undefined) state = isSame ? 'same' : 'changed';
     }
-    // a wrong `chmod` keeps its owner out too, and no look tells who gave it
+    // a wrong `chmod` may also shut out the file's owner, and the records don't say who ran it
     if (state === 'unclear' && (await isClosed(target, rel))) besides.push({ rel, does: 'replace' });
     else if (state !== 'same') differing.push({ rel, does: state === 'missing' ? 'recreate' : 'replace' });
     else {
@@ -100,10 +102,10 @@ export async function planRestore(target: Restorable) {
         dated.push({ rel, does: 'replace' });
     }
   });
-  // photos are in the order of their dates; where more has changed, these come back without being listed
+  // Photos are sorted by date, so dates alone are listed too. Beside other differences they come back unlisted.
   if (!differing.length && !besides.length && !repositories.length) differing.push(...dated);
   differing.push(...besides);
-  const isOwners = await ownersShare(folder, point.at_ms);
+  const isOwners = await ownersChanges(folder, point.at_ms);
   const isUntold = new Set(besides.map(({ rel }) => rel));
   const files = await mapFewAtOnce(MOST_AT_ONCE, differing, async ({ rel, does }): Promise<PlannedFile> => {
     const place = join(folder, rel);
@@ -116,7 +118,7 @@ export async function planRestore(target: Restorable) {
   return { ...plan, files: asChosenTogether(files, point.manifest), databases };
 }
 
-/** What the owner committed there can't be told from what agents did, so it is asked about where the owner was at work. */
+/** New repositories. Agents' commits can't be told from the owner's, so the owner is asked if they worked beside it. */
 async function asNewRepositories(rels: string[], files: PlannedFile[], { point, folder }: Restorable) {
   const isAgents = rels.length ? await repositoriesOfAgents(folder, point.at_ms) : undefined;
   return mapFewAtOnce(MOST_AT_ONCE, rels, async (rel): Promise<PlannedFile> => {
@@ -127,13 +129,13 @@ async function asNewRepositories(rels: string[], files: PlannedFile[], { point, 
   });
 }
 
-/** Of files that belong together none is more the owner's than the others. */
+/** Marks inseparable files alike: if one is the owner's, all are. */
 function asChosenTogether(files: PlannedFile[], saved: string[]): PlannedFile[] {
-  const belongsTo = wholeOf([...saved, ...files.map(({ rel }) => rel)]);
+  const belongsTo = fileSetOf([...saved, ...files.map(({ rel }) => rel)]);
   const yours = new Map<string, PlannedFile['yours']>();
   for (const file of files) {
-    const whole = belongsTo(file.rel);
-    if (whole !== undefined && file.yours && yours.get(whole) !== 'yes') yours.set(whole, file.yours);
+    const fileSet = belongsTo(file.rel);
+    if (fileSet !== undefined && file.yours && yours.get(fileSet) !== 'yes') yours.set(fileSet, file.yours);
   }
   return files.map((file) => {
     const shared = yours.get(belongsTo(file.rel) ?? '\0');
@@ -141,7 +143,7 @@ function asChosenTogether(files: PlannedFile[], saved: string[]): PlannedFile[] 
   });
 }
 
-/** By the paths of journals: the saved databases to which they belong. */
+/** Maps journals to the saved databases that they belong to. */
 async function journalsAmong(rels: string[], { point }: Restorable): Promise<Map<string, string>> {
   const saved = new Set(point.manifest);
   const found = new Map<string, string>();
@@ -152,15 +154,15 @@ async function journalsAmong(rels: string[], { point }: Restorable): Promise<Map
   return found;
 }
 
-/** Whether a database is as it was saved, however it is written. Undefined for what is none, now or then. */
+/** Whether two databases have the same content, even in different bytes. Undefined unless both are databases. */
 export async function isSameDatabase(copy: string, path: string, pointId: string) {
   if (!(await isDatabase(copy)) || !(await isDatabase(path))) return undefined;
   if (!(await differsInBytes(copy, path))) return true;
   const isOpen = (await holdersOf([path])).size > 0;
-  return saySame(copy, path, isOpen, laterCopy(pointId));
+  return haveSameContent(copy, path, isOpen, laterCopy(pointId));
 }
 
-/** Tells one version of a file from the next, without reading it. Empty where nothing is, or nobody may look. */
+/** Tells versions of a file apart without reading it. Empty if there is none or it can't be seen. */
 export async function versionMark(path: string): Promise<string> {
   const found = await lstat(path).catch(() => undefined);
   if (found?.isDirectory()) return String(found.mode); // its time changes with every file in it
@@ -169,7 +171,7 @@ export async function versionMark(path: string): Promise<string> {
   return [found, ...journals].flatMap((file) => (file ? [file.mode, file.size, file.mtimeMs] : [])).join(' ');
 }
 
-/** Whether all that is known to be different is who may read it. */
+/** Whether a file differs only in not being readable. */
 async function isClosed({ point, folder }: Restorable, rel: string): Promise<boolean> {
   const present = await lstat(join(folder, rel)).catch(() => undefined);
   const saved = await stat(savedCopy(point.id, rel));
@@ -177,7 +179,7 @@ async function isClosed({ point, folder }: Restorable, rel: string): Promise<boo
   return present.size === saved.size && isSameTime(present, saved);
 }
 
-/** What appeared since. In doubt a file stays: one that was moved in with its old time is probably the owner's. */
+/** Which new files a restore removes. In doubt a file stays: one moved in with an old time is probably the owner's. */
 export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   const { point, folder } = target;
   const { manifest, excluded = [], links = [], remade = [], repositories = [] } = point;
@@ -194,14 +196,16 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   }
   const wasTooLarge = await amongNames(excluded, listed, folder);
   const broughtBack = new Set(point.brought_back);
-  // what was in a folder that nobody could look into may be anybody's
+  // files in a folder that couldn't be read when the point was taken may be anybody's
   const unseen = new Set(excluded);
   const wasUnseen = (rel: string): boolean =>
     dirname(rel) !== '.' && (unseen.has(dirname(rel)) || wasUnseen(dirname(rel)));
-  const belongsTo = wholeOf([...manifest, ...excluded]);
-  const unsavedWholes = new Set(excluded.map(belongsTo));
-  const isOfUnsaved = (rel: string) => belongsTo(rel) !== undefined && unsavedWholes.has(belongsTo(rel));
-  const candidates = unsaved.filter(({ rel }) => !wasTooLarge(rel) && !wasUnseen(rel) && !isOfUnsaved(rel));
+  const belongsTo = fileSetOf([...manifest, ...excluded]);
+  const unsavedSets = new Set(excluded.map(belongsTo));
+  const isInUnsavedSet = (rel: string) => belongsTo(rel) !== undefined && unsavedSets.has(belongsTo(rel));
+  const candidates = unsaved.filter(
+    ({ rel }) => !wasTooLarge(rel) && !wasUnseen(rel) && !isInUnsavedSet(rel),
+  );
   const isAgents = await madeByAgents(folder, point.at_ms);
   const isNew = (file: SurveyedFile) =>
     isSince(point, file.mtimeMs) || broughtBack.has(file.rel) || isAgents(file);
@@ -218,25 +222,25 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   return { remove, repositories: come.filter((rel) => !repositories.includes(rel)), left_alone, ...lost };
 }
 
-/** Their times don't tell: one that was renamed is as old as it was. */
+/** Judged by the point's lists, because a renamed folder keeps its old time. */
 async function newFolders(point: Checkpoint, rels: string[]): Promise<string[]> {
   const found: string[] = [];
   for (const rel of rels) if (!(await wasThere(point, rel))) found.push(rel);
   return found;
 }
 
-/** What had no room in the point, and isn't as it was. */
+/** Files that the point couldn't hold and that have changed or gone since. */
 async function lostSince({ point, folder }: Restorable): Promise<{ lost?: Uncovered }> {
   const lost: string[] = [];
   for (const rel of point.excluded ?? []) {
     const present = await lstat(join(folder, rel)).catch(() => undefined);
     if (!present || (present.isFile() && present.ctimeMs > point.at_ms)) lost.push(rel);
   }
-  const uncovered = uncoveredPart(asWholes(lost, point.excluded), point.excluded_complete);
+  const uncovered = uncoveredPart(namesOfFileSets(lost, point.excluded), point.excluded_complete);
   return uncovered ? { lost: uncovered } : {};
 }
 
-/** A renamed file keeps its old time too. It is known by the time and the bytes of a saved file that left its place. */
+/** A renamed file keeps its old time. It is recognised by the time and content of a saved file that is gone. */
 async function renamedAmong(files: SurveyedFile[], target: Restorable): Promise<Set<SurveyedFile>> {
   const { point, folder } = target;
   const renamed = new Set<SurveyedFile>();
@@ -265,8 +269,8 @@ async function renamedAmong(files: SurveyedFile[], target: Restorable): Promise<
 export type SavedFileState = 'same' | 'changed' | 'missing' | 'unclear';
 
 /**
- * Reads a file only when its size is the saved one and something was done to it since. Its own time doesn't tell: programs
- * that tidy up photos keep that.
+ * Reads a file only if its size is as saved and it was written since. Its own time isn't enough: photo programs keep it
+ * when they change a file.
  */
 export async function stateOf({ point, folder }: Restorable, rel: string): Promise<SavedFileState> {
   const [path, copy] = [join(folder, rel), savedCopy(point.id, rel)];
@@ -299,8 +303,8 @@ export async function liesBehindLink(folder: string, rel: string): Promise<boole
 }
 
 /**
- * Whether a listed file is one of `names`. Another spelling counts only where the file system takes it for the same:
- * the name isn't listed and yet is there. Elsewhere "Notes" and "notes" are two files.
+ * Answers whether a listed file is one of `names`. Another spelling counts only where the file system treats it as the
+ * same file, that is where a name isn't listed and yet exists. Elsewhere "Notes" and "notes" are two files.
  */
 async function amongNames(names: string[], listed: Set<string>, folder: string) {
   const folded = (rel: string) => rel.normalize().toLowerCase();

@@ -55,7 +55,7 @@ async function setUp(files: FolderMap, { hasRecycleBin = true } = {}) {
   return { computer, shell, folder, at, makeOld, take, restore, trashed };
 }
 
-/** A tenth of it may go into a restore point. */
+/** Sets the disk's free space, a tenth of which a restore point may use. */
 function freeSpace(bytes: number) {
   vi.mocked(statfs).mockResolvedValue({ bavail: bytes, bsize: 1 } as StatsFs);
   onTestFinished(() => void vi.mocked(statfs).mockReset());
@@ -74,7 +74,7 @@ test('preview, changes and restore agree, and only what differs is touched', asy
   const untouchable = { 'moved-in': 'old', 'node_modules/x': 'new', '.~lock.plan.odt#': 'Dana' };
   fillFolder(folder, { ...untouchable, edited: 'bbbb', 'new/er/file': 'new', SAME: 'another file' });
   makeOld('moved-in');
-  makeOld('edited'); // as programs do that tidy up photos
+  makeOld('edited'); // photo programs do this
   chmodSync(at('run.sh'), 0o644);
   rmSync(at('deep'), { recursive: true });
 
@@ -104,35 +104,41 @@ test('preview, changes and restore agree, and only what differs is touched', asy
   expect(await points.preview(id)).toMatchObject({ restore: 0, bring_back: 0, remove: 0 });
 });
 
-test.skipIf(process.platform !== 'linux')('names that are no text come back byte by byte', async () => {
-  const { folder, take, restore } = await setUp({ plain: 'plain' });
-  // as an unpacked archive has them: "invoice" in the code pages of Windows and of DOS, and one that is half text
-  const names = ['f7f9e1e5f0e9fa', '879986809899', 'd7a7f9'].map((hex) => Buffer.from(hex, 'hex'));
-  const below = (...parts: Buffer[]) =>
-    Buffer.concat([Buffer.from(folder), ...parts.flatMap((part) => [Buffer.from('/'), part])]);
-  const [first, second, third] = names as [Buffer, Buffer, Buffer];
-  mkdirSync(below(first));
-  for (const place of [below(first, second), below(third)]) writeFileSync(place, 'saved');
-  symlinkSync(second, below(first, third));
-  const everything = () =>
-    execFileSync('sh', ['-c', `find . -printf '%P %l\n' | sort; grep -r . | sort`], {
-      cwd: folder,
-      env: { LC_ALL: 'C' },
-    }).toString('latin1');
-  const saved = everything();
+test.skipIf(process.platform !== 'linux')(
+  'file names that are not valid UTF-8 come back byte by byte',
+  async () => {
+    const { folder, take, restore } = await setUp({ plain: 'plain' });
+    // names as in unpacked archives: "invoice" in code pages of Windows and DOS, and one that is partly valid
+    const names = ['f7f9e1e5f0e9fa', '879986809899', 'd7a7f9'].map((hex) => Buffer.from(hex, 'hex'));
+    const below = (...parts: Buffer[]) =>
+      Buffer.concat([Buffer.from(folder), ...parts.flatMap((part) => [Buffer.from('/'), part])]);
+    const [first, second, third] = names as [Buffer, Buffer, Buffer];
+    mkdirSync(below(first));
+    for (const place of [below(first, second), below(third)]) writeFileSync(place, 'saved');
+    symlinkSync(second, below(first, third));
+    const everything = () =>
+      execFileSync('sh', ['-c', `find . -printf '%P %l\n' | sort; grep -r . | sort`], {
+        cwd: folder,
+        env: { LC_ALL: 'C' },
+      }).toString('latin1');
+    const saved = everything();
 
-  const { id } = await take();
-  rmSync(below(first), { recursive: true });
-  writeFileSync(below(third), 'damaged');
-  writeFileSync(below(second), 'new');
-  const damaged = everything();
-  const { ok, came_back, removed, undo_point } = await restore(id);
-  expect([{ ok, came_back, removed }, everything()]).toEqual([{ ok: true, came_back: 3, removed: 1 }, saved]);
-  await restore(undo_point);
-  expect(everything()).toBe(damaged);
-});
+    const { id } = await take();
+    rmSync(below(first), { recursive: true });
+    writeFileSync(below(third), 'damaged');
+    writeFileSync(below(second), 'new');
+    const damaged = everything();
+    const { ok, came_back, removed, undo_point } = await restore(id);
+    expect([{ ok, came_back, removed }, everything()]).toEqual([
+      { ok: true, came_back: 3, removed: 1 },
+      saved,
+    ]);
+    await restore(undo_point);
+    expect(everything()).toBe(damaged);
+  },
+);
 
-test('a mail folder called like a recycle bin is held, and a file called like a part of every object', async () => {
+test('a mail folder called like a recycle bin is held, and so is a file called "constructor"', async () => {
   const saved = { constructor: 'a', 'Mail/cur/1': 'letter', 'Mail/.Trash/cur/2': 'thrown away' };
   const { folder, at, take, restore } = await setUp(saved);
   const { id } = await take();
@@ -208,7 +214,7 @@ test('files and folders that swapped kinds come back, and nothing is written thr
     folder: 'new',
     linked: { link: join(outside, 'secret') },
   });
-  for (const link of Object.keys(links)) lutimesSync(at(link), 1000, 1000); // moved in, so they stay
+  for (const link of Object.keys(links)) lutimesSync(at(link), 1000, 1000); // old times, so they count as moved in and stay
 
   const { ok, failed } = await restore(id);
   expect([ok, failed.sort()]).toEqual([false, ['in/a: behind a link', 'out-of/deep/a: outside the folder']]);
@@ -245,7 +251,7 @@ test('what a wrong "chmod" has closed to its owner comes back, and what was clos
   const saved = { 'a/deep/b': 'old', 'a/c': 'same', top: 'same' };
   const { folder, at, take, restore } = await setUp({ ...saved, 'shut/d': 'mine' });
   onTestFinished(() => void execFileSync('chmod', ['-R', 'u+rwX', folder]));
-  const isRoot = process.getuid?.() === 0; // nothing is closed to root
+  const isRoot = process.getuid?.() === 0; // root can read everything
   chmodSync(at('shut'), 0o600);
   const point = await take();
   expect(point.uncovered).toEqual(isRoot ? undefined : { names: ['shut'], count: 1 });
@@ -263,7 +269,7 @@ test.runIf(process.getuid?.() === 0)("a web server's files come back so that it 
   for (const name of ['uploads', 'uploads/a.jpg']) chownSync(at(name), 33, 0);
   const { id } = await take();
   rmSync(at('uploads'), { recursive: true });
-  vi.mocked(lchown).mockRejectedValue(Object.assign(new Error(), { code: 'EPERM' })); // as for every other owner
+  vi.mocked(lchown).mockRejectedValue(Object.assign(new Error(), { code: 'EPERM' })); // as for owners who aren't root
   onTestFinished(() => void vi.mocked(lchown).mockReset());
   expect(await restore(id)).toMatchObject({ ok: true, came_back: 2 });
   const command = 'echo sold >> uploads/a.jpg && echo new > uploads/c.jpg && ! echo x >> uploads/b.jpg';
@@ -385,7 +391,7 @@ test('what there is no room for is named, and neither removed nor lost', async (
 test('where copies share their blocks, a film is held too', async () => {
   const { take } = await setUp({ film: 'x'.repeat(99), notes: 'small' });
   freeSpace(500);
-  vi.mocked(copyFile).mockImplementationOnce(async () => {}); // the disk agrees
+  vi.mocked(copyFile).mockImplementationOnce(async () => {}); // the disk supports sharing blocks
   expect(await take()).toMatchObject({ files: 2, written: 0 });
 });
 

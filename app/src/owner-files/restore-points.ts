@@ -1,4 +1,4 @@
-/** A work folder is saved before a run first changes it, so that all the run did there can be taken back in one step. */
+/** Saves a work folder before a run first changes it, so that all changes of the run can be undone in one step. */
 import { makeTurns } from '../foundation/turns.ts';
 import { workFolderFor } from '../permissions/confinement.ts';
 import { enabled } from '../settings/capability-switches.ts';
@@ -17,23 +17,26 @@ import type {
 import { inUse } from './files-in-use.ts';
 import * as store from './point-store.ts';
 import { putBack } from './put-back.ts';
-import { withFoldersOpen } from './folder-looks.ts';
+import { withFoldersOpen } from './folder-permissions.ts';
 import { isSameFolder, planRestore, realFolder, restorable, type Restorable } from './restore-plan.ts';
 import { openStepChanges } from './step-changes.ts';
 
 const REUSED_MS = 15 * 60_000;
 
-/** One point or restore of a folder at a time. A command and a write hold different resource keys. */
+/** One point or restore of a folder at a time. A command and a write have different locks, so these don't suffice. */
 const folderTurns = makeTurns();
 
-/** Points are served at once, whatever the switch says now; the promise is that of sweeping old ones. */
+/**
+ * Points can be listed at once, also while restore points are switched off. The promise is fulfilled when old ones are
+ * deleted.
+ */
 export function openRestorePoints(profileFolder: string): Promise<void> {
   store.openPointStore(profileFolder);
   openStepChanges(profileFolder);
   return store.sweepPoints();
 }
 
-/** The point before an action changes something in `changedFolder`. Outside every work folder there is none. */
+/** Takes the point before an action in `changedFolder`. None outside the work folders. */
 export function saveWorkFolder(changedFolder: string, origin: ActionOrigin, { kind, place }: PolicyRequest) {
   return before({
     folder: workFolderFor(changedFolder, place),
@@ -46,7 +49,7 @@ export function saveWorkFolder(changedFolder: string, origin: ActionOrigin, { ki
   });
 }
 
-/** What the point before such an action lacks. It tells before the owner answers. */
+/** The files that the point before an action will lack. The owner sees them with the question. */
 export async function uncoveredBy(
   changedFolder: string,
   { run_id }: ActionOrigin,
@@ -60,8 +63,8 @@ export async function uncoveredBy(
 }
 
 /**
- * Takes a point, or answers the one that this run took of the folder lately. Nothing while switched off or without
- * such a folder. A folder that can't be copied still gets a record that says why; only failing to write that fails.
+ * Takes a point, or answers a recent one of this run. Undefined while switched off or without such a folder. A folder
+ * that can't be copied still gets a record that says why; this throws only if that can't be written.
  */
 export async function before(request: store.PointRequest): Promise<CheckpointSummary | undefined> {
   const folder = await realFolder(request.folder);
@@ -76,7 +79,7 @@ export async function before(request: store.PointRequest): Promise<CheckpointSum
   });
 }
 
-/** The newest 30. Points without an owner are everybody's; without `ownerId` all are listed. */
+/** The newest 30. With `ownerId` only that owner's and those without an owner. */
 export async function list({ ownerId = '' } = {}): Promise<CheckpointSummary[]> {
   const points = await store.allPoints();
   return points.filter(({ owner_id }) => !ownerId || !owner_id || owner_id === ownerId).slice(0, 30);
@@ -102,7 +105,7 @@ async function planFor(target: Restorable): Promise<RestorePreview> {
   return { ok: true, id, folder, at, ...counts, total, files, ...(in_use && { in_use }), ...plan };
 }
 
-/** Puts every saved file back and sends away what appeared since, after a point that takes this back in turn. */
+/** Restores all saved files and removes new ones, after taking a point with which this can be undone. */
 export function restore(id: string, confirmed?: ConfirmedFile[]): Promise<RestoreResult | RestoreRefusal> {
   return store.usingPoint(id, async () => {
     const target = await restorable(id);
@@ -132,10 +135,10 @@ async function putBackUnlessInUse(target: Restorable, confirmed?: ConfirmedFile[
   return putBack(target, confirmed);
 }
 
-/** Undefined when none is under way. Whoever quits meanwhile would find half of a folder as it was. */
+/** Undefined when none is running. Quitting during a restore would leave the folder half restored. */
 export const restoresUnderway = () => (store.isRestoring() ? folderTurns.ended() : undefined);
 
-/** Deletes every point, once those that are being taken or restored are through. */
+/** Deletes every point, after running saves and restores have ended. */
 export async function clearAll(): Promise<true> {
   await folderTurns.ended();
   await store.removeEveryPoint();

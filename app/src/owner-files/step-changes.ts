@@ -1,4 +1,4 @@
-/** Which files the steps of agents changed by commands and programs, which the activity log can't know. */
+/** Records which files agents' commands and programs changed. The activity log only knows the app's own writes. */
 import { join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
 import { newestFirst, openLineLog } from '../foundation/line-log.ts';
@@ -17,24 +17,24 @@ export interface FileChange {
   now: FileState;
   /** Where the earlier version is kept. */
   earlier?: string;
-  /** The owner took back all that a conversation had changed in it. */
+  /** The owner undid all changes of a conversation in it. */
   undone?: true;
 }
 
 export interface StepChanges {
   /** In milliseconds since 1970. */
   at: number;
-  /** The real path. */
+  /** Without links. */
   folder: string;
   owner_id: string;
-  /** Missing for what the owner did with this app: a restore, an undo. */
+  /** Missing for an undo or a restore by the owner. */
   conversation_id?: string;
-  /** Somebody else may have worked there at the same time, so a part of it may be theirs. */
+  /** Somebody else may have made some of these changes. */
   beside?: true;
-  /** There were too many files to look at all of them. */
+  /** The folder had too many files to compare all. */
   unseen?: true;
   files: FileChange[];
-  /** Those that came, by their folders. */
+  /** New repositories, by their folders. */
   repositories?: string[];
   /** The same, each with where it leads. */
   links?: [rel: string, target: string][];
@@ -46,7 +46,7 @@ export function openStepChanges(profileFolder: string) {
   record = openLineLog(join(profileFolder, 'step-changes.jsonl'), LARGEST_RECORD);
 }
 
-/** Never fails: what happened has happened. */
+/** Never rejects: a record that can't be written is only reported on the console. */
 export async function noteChanges(changes: Omit<StepChanges, 'at'>) {
   await record
     .append({ at: Date.now(), ...changes })
@@ -63,7 +63,7 @@ export async function changesSince(at: number, isWanted: (changes: StepChanges) 
   return found.reverse();
 }
 
-/** Null also for a link or a folder: neither is a version of the file. A database's journals count with it. */
+/** Null also for a link or a folder. A database's journals count as part of it. */
 export async function stateNow(path: string): Promise<FileState> {
   const found = await lstat(path).catch(() => undefined);
   if (!found?.isFile()) return null;
@@ -72,7 +72,7 @@ export async function stateNow(path: string): Promise<FileState> {
   return present.length && (await isDatabase(path)) ? stateOfAll([found, ...present]) : stateOfAll([found]);
 }
 
-/** By their paths. */
+/** By path. */
 export async function statesOf(folder: string, files: SurveyedFile[]): Promise<Map<string, FileState>> {
   const all = new Map(files.map((file) => [file.rel, [file]]));
   for (const file of files) {
@@ -84,7 +84,7 @@ export async function statesOf(folder: string, files: SurveyedFile[]): Promise<M
   return new Map([...all].map(([rel, parts]) => [rel, stateOfAll(parts)]));
 }
 
-/** An empty journal says nothing. */
+/** Size and latest time of a file and its journals; empty journals don't count. */
 function stateOfAll([file, ...journals]: { size: number; mtimeMs: number }[]): FileState {
   const parts = [file!, ...journals.filter(({ size }) => size > 0)];
   return {

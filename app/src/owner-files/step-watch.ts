@@ -1,11 +1,8 @@
 /**
- * Nobody tells what a command or a program changes, so its folder is looked at before and after it.
- *
- * Before a command runs, a restore point holds what no tool can make again (`coverage.ts`, `made-by-tools.ts`); the
- * card names what there was no room for. The look before is on the disk, so that the next start can compare it after a
- * kill. What a command leaves running is watched until it ends. A restore and an undo leave alone what somebody else
- * has changed since, or ask about it by name (`restore-plan.ts`). Files that only make sense together, such as those of
- * a database server, are saved and put back all or none (`wholes.ts`).
+ * Finds out what a command or program changes, by comparing its folder before and after. The list of files from before
+ * is on disk, so that the next start can compare after a crash. What a command leaves running is watched until it ends.
+ * Before a command a restore point saves the folder (`coverage.ts`); a restore leaves alone what others have changed
+ * since, or asks (`restore-plan.ts`).
  */
 import { dirname, join } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
@@ -19,7 +16,7 @@ import { pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { isDatabase } from './databases.ts';
-import { withFoldersOpen } from './folder-looks.ts';
+import { withFoldersOpen } from './folder-permissions.ts';
 import { foldersAbove, isSince, survey, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
 import { laterCopy, savedCopy } from './point-store.ts';
 import {
@@ -38,54 +35,54 @@ import {
   type StepChanges,
 } from './step-changes.ts';
 
-/** Nobody saves a file of their own while a command runs that briefly. */
+/** During a command shorter than this, changes by the owner are unlikely. */
 const MOMENT_MS = 2000;
-/** After a longer pause between two steps the next one begins afresh. */
+/** After a longer pause between two steps, the folder is listed anew. */
 const REMEMBERED_MS = 15 * 60_000;
-/** A large folder takes a moment to note. */
+/** Delay before a changed list is written to disk, since that of a large folder takes a moment. */
 const NOTED_MS = 1000;
-/** Between two looks whether somebody else is in the folder. Few come and go sooner. */
+/** How often to check whether other programs use the folder. */
 const VISIT_MS = 5000;
-/** Between two looks whether what a command has left running has ended. */
+/** How often to check whether processes left by a command have ended. */
 const LEFT_RUNNING_MS = 5000;
 const MOST_KEPT_BYTES = 200 * 1024 * 1024;
-/** Of files that are compared at once; the other file threads are for the windows. */
+/** How many files are compared at once. The remaining file threads are for the windows. */
 const MOST_COMPARED = 3;
 
 interface Step {
   owner_id: string;
   conversation_id: string;
-  /** The restore point before it; empty without one. */
+  /** The id of the restore point before it; empty without one. */
   point: string;
   beganAt: number;
-  /** When it began. No note keeps it: after a kill nobody can tell who was there. */
+  /** What processes had written when the step began. Useless after a crash, when those processes are unknown. */
   before: WrittenSoFar;
-  /** Somebody else was in the folder at some time, and may have gone again. */
+  /** Another program used the folder during the step. */
   sawOthers?: true;
-  /** It has ended, and what it left running may change files for hours. */
+  /** The command has ended, but processes that it started still run. */
   hasEnded?: true;
 }
 
-/** A folder in which programs work, or did a moment ago. */
+/** A folder in which agents' programs run, or did recently. */
 interface Watched {
   folder: string;
-  /** As they were at the last look. */
+  /** The files when the folder was last compared. */
   files: Map<string, FileState>;
-  /** When that began, in milliseconds since 1970. */
+  /** When that comparison began, in milliseconds since 1970. */
   seenAt: number;
-  /** Folders that no look enters. */
+  /** Folders that are skipped, because a tool can make them again. */
   remade: string[];
   repositories: string[];
-  /** By their paths: where they lead. */
+  /** The targets of links, by path. */
   links: Map<string, string>;
   running: Set<Step>;
-  /** Versions that are younger than the restore point. The next step may destroy them. */
+  /** Copies of files newer than the restore point, which the next step may destroy. */
   kept: Map<string, { state: FileState; path: string }>;
   keptBytes: number;
-  /** Nobody saw when the programs ended. */
+  /** The app was killed or the folder was away when the programs ended. */
   wasKilled?: true;
   forgetting?: NodeJS.Timeout;
-  /** On the disk while programs run there. */
+  /** The copy of this record on disk, while programs run. */
   note?: Note<NotedLook>;
   noting?: NodeJS.Timeout | undefined;
 }
@@ -99,22 +96,22 @@ interface NotedLook extends Pick<Watched, 'folder' | 'remade'> {
   kept: [string, { state: FileState; path: string }][];
 }
 
-/** By the folder's real path. */
+/** By the folder's path without links. */
 const watched = new Map<string, Watched>();
 const turns = makeTurns();
 
 const looks = leftovers<NotedLook>('step-look', compareAfterKill);
 
-/** The last looks at folders in which programs worked when the app was killed, or when the folder went away. */
+/** Compares folders whose programs ended unseen, because the app was killed or the folder was away. */
 export const stepLooks = {
   async clear() {
     await turns.take([''], looks.clear);
     const unseen = [...watched.values()].filter(({ wasKilled }) => wasKilled);
-    await Promise.all(unseen.map((it) => turns.take([it.folder], async () => void (await lookAgain(it)))));
+    await Promise.all(unseen.map((it) => turns.take([it.folder], async () => void (await findChanges(it)))));
   },
 };
 
-/** A program is about to work in the folder, which is a real path. Call the answer when it has ended. */
+/** Call before a program runs in `folder` (a path without links), and the answer when it has ended. */
 export async function watchStep(
   folder: string,
   who: Pick<Step, 'owner_id' | 'conversation_id'>,
@@ -135,18 +132,18 @@ async function lookForOthers(folder: string, step: Step) {
   if (!step.sawOthers && (await othersAreIn(folder, [], { since, before }))) step.sawOthers = true;
 }
 
-/** Notes what programs that still run have changed so far: those of one conversation, or all. */
+/** Records what running programs have changed so far: those of one conversation, or all. */
 export async function catchUp(conversation?: string) {
   await stepLooks.clear();
   const isWanted = ({ conversation_id }: Step) => !conversation || conversation_id === conversation;
   await Promise.all(
     [...watched.values()].map((it) =>
-      turns.take([it.folder], async () => void ([...it.running].some(isWanted) && (await lookAgain(it)))),
+      turns.take([it.folder], async () => void ([...it.running].some(isWanted) && (await findChanges(it)))),
     ),
   );
 }
 
-/** The app itself wrote there, for an agent or the owner. No running program gets that for its own. */
+/** Call after the app itself has written a file, so that the change isn't taken for a running program's. */
 export async function sawWrite(place: string) {
   for (const it of watched.values()) {
     const rel = it.running.size ? pathBelow(it.folder, place) : '';
@@ -159,10 +156,10 @@ export async function sawWrite(place: string) {
 async function begin(folder: string, step: Step, pointAt = Infinity) {
   const known = watched.get(folder);
   clearTimeout(known?.forgetting);
-  const it = known ?? (await firstLook(folder));
+  const it = known ?? (await listFolder(folder));
   watched.set(folder, it);
   const younger = known
-    ? await lookAgain(known)
+    ? await findChanges(known)
     : [...it.files].flatMap(([rel, now]) => (now && now.mtimeMs > pointAt ? { rel, now } : []));
   if (step.point) await keepVersions(it, step.point, younger);
   it.running.add(step);
@@ -198,7 +195,7 @@ function dropLook(it: Watched) {
   delete it.note;
 }
 
-/** Until now the programs may have gone on. Whatever differs may as well be the owner's. */
+/** Changes since the crash may be the owner's as well as the programs', and are marked so. */
 async function compareAfterKill({ files, links, running, kept, ...look }: NotedLook) {
   await processGroups.clear();
   if (!isFolder(look.folder)) return;
@@ -211,21 +208,21 @@ async function compareAfterKill({ files, links, running, kept, ...look }: NotedL
     running: new Set(running),
     kept: new Map(kept),
   };
-  await lookAgain({ ...last, keptBytes: 0, wasKilled: true });
+  await findChanges({ ...last, keptBytes: 0, wasKilled: true });
 }
 
 async function end(folder: string, step: Step) {
   const it = watched.get(folder);
   if (!it) return;
-  if (!isFolder(folder)) return void (it.wasKilled = true); // renamed, or on a disk that was taken out
-  if (!step.hasEnded) await lookAgain(it);
+  if (!isFolder(folder)) return void (it.wasKilled = true); // the folder was renamed, or its disk removed
+  if (!step.hasEnded) await findChanges(it);
   if (await hasLeftRunning(folder, step.before)) {
     step.hasEnded = true;
     const again = () => turns.take([folder], () => end(folder, step)).catch(console.error);
     setTimeout(() => void again(), LEFT_RUNNING_MS).unref();
     return;
   }
-  if (step.hasEnded) await lookAgain(it);
+  if (step.hasEnded) await findChanges(it);
   it.running.delete(step);
   if (it.running.size) return noteLook(it);
   dropLook(it);
@@ -233,7 +230,7 @@ async function end(folder: string, step: Step) {
   it.forgetting.unref();
 }
 
-async function firstLook(folder: string): Promise<Watched> {
+async function listFolder(folder: string): Promise<Watched> {
   const seenAt = Date.now();
   const { files, links, remade, repositories } = await survey(folder, { entersHistory: false });
   return {
@@ -249,13 +246,13 @@ async function firstLook(folder: string): Promise<Watched> {
   };
 }
 
-/** Answers what has changed since the last look, and notes it for the programs that ran meanwhile. */
-function lookAgain(it: Watched): Promise<FileChange[]> {
+/** Answers what has changed since the last comparison, and records it for the running steps. */
+function findChanges(it: Watched): Promise<FileChange[]> {
   const known = ['', ...foldersAbove(it.files.keys())];
-  return withFoldersOpen(it.folder, known, () => lookIntoAll(it));
+  return withFoldersOpen(it.folder, known, () => compareWithLast(it));
 }
 
-async function lookIntoAll(it: Watched): Promise<FileChange[]> {
+async function compareWithLast(it: Watched): Promise<FileChange[]> {
   if (!isFolder(it.folder)) return [];
   const earlier = { files: it.files.keys(), remade: it.remade, repositories: it.repositories };
   const seenAt = Date.now();
@@ -267,7 +264,7 @@ async function lookIntoAll(it: Watched): Promise<FileChange[]> {
     if (!isSameState(was, now)) changes.push({ rel, was, now });
   }
   changes.push(...(await rewrittenAmong(found.files, it)));
-  // of a folder with too many files only a part was seen
+  // with too many files only part of the folder was read, so a missing one may still exist
   for (const [rel, was] of found.complete ? it.files : [])
     if (!files.has(rel)) changes.push({ rel, was, now: null });
   const made = found.repositories.filter((rel) => !it.repositories.includes(rel));
@@ -291,7 +288,9 @@ async function lookIntoAll(it: Watched): Promise<FileChange[]> {
 
 const targetsOf = (links: SurveyedLink[]) => new Map(links.map(({ rel, target }) => [rel, target]));
 
-/** Programs that tidy up photos change them and keep their size and time. Only the bytes tell, where an earlier version is kept. */
+/**
+ * Photo programs change files but keep size and time. Such changes are found by content, if an earlier version is kept.
+ */
 async function rewrittenAmong(files: SurveyedFile[], it: Watched): Promise<FileChange[]> {
   const rewritten: FileChange[] = [];
   const points = [...new Set([...it.running].map(({ point }) => point))];
@@ -301,7 +300,7 @@ async function rewrittenAmong(files: SurveyedFile[], it: Watched): Promise<FileC
     for (const point of points) {
       const earlier = await keptVersion(it, point, { rel, was });
       if (!earlier) continue;
-      const now = await sha256File(join(it.folder, rel)); // empty where nobody may read it
+      const now = await sha256File(join(it.folder, rel)); // empty if it can't be read
       if (now && now !== (await sha256File(earlier))) rewritten.push({ rel, was, now: was });
       return;
     }
@@ -351,12 +350,12 @@ async function keptVersion(
   return saved && isSameState(await stateNow(saved), was) ? saved : '';
 }
 
-/** Where one can't be copied, the step runs all the same: the list then says that there is no earlier version. */
+/** If a file can't be copied the step runs all the same; "Changes" then shows no earlier version. */
 async function keepVersions(it: Watched, point: string, files: Pick<FileChange, 'rel' | 'now'>[]) {
   for (const { rel, now } of files) {
     if (!now || it.keptBytes + now.size > MOST_KEPT_BYTES) continue;
     const path = laterCopy(point);
-    if (await isDatabase(join(it.folder, rel))) continue; // a plain copy of one in use is worth nothing
+    if (await isDatabase(join(it.folder, rel))) continue; // a plain copy of a database in use is worthless
     try {
       await mkdir(dirname(path), { recursive: true });
       await copyWithTime(join(it.folder, rel), path);

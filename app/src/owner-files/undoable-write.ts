@@ -1,4 +1,4 @@
-/** One file is written so that it can be taken back, and is taken back. */
+/** Writes a file so that this can be undone, and undoes it. */
 import { dirname } from 'node:path';
 import { atomicCopy, atomicWrite, removeKnown } from '../foundation/atomic-write.ts';
 import { lstat, mkdir, rm, stat } from '../foundation/exact-names.ts';
@@ -16,23 +16,23 @@ import { sawWrite } from './step-watch.ts';
 
 export type WrittenFile = KeptVersion & Required<Omit<LocalFacts, keyof KeptVersion>>;
 
-/** No write slips in between an undo's look at a file and its replacing it. */
+/** One write or undo of a file at a time, so that none comes between an undo's check and its replacing the file. */
 const fileTurns = makeTurns();
 
 interface WriteOptions {
   overwrite?: boolean;
-  /** The digest of the text that the new one was made from. Another one isn't replaced. */
+  /** The digest of the text that was edited. If the file has changed since, it isn't replaced. */
   madeFrom?: string | undefined;
   /** The time that the file gets; now, when missing. */
   time?: Date | undefined;
-  /** Hears what the answer will be, for the case that it never comes. */
+  /** Called with the answer just before writing, in case a crash prevents the answer. */
   beforeWrite?(planned: WrittenFile): void;
 }
 
 /**
- * Makes the parent folders, keeps the previous version and writes whole at the real place. The answer belongs into
- * the activity row. Without `overwrite` a file that is there fails the write with EEXIST. One that somebody saves
- * meanwhile fails it with `ChangedSince`.
+ * Makes the parent folders, backs up the previous version and replaces the file as a whole. Its answer goes into the
+ * activity log. An existing file makes it throw EEXIST without `overwrite`, and `ChangedSince` if somebody saves it
+ * meanwhile.
  */
 export async function writeUndoably(
   target: string,
@@ -50,7 +50,7 @@ export async function writeUndoably(
       if (realPath(place) !== place)
         throw new Error(`${target} leads somewhere else now; nothing was written`);
       const facts = { saved_path: target, resolved_path: place, created_new: !replaces, ...kept };
-      // not what is there afterwards: that may be somebody else's next save
+      // computed, because the file may already hold somebody else's next save
       const written = { ...facts, sha256_after: sha256(data) };
       beforeWrite?.(written);
       await atomicWrite(place, data, { overwrite: replaces, kept: kept.backup_path, time });
@@ -65,8 +65,8 @@ export async function writeUndoably(
 }
 
 /**
- * `force` replaces also what was written there since, which goes to the recycle bin. A link, another place or an
- * unreadable file it never touches.
+ * With `force`, later changes are replaced too, and go to the recycle bin. A link, another place or an unreadable file
+ * is never touched.
  */
 export function takeBack(written: LocalFacts & { saved_path: string }, force: boolean): Promise<UndoAnswer> {
   const { saved_path, resolved_path } = written;
@@ -89,7 +89,7 @@ export function refusal(reason: UndoRefusal, detail?: string): UndoAnswer {
   return { ok: false, reason, ...(detail && { detail }) };
 }
 
-/** Undefined where nothing is, "other" for what is no file, and empty for one that can't be read. */
+/** Undefined if nothing is there, "other" for a folder or link, empty for an unreadable file. */
 async function digestNow(place: string): Promise<string | undefined> {
   const found = await unlessMissing(lstat(place));
   return found && (found.isFile() ? sha256File(place) : 'other');
@@ -99,7 +99,7 @@ function objection(seen: string | undefined, { sha256_before, sha256_after }: Lo
   if (seen === undefined) return undefined;
   if (seen === 'other') return refusal('changed_since');
   if (!seen) return refusal('io_error', 'could not verify the current file');
-  // a write that was cut off may have left the file as it was
+  // an interrupted write may have left the file as it was
   if (force || seen === sha256_after || seen === sha256_before) return undefined;
   return refusal(
     'changed_since',
@@ -109,7 +109,7 @@ function objection(seen: string | undefined, { sha256_before, sha256_after }: Lo
   );
 }
 
-/** What is there goes only as long as it is what was `seen`, or into the recycle bin. */
+/** Replaces or removes the file if it is still the version `seen`; otherwise it goes to the recycle bin first. */
 async function putBack(
   place: string,
   written: LocalFacts & { saved_path: string },
@@ -140,4 +140,4 @@ async function putBack(
 }
 
 const dropBackup = async ({ backup_path }: KeptVersion) =>
-  backup_path && rm(backup_path, { force: true }).catch(() => {}); // else the sweep takes it
+  backup_path && rm(backup_path, { force: true }).catch(() => {}); // if this fails, the sweep deletes it later

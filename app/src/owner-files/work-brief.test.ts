@@ -86,7 +86,7 @@ test('no text travels that the agent would have to ask for, and none from outsid
   }
 });
 
-test('a copy that is being made is waited for; a folder that is gone, files alone and no place are told as such', async () => {
+test('a copy that is being made is waited for; a folder that is gone, files alone and no place are reported as such', async () => {
   const { computer, folder } = await makePlace({ 'a.md': 'a' });
   const [{ path }, told] = await Promise.all([openCopy(talk), brief(talk)]);
   expect(told).toMatchObject({ path, copy_of: folder, texts: [{ path: 'a.md', text: 'a' }] });

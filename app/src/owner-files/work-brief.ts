@@ -1,4 +1,7 @@
-/** The short look at a conversation's place that goes with every message. It holds no text the agent would have to ask for. */
+/**
+ * A short description of a conversation's folder, sent with every message. It holds no text that the agent would have
+ * to ask for.
+ */
 import { existsSync, type Dirent } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -21,7 +24,7 @@ const TEXTS = { count: 14, bytesEach: 12_000, lengthEach: 4000, lengthInAll: 14_
 const TEXT_NAME =
   /\.(txt|md|csv|tsv|json|html?|css|js|mjs|tsx?|jsx|py|ya?ml|xml|ini|toml|srt|vtt|sql|sh|ps1|bat)$/i;
 
-/** The platform reads this; members that don't apply are left out. */
+/** The platform reads these fields; those that don't apply are left out. */
 export interface WorkBrief {
   /** Empty when only files were picked. */
   path: string;
@@ -41,7 +44,7 @@ export interface WorkBrief {
   copy_of?: string;
 }
 
-/** Undefined for a file that is no text, too large, or not the agent's to read. */
+/** Undefined for a file that isn't text, is too large, or may not be read without asking. */
 type ReadText = (rel: string, mostBytes?: number) => Promise<TextFile | undefined>;
 
 /** Null without a place. Waits for a copy that is being made or closed, so the agent is sent where it can work. */
@@ -79,7 +82,7 @@ export async function brief(whose: Whose): Promise<WorkBrief | null> {
   };
 }
 
-/** Agents can make links. One that leads out of the folder is not read, even in a mode that allows everything. */
+/** Links that lead out of the folder aren't read, even in a mode that allows everything: agents can make links. */
 function readerFor(agent_id: string, folder: string): ReadText {
   return async (rel, mostBytes = MAX_TEXT_BYTES) => {
     try {
@@ -114,7 +117,7 @@ function head(file: TextFile | undefined, length: number): string {
   return text.length > length ? `${cut(text, length)}\n…` : text;
 }
 
-/** Relative paths with "/", level by level. Undefined as soon as the folder turns out not to be small. */
+/** Relative paths with "/", level by level. Undefined as soon as the folder proves too large. */
 async function smallFolderFiles(folder: string): Promise<string[] | undefined> {
   const files: string[] = [];
   const waiting: string[][] = [[]];

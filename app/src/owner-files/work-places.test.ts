@@ -28,7 +28,7 @@ test('a place holds for its own conversation and owner, and recent folders are t
   expect(view({ ...talk, owner: 'noa' })).toMatchObject({ folder: '', recent: [] });
 });
 
-test('one bad file refuses all, fifty is the most, and the last file takes a place without a folder along', async () => {
+test('one bad file refuses all, fifty is the limit, and removing the last file removes a place without a folder', async () => {
   const { computer } = await makePlace();
   const whose = { ...talk, conversation: 'files' };
   const files = Array.from({ length: 50 }, (_, index) => computer.file(`files/${index}`));

@@ -1,4 +1,4 @@
-/** A conversation is given a folder, single files or both. What that opens holds for this conversation alone. */
+/** The folder and files that the owner gives a conversation. Only this conversation may use them. */
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import { isInside, realPath } from '../foundation/real-path.ts';
@@ -55,7 +55,7 @@ export function choose(whose: Whose, chosen: string) {
   });
 }
 
-/** All of them or none. */
+/** Adds all files or none. */
 export function chooseFiles(whose: Whose, chosen: string[]) {
   return inTurn(whose, () => {
     const added = chosen.map(admitted);
@@ -81,22 +81,22 @@ export function leave(whose: Whose, file = '') {
   );
 }
 
-/** Those whose folder or files are being chosen: that takes longer than a new conversation is without its id. */
+/** Conversations for which a file dialog is open. A new conversation may get its id before the owner has chosen. */
 const choosing = new Set<Whose>();
 
-/** `whose` is renamed in place, should its conversation be called otherwise before the owner has chosen. */
+/** Until the choice is made, `whose` is changed in place if its conversation gets another id. */
 export async function whileChosen<Chosen>(whose: Whose, choice: Promise<Chosen>): Promise<Chosen> {
   choosing.add(whose);
   return choice.finally(() => choosing.delete(whose));
 }
 
-/** The conversation was called `from` until now. Its place comes along, unless that would orphan a copy. */
+/** Moves the place of a conversation that was called `from` until now, unless the new id has an open copy. */
 export async function adopt(whose: Whose, from = '') {
   const before = { ...whose, conversation: from };
   const [left, taken] = [placeKey(before), placeKey(whose)];
   if (left === taken) return;
   for (const one of choosing) if (placeKey(one) === left) one.conversation = whose.conversation;
-  // both at once: a message that was sent right after waits for its folder
+  // locks both names: a message sent right after waits for its folder
   await inTurn([before, whose], () =>
     changePlaces(({ places }) => {
       const waiting = places[left];
@@ -107,13 +107,16 @@ export async function adopt(whose: Whose, from = '') {
   );
 }
 
-/** What every request of the asking conversation carries as its place. */
+/** The paths that go with every request of the conversation. */
 export function pickedPaths(origin: ActionOrigin): string[] {
   const place = placeOfAsker(origin);
   return place ? [workingFolder(place), ...place.files].filter(Boolean) : [];
 }
 
-/** A conversation that works in a copy changes nothing in the folder itself. Empty when nothing stands against it. */
+/**
+ * Why a request is refused: with an open copy, nothing may change the folder itself. Empty if nothing speaks against
+ * it.
+ */
 export function refusal(origin: ActionOrigin, { kind, path, cwd }: PolicyRequest): string {
   const target = kind === 'run_command' ? cwd : WRITE_KINDS.has(kind) && path;
   if (!target) return '';
@@ -129,7 +132,7 @@ function placeOfAsker({
   return conversation ? placeOf({ owner: loadConfig().owner_id ?? '', agent, conversation }) : undefined;
 }
 
-/** Real paths have the file system's own spelling, so two of them are the same place exactly when they are equal. */
+/** Answers the path without links, in the file system's spelling, so that equal places have equal paths. */
 function admitted(path: string): string {
   const real = realPath(path);
   if (!existsSync(real)) refuse('missing');

@@ -1,15 +1,15 @@
-/** What a restore brings back besides ordinary files: links, folders, and what repositories keep for themselves. */
+/** Restores links, folders and repositories: what a restore point holds besides ordinary files. */
 import { dirname, join, sep } from 'node:path';
 import { lstat, lutimes, readlink, rmdir, symlink } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { discard } from './discard.ts';
-import { bringBackFolder, foldersThatDiffer, makeFolder } from './folder-looks.ts';
+import { bringBackFolder, foldersThatDiffer, makeFolder } from './folder-permissions.ts';
 import { repositoryAmong } from './folder-survey.ts';
 import { savedCopy, type Checkpoint, type Difference, type Saved } from './point-store.ts';
 import { bringBackRepository, repositoryDifferences } from './repositories.ts';
 
-/** A repository is one, named by its folder; its settings are files. */
-export async function differencesBesides(saved: Saved): Promise<Difference[]> {
+/** A repository is one difference, named by its folder; its settings are compared as ordinary files. */
+export async function otherDifferences(saved: Saved): Promise<Difference[]> {
   const { links = [], empty_folders = [], repositories } = saved.point;
   const repositoryOf = repositoryAmong(repositories);
   const differences: Difference[] = [];
@@ -21,8 +21,8 @@ export async function differencesBesides(saved: Saved): Promise<Difference[]> {
   return [...differences, ...(await foldersThatDiffer(saved)), ...(await repositoryDifferences(saved))];
 }
 
-/** `rel` is what differs, and no file. */
-export async function bringBackBeside(saved: Saved, rel: string) {
+/** Brings back the link, folder or repository at `rel`. */
+export async function bringBackOther(saved: Saved, rel: string) {
   const path = join(saved.folder, rel);
   const link = saved.point.links?.find((each) => each.rel === rel);
   if (repositoryAmong(saved.point.repositories)(rel)) return bringBackRepository(saved, rel);
@@ -36,7 +36,7 @@ export async function bringBackBeside(saved: Saved, rel: string) {
   if (link.mtimeMs !== undefined) await lutimes(path, link.mtimeMs / 1000);
 }
 
-/** Whether the folder was there when the point was taken. Also where an older point can't tell. */
+/** Whether the folder existed when the point was taken. True also for older points, which don't say. */
 export async function wasThere(point: Checkpoint, folder: string): Promise<boolean> {
   const { excluded = [], links = [], empty_folders, folders, remade = [] } = point;
   if (folders?.some(({ rel }) => rel === folder)) return true;
@@ -45,7 +45,7 @@ export async function wasThere(point: Checkpoint, folder: string): Promise<boole
   return others.some((rel) => rel === folder || rel.startsWith(folder + sep));
 }
 
-/** Where the link at the path leads; empty when none is there, or nobody may look. */
+/** The target of the link at the path; empty if there is none or it can't be read. */
 async function targetAt(path: string): Promise<string> {
   const found = await lstat(path).catch(() => undefined);
   return found?.isSymbolicLink() ? readlink(path) : '';

@@ -1,4 +1,4 @@
-/** Who may enter a folder, which group it belongs to, and its time: a restore brings these back too. */
+/** The permissions, group and time of folders, which a restore brings back too. */
 import type { Stats } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { chmod, lstat, mkdir, utimes } from '../foundation/exact-names.ts';
@@ -12,7 +12,7 @@ const MODE = 0o7777;
 /** How the saved folder itself is listed. */
 const ITSELF = '.';
 
-/** Folders that are missing are no part of it. */
+/** Existing folders that differ from the point. Missing ones are found elsewhere. */
 export async function foldersThatDiffer({ point, folder }: Saved): Promise<Difference[]> {
   const differences: Difference[] = [];
   const isMarked = await markedAsSaved({ point, folder });
@@ -31,24 +31,21 @@ export async function bringBackFolder({ point, folder }: Saved, rel: string) {
   const path = join(folder, rel);
   await makeFolder(point, path);
   const saved = point.folders?.find((each) => (each.rel || ITSELF) === rel);
-  if (saved) await setLooks(path, saved, point);
+  if (saved) await setPermissions(path, saved, point);
 }
 
-/** With those above it. Until `settleFolders` a new one is open to nobody else. */
+/** Also makes the folders above. Until `settleFolders` sets their permissions, only this account may enter new ones. */
 export function makeFolder({ folders }: Checkpoint, path: string) {
   return mkdir(path, { recursive: true, ...(folders && { mode: 0o700 }) });
 }
 
-/** How many are at work in each folder that was opened for it, and the mode that it gets back. */
+/** Folders that are made accessible for a while: how many tasks need that, and the mode to set afterwards. */
 const opened = new Map<string, { users: number; mode: number }>();
 
 const modeOf = (path: string, present: Pick<SurveyedFolder, 'mode'>) =>
   opened.get(path)?.mode ?? present.mode & MODE;
 
-/**
- * In a folder in which its owner may not write, nothing could come or go: it is opened while `work` runs. Where the folder
- * is missing that holds for the one in which it will be made.
- */
+/** Makes the folder writable while `work` runs; if it is missing, the nearest folder above it. */
 export async function inOpenFolder<Result>(wanted: string, work: () => Promise<Result>): Promise<Result> {
   let path = wanted;
   while (path !== dirname(path) && !(await isThere(path).catch(() => true))) path = dirname(path);
@@ -57,8 +54,8 @@ export async function inOpenFolder<Result>(wanted: string, work: () => Promise<R
 }
 
 /**
- * A command such as `chmod -R 644` closes folders to their owner too, and then nobody can tell what is in them: those among
- * the `rels` are open while `work` runs.
+ * Makes the folders at `rels` readable while `work` runs. After a command such as `chmod -R 644` not even their owner
+ * can see what is in them.
  */
 export async function withFoldersOpen<Result>(
   folder: string,
@@ -67,7 +64,7 @@ export async function withFoldersOpen<Result>(
 ): Promise<Result> {
   const closings: (() => Promise<void>)[] = [];
   try {
-    // those above come first
+    // parents first
     for (const rel of [...rels].sort((a, b) => a.length - b.length))
       closings.push(await openFor(join(folder, rel), 0o500));
     return await work();
@@ -76,7 +73,7 @@ export async function withFoldersOpen<Result>(
   }
 }
 
-/** Opens the folder unless its owner has these `rights` there. The answer closes it again. */
+/** Gives the folder's owner all rights there, unless they have these `rights`. The answer restores the old mode. */
 async function openFor(path: string, rights: number): Promise<() => Promise<void>> {
   const found = await lstat(path).catch(() => undefined);
   const isOwn = found?.isDirectory() && found.uid === process.getuid?.();
@@ -84,7 +81,7 @@ async function openFor(path: string, rights: number): Promise<() => Promise<void
   if (!isOwn || (known.mode & rights) === rights) return async () => {};
   opened.set(path, known);
   known.users++;
-  // on a disk that takes no change the work itself says what fails
+  // if this fails, the work itself reports an error
   const isOpen = await chmod(path, known.mode | 0o700).then(
     () => true,
     () => false,
@@ -97,8 +94,8 @@ async function openFor(path: string, rights: number): Promise<() => Promise<void
 }
 
 /**
- * The last step of a restore, since every file that comes or goes gives its folder another time. `isKept` are those that
- * the owner wants as they are. Answers what failed, each with its reason.
+ * Sets the saved permissions and times of all folders but those that `isKept`. It is the last step of a restore, since
+ * each changed file gives its folder a new time. Answers the failures, each with its reason.
  */
 export async function settleFolders({ point, folder }: Saved, isKept: (rel: string) => boolean) {
   const failed: string[] = [];
@@ -109,7 +106,8 @@ export async function settleFolders({ point, folder }: Saved, isKept: (rel: stri
     try {
       const present = await lstat(path).catch(() => undefined);
       if (!present?.isDirectory() || isKept(saved.rel || ITSELF)) continue;
-      if (!isAlike(path, present, saved) || !isMarked(saved, present)) await setLooks(path, saved, point);
+      if (!isAlike(path, present, saved) || !isMarked(saved, present))
+        await setPermissions(path, saved, point);
       const isOwn = !process.getuid?.() || present.uid === process.getuid(); // nobody else can set its time
       if (isOwn && !isSameTime(present, saved))
         await utimes(path, saved.mtimeMs / 1000, saved.mtimeMs / 1000);
@@ -120,7 +118,7 @@ export async function settleFolders({ point, folder }: Saved, isKept: (rel: stri
   return failed;
 }
 
-async function setLooks(path: string, wanted: SurveyedFolder, { folder_attributes }: Checkpoint) {
+async function setPermissions(path: string, wanted: SurveyedFolder, { folder_attributes }: Checkpoint) {
   const present = folder_attributes && (await attributesOf([path])).get(path);
   const saved = noted(folder_attributes, wanted.rel);
   if (!holdsAttributes(present, saved)) await giveAttributes(path, saved ?? {});
@@ -131,7 +129,7 @@ async function setLooks(path: string, wanted: SurveyedFolder, { folder_attribute
   });
 }
 
-/** Answers whether a folder has the access lists and tags that it had. */
+/** Answers whether a folder has the access lists and tags that were saved. */
 async function markedAsSaved({ point, folder }: Saved) {
   const { folders = [], folder_attributes: saved } = point;
   const present = saved && (await attributesOf(folders.map(({ rel }) => join(folder, rel))));

@@ -1,4 +1,4 @@
-/** Whose work a file's present version is: an agent's, or the owner's own. What this app did counts as an agent's. */
+/** Tells the owner's changes from those of agents. Changes by this app count as an agent's. */
 import { join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
@@ -11,7 +11,9 @@ import { catchUp } from './step-watch.ts';
 
 const MOST_ROWS = 5000;
 
-/** What the programs of agents made in the folder, and nobody has touched since. Unpacked and moved files have old times. */
+/**
+ * Files made by agents' programs and unchanged since. Their times don't tell: unpacked and moved files have old ones.
+ */
 export async function madeByAgents(
   folder: string,
   since: number,
@@ -41,18 +43,18 @@ export async function repositoriesOfAgents(folder: string, since: number): Promi
   return (rel) => made.has(join(folder, rel));
 }
 
-/** `folder` is a real path. Where some program's work was not seen, there is no telling, and nothing is the owner's. */
-export async function ownersShare(folder: string, since: number) {
+/** `folder` is a path without links. If some program's changes weren't seen, nothing counts as the owner's. */
+export async function ownersChanges(folder: string, since: number) {
   await catchUp();
   const isBelow = (path: string) => Boolean(pathBelow(folder, path));
-  const looks = await changesSince(
+  const steps = await changesSince(
     since,
     (step) => step.folder === folder || isBelow(step.folder) || Boolean(pathBelow(step.folder, folder)),
   );
-  if (looks.some(({ unseen }) => unseen)) return async () => undefined;
+  if (steps.some(({ unseen }) => unseen)) return async () => undefined;
 
   const states = new Map<string, { state: FileState; beside: boolean }[]>();
-  for (const step of looks) {
+  for (const step of steps) {
     for (const { rel, now } of step.files) {
       const place = join(step.folder, rel);
       const seen = { state: now, beside: step.beside === true };
@@ -66,8 +68,8 @@ export async function ownersShare(folder: string, since: number) {
   }
 
   return async (place: string): Promise<'yes' | 'maybe' | undefined> => {
-    const found = await lstat(place).catch(() => undefined); // its folder may be closed by now
-    if (found && !found.isFile()) return undefined; // no look tells who made a link
+    const found = await lstat(place).catch(() => undefined); // its folder may no longer be readable
+    if (found && !found.isFile()) return undefined; // the records don't say who made a link
     if (digests.get(place)?.includes(await sha256File(place))) return undefined;
     const seen = states.get(place) ?? [];
     const now = seen.length ? await stateNow(place) : null;

@@ -1,0 +1,76 @@
+/**
+ * Files that are useless without each other, such as those of a database server. They are saved, chosen and restored
+ * all or none, and only while no program writes to them. A set is identified by the beginning that all its paths share.
+ */
+import { basename, dirname, join, sep } from 'node:path';
+import { programsIn, writersBelow } from '../foundation/programs-there.ts';
+import { besideJournal } from './databases.ts';
+
+/** Names at the top of a database's own folder, and hardly anywhere else. */
+const MARK =
+  /^(PG_VERSION|ibdata1|aria_log_control|WiredTiger|CURRENT|service\.properties|__db\.001|log\.\d{10}|segments_\w+|iam(glass|chert|honey)|.+\.aof\.manifest)$/;
+/** Folders of version control programs other than git, Mercurial and Subversion. */
+const ARCHIVE = /^(.*[/\\])?(\.bzr|\.jj|\.pijul|_darcs)[/\\]/;
+/** Endings of databases whose files lie side by side and differ only in the ending. */
+const ONE_OF_SEVERAL = /\.(script|dbf|MYI|pag)$/i;
+/** Files in which a server saves its memory. It reads them only when it starts, and overwrites them at any time. */
+const COPY_OF_MEMORY = { file: /\.(rdb|aof)$/, program: /^(redis|valkey|keydb)/ };
+
+/** Answers the set that a path belongs to; undefined for most. `files` are all known paths. */
+export function fileSetOf(files: Iterable<string>): (rel: string) => string | undefined {
+  const sets = new Set<string>();
+  for (const rel of files) {
+    const archive = ARCHIVE.exec(rel)?.[0];
+    if (archive) sets.add(archive);
+    else if (MARK.test(basename(rel))) sets.add(rel.slice(0, -basename(rel).length));
+    else if (ONE_OF_SEVERAL.test(rel)) sets.add(rel.replace(ONE_OF_SEVERAL, '.'));
+  }
+  if (!sets.size) return () => undefined;
+  return (rel) => {
+    if (sets.has('')) return '';
+    for (let at = 1; at <= rel.length; at++) {
+      const isEnd = rel[at - 1] === sep || rel[at - 1] === '.';
+      if (isEnd && sets.has(rel.slice(0, at))) return rel.slice(0, at);
+    }
+    return undefined;
+  };
+}
+
+/** Like `fileSetOf`, but a single file is a set too, and a database forms one with its journals. */
+export function pieceOf(files: string[]): (rel: string) => string {
+  const all = new Set(files);
+  const belongsTo = fileSetOf(files);
+  return (rel) => belongsTo(rel) ?? (all.has(besideJournal(rel)) ? besideJournal(rel) : rel);
+}
+
+/** Names for the owner: a set with its own folder is named by that. `known` are all files that may belong to one. */
+export function namesOfFileSets(files: string[], known = files): string[] {
+  const belongsTo = fileSetOf(known);
+  const nameOf = (rel: string) => {
+    const fileSet = belongsTo(rel);
+    if (fileSet === '') return '.';
+    return fileSet?.endsWith(sep) ? fileSet.slice(0, -sep.length) : rel;
+  };
+  return [...new Set(files.map(nameOf))];
+}
+
+/** The programs that would overwrite restored files, by the path of each such file. */
+export async function writersOfFileSets(folder: string, rels: string[], known: Iterable<string>) {
+  const belongsTo = fileSetOf([...known, ...rels]);
+  const writers = new Map<string, string[]>();
+  const bySet = new Map<string, Promise<string[]>>();
+  for (const rel of rels) {
+    const fileSet = belongsTo(rel);
+    if (fileSet !== undefined && !bySet.has(fileSet))
+      bySet.set(fileSet, writersBelow(join(folder, sep) + fileSet));
+    const programs = fileSet === undefined ? await keepersOf(folder, rel) : await bySet.get(fileSet)!;
+    if (programs.length) writers.set(rel, programs);
+  }
+  return writers;
+}
+
+async function keepersOf(folder: string, rel: string): Promise<string[]> {
+  if (!COPY_OF_MEMORY.file.test(rel)) return [];
+  const programs = await programsIn(dirname(join(folder, rel)));
+  return programs.filter((program) => COPY_OF_MEMORY.program.test(program));
+}
