@@ -18,10 +18,10 @@ import { processGroups } from './foundation/process-tree.ts';
 import type { SecretStorage } from './foundation/secret-storage.ts';
 import { serveFiles } from './foundation/serve-files.ts';
 import { stopActionService, wakeNow } from './local-actions/action-service.ts';
-import { jobFiles, setSignInUi } from './local-actions/ai-programs/surroundings.ts';
+import { jobFiles, setSignInUi } from './local-actions/ai-programs/needed-at-start.ts';
 import { connectSheet } from './local-actions/approval-sheet.ts';
 import { openJournal } from './local-actions/journal.ts';
-import { owedRows } from './local-actions/owed-rows.ts';
+import { unwrittenRows } from './local-actions/unwritten-rows.ts';
 import { openActivityLog, record } from './owner-files/activity-log.ts';
 import { openWorkPlaces } from './owner-files/place-record.ts';
 import { clearUnfinishedCopies } from './owner-files/private-copy.ts';
@@ -307,7 +307,7 @@ const kindsOfLeftovers = [
   filesAside,
   partFiles,
   jobFiles,
-  owedRows,
+  unwrittenRows,
   stepLooks,
   videoJobs,
   encoderStagings,

@@ -11,7 +11,7 @@ import { openLeftovers } from '../foundation/leftovers.ts';
 import { list, openActivityLog, record, undo } from '../owner-files/activity-log.ts';
 import { setMode } from '../permissions/policy-changes.ts';
 import { entries } from '../local-actions/journal.ts';
-import { owedRows } from '../local-actions/owed-rows.ts';
+import { unwrittenRows } from '../local-actions/unwritten-rows.ts';
 
 test.each(['here', 'elsewhere'])(
   'Stop pressed %s ends the command in front and the one that waits for it, and leaves a background job',
@@ -65,7 +65,7 @@ test('an effect whose row was not written gets it from the next start, once, wit
   await ask('write_file', { path, content: 'new', overwrite: true });
 
   openLeftovers(profile);
-  await owedRows.clear();
+  await unwrittenRows.clear();
   const rows = await list();
   expect(rows).toMatchObject([
     { kind: 'write_file', status: 'completed', can_undo: true },
@@ -82,7 +82,7 @@ test('an effect whose row was not written gets it from the next start, once, wit
   void ask('write_file', { path, content: 'newer', overwrite: true });
   await expect.poll(() => readFileSync(path, 'utf8')).toBe('newer');
   openLeftovers(profile);
-  await owedRows.clear();
+  await unwrittenRows.clear();
   const [cutOff] = await list();
   expect(cutOff).toMatchObject({ status: 'failed', outcome_unknown: true, can_undo: true });
   goOn(); // otherwise the undo would wait for it

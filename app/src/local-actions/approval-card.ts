@@ -1,4 +1,4 @@
-/** An action as the card that the owner reads, and the owner's standing choices written into the policy. */
+/** Builds the card that asks the owner about an action, and writes what they chose for good into the policy. */
 import { policyChanged } from '../foundation/event-hub.ts';
 import { serverOf } from '../foundation/network-path.ts';
 import { writtenForm } from '../foundation/real-path.ts';
@@ -52,8 +52,8 @@ function leadsElsewhere({ request, judgedPlace }: Asked): boolean {
 }
 
 /**
- * The card runs out with its action, and is withdrawn when the run that asked is stopped. It is outdated as soon as the
- * owner's rules answer `request` themselves, wherever it stands in the queue.
+ * The card ends with its action's deadline and when the run that asked is stopped. It becomes outdated as soon as the
+ * owner's rules decide `request` without asking.
  */
 export async function askOwner(
   card: ApprovalView,
@@ -65,7 +65,7 @@ export async function askOwner(
   const ruled = new AbortController();
   const applyRules = () => decide(request).decision !== 'ask' && ruled.abort();
   const stopListening = policyChanged.listen(applyRules);
-  applyRules(); // they may have changed since this card was begun
+  applyRules(); // the rules may have changed since the card was built
   const signal = AbortSignal.any([liveness.signal, ruled.signal]);
   try {
     const answer = await ask(card, { ...more, expiresAt: action.expires_at * 1000, signal });
@@ -78,8 +78,8 @@ export async function askOwner(
 }
 
 /**
- * A grant or a refusal is written as the card showed it: worked out anew, a link could have moved it to another folder.
- * Answers what the activity log says of the choice; empty when the policy stays as it is.
+ * Writes a grant or refusal exactly as the card showed it: computed again, a changed link could move it to another
+ * folder. Answers the activity log's words for the choice; empty if the policy doesn't change.
  */
 export function applyAnswer(answer: OwnerAnswer, card: ApprovalView, request: PolicyRequest): string {
   if (answer.choice === 'deny')

@@ -1,4 +1,4 @@
-// The cards that wait for the owner. Only the first is shown and can be answered; each ends exactly once.
+// The cards that wait for the owner. Only the first is shown and can be answered. Each is resolved exactly once.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { onThisClock, platformNow } from '../platform/clock.ts';
@@ -33,7 +33,7 @@ export interface CardCorner extends CardPlace {
   /** Rejects when the window cannot be shown. */
   show(options: { focus: boolean }): Promise<void>;
   hide(): void;
-  /** The last resort: true when the owner allows. The signal says that the card has ended otherwise. */
+  /** Asks in a system dialog if the window can't be shown. True when the owner allows; `signal` closes the dialog. */
   askInDialog(view: ApprovalView, signal: AbortSignal): Promise<boolean>;
 }
 
@@ -53,9 +53,9 @@ export interface CardOptions {
   expiresAt?: number;
   /** Withdraws the card. */
   signal?: AbortSignal;
-  /** What else must end before an allowed request starts. `tellWaits` has it asked again. */
+  /** The subjects of running actions that must end first. `tellWaits` reads them again. */
   waitsFor?(): string[];
-  /** The card as it is now, for one that stood behind others. Fails when there is no such question any more. */
+  /** Builds the card again before it is shown, if it stood behind others. Rejects when the question is settled. */
   renew?(): Promise<ApprovalView>;
 }
 
@@ -64,21 +64,23 @@ interface Entry extends Pick<CardOptions, 'waitsFor' | 'renew'> {
   view: ApprovalView;
   /** By the platform's clock. */
   expiresAt: number;
-  /** When it was first shown, by the clock that nobody can set; nothing while it waits unseen. */
+  /** When it was first shown, on the monotonic clock; undefined until then. */
   shownAt?: number;
   isInDialog: boolean;
   isRenewing: boolean;
-  /** Aborted when the card ends, with all that waits on its behalf. */
+  /** Aborted when the card ends. */
   life: AbortController;
   resolve(answer: ApprovalAnswer): void;
 }
 
-/** Timers stand still while the computer sleeps, and an answer of the platform may put its clock right. */
+/**
+ * A deadline is checked this often: timers stop while the computer sleeps, and the platform's clock may be corrected.
+ */
 const LOOK_AGAIN_MS = 15_000;
 const mostBypassHours = 24;
 const LONG_TEXTS: LongText[] = ['subject', 'detail'];
 const SENT_AT_ONCE = 200_000;
-/** Of the end, which a card always shows. */
+/** Length of a long text's end, which a card always shows. */
 const LAST_SENT = 2000;
 
 const queue: Entry[] = [];
@@ -86,7 +88,7 @@ let host: CardHost | undefined;
 let corner: CardCorner | undefined;
 let attention: ((event: SheetEvent) => void) | undefined;
 
-/** Puts a card before the owner; never fails. */
+/** Shows a card to the owner, after those that wait already. Never rejects. */
 export function ask(
   view: ApprovalView,
   { expiresAt = 0, signal, waitsFor, renew }: CardOptions = {},
@@ -121,14 +123,14 @@ export function answerCard(sender: ShellPage, id: string, answer: unknown): Answ
   return { ok: true };
 }
 
-/** Ends every card unanswered. The askers go on only after this turn. */
+/** Ends every card unanswered. Their callers continue only after this call. */
 export function cancelAll(reason: CancelReason = 'app_stopped') {
   for (const entry of queue.splice(0)) end(entry, { choice: 'cancelled', reason });
   tellCount();
   showHead();
 }
 
-/** Brings the waiting card forward because the owner asked for it: the only way a card takes the keyboard. */
+/** Brings the waiting card to the front when the owner asks for it. Only then does a card take the keyboard focus. */
 export function focus(): boolean {
   const [head] = queue;
   if (!head) return false;
@@ -142,7 +144,7 @@ export function pending(): number {
   return queue.length;
 }
 
-/** Whether the main window shows the first card. One that names no agent and no conversation has no place there. */
+/** Whether the main window can show the first card. It can't if the card names neither agent nor conversation. */
 export function hosted(): boolean {
   const view = queue[0]?.view;
   return Boolean(host?.ready() && (!view || view.agent_id || view.conversation_id));
@@ -167,14 +169,14 @@ export function currentState(): ApprovalState {
   };
 }
 
-/** A text of the shown card goes on like this. Empty at its end, and when the card has gone. */
+/** The next part of a long text on the shown card. Empty at the text's end or when the card has gone. */
 export function textFrom(id: string, name: LongText, from: number): string {
   const [head] = queue;
   const text = head?.id === id && LONG_TEXTS.includes(name) ? head.view[name] : '';
   return cut(text?.slice(from), SENT_AT_ONCE);
 }
 
-/** Only what a page draws at first: sending and drawing a text of 25 MB would hold up everything else. */
+/** Shortens long texts to what a page draws at first: a text of 25 MB would block everything else. */
 function sentTexts(view: ApprovalView): Pick<ApprovalCard, 'unsent'> & Partial<ApprovalView> {
   const long = LONG_TEXTS.filter((name) => (view[name] ?? '').length > 2 * SENT_AT_ONCE);
   if (!long.length) return {};
@@ -190,22 +192,22 @@ function sentTexts(view: ApprovalView): Pick<ApprovalCard, 'unsent'> & Partial<A
   };
 }
 
-/** Hands over the two places that show cards, and the listener that tells the owner of them. */
+/** Sets the two places that show cards, and the listener that notifies the owner. */
 export function connectSheet(to: { host: CardHost; corner: CardCorner; attention: typeof attention }) {
   ({ host, corner, attention } = to);
 }
 
-/** A place has come or gone: a waiting card moves at once, and keeps its arming time. */
+/** Call when the main window can or can't show cards any more. A waiting card moves, and keeps its arming time. */
 export function showWaitingCard() {
   if (queue.length) showHead();
 }
 
-/** Something that a card may wait for has begun or ended. */
+/** Call when an action that a card may wait for has begun or ended. */
 export function tellWaits() {
   if (queue[0]?.waitsFor) pushState();
 }
 
-/** A request that the owner had allowed, or didn't have to, ran out before its turn came. */
+/** Reports an allowed request that expired before its turn. */
 export function tellLapsed(card: HeadInfo) {
   tell({ type: 'expired', card });
 }
@@ -222,7 +224,7 @@ function showHead() {
   pushState();
 }
 
-/** The answer to the card before may have settled this question too, or changed what it is about. */
+/** Builds the first card again: the answer to the one before may have settled its question or changed its files. */
 async function renewed(entry: Entry) {
   if (entry.isRenewing) return;
   entry.isRenewing = true;
@@ -243,7 +245,7 @@ async function showInCorner(entry: Entry, options: { focus: boolean }) {
   }
 }
 
-/** When nobody can be asked at all, the answer is no. */
+/** Asks in a system dialog. If that fails too, the answer is no. */
 async function askInDialog(entry: Entry) {
   if (entry.isInDialog || entry.life.signal.aborted) return;
   entry.isInDialog = true;
@@ -285,7 +287,7 @@ function end(entry: Entry, answer: ApprovalAnswer) {
   entry.resolve(answer);
 }
 
-/** Anything but "allow" refuses, and nothing passes that this card did not offer. */
+/** Anything but "allow" is a refusal. Keeps only choices that this card offered. */
 function offeredPartOf(answer: unknown, view: ApprovalView): OwnerAnswer {
   const { choice, remember, bypass_hours: hours, unprotected }: Record<string, unknown> = Object(answer);
   if (choice !== 'allow') return remember === 'deny_rule' ? { choice: 'deny', remember } : { choice: 'deny' };
@@ -314,7 +316,7 @@ function tell(event: SheetEvent) {
   attempt(() => attention?.(event));
 }
 
-/** A window or listener that fails never keeps an asker waiting. */
+/** Logs a failure of a window or listener, so that the asking action isn't left waiting. */
 function attempt(step: () => void): boolean {
   try {
     step();

@@ -1,4 +1,4 @@
-/** The capability switches as the owner meets them: what this computer can do of each, and what follows from a change. */
+/** Lists and changes the capability switches, with what this computer supports. */
 import { policyChanged } from '../foundation/event-hub.ts';
 import { clearAll } from '../owner-files/restore-points.ts';
 import { enabled, set, view } from '../settings/capability-switches.ts';
@@ -16,7 +16,7 @@ export async function switchCapability(name: string, on: boolean) {
     if (on) void protectedRuns.probe();
   }
   policyChanged.tell();
-  // Where the environment keeps restore points on, they stay.
+  // An environment variable may keep restore points on; then they stay.
   if (name === 'checkpoints' && !on && !enabled(name)) await clearAll();
 }
 

@@ -18,7 +18,7 @@ import { readAction } from './outbox-action.ts';
 import { trackChild } from './running-children.ts';
 import { watch } from './still-wanted.ts';
 
-/** Every kind is this row for the rest of the test. */
+/** Makes every kind of action use this row until the test ends. */
 function useRow(row: KindRow) {
   const rowOf = vi.spyOn(kinds, 'rowOf').mockReturnValue(row);
   onTestFinished(() => rowOf.mockRestore());
@@ -110,7 +110,7 @@ test('every early end has its own report and no effect', async () => {
   expect(shell.desktop.notices.shown).toEqual([]);
 });
 
-test('a card is there at once, and is judged anew by what the answer to the one before it granted', async () => {
+test('a card is there at once, and is judged again by the rules that the previous answer added', async () => {
   const answers: string[] = [];
   const { ask, answer, card } = await openActions({
     ownerFiles: { record: (row) => answers.push(row.answer) },

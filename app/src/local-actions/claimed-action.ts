@@ -1,10 +1,8 @@
 /**
- * One action's whole way: claim, verdict, the owner's answer, effect, report. Journal first, then the effect, then the report.
- *
- * A request comes by `outbox-loop.ts` and is judged by `permissions/decision.ts`. Its card shows at once; only the
- * effect waits for its turn (`resource-locks.ts`). A restore point comes before the effect, a row of the activity log
- * after the report. What ran or was answered while a card stood there has its request judged again: a new rule settles
- * all that waits, and a command asks again when a file that it names has changed since.
+ * Handles one action from claim to report. `outbox-loop.ts` delivers it and `permissions/decision.ts` judges it. Its
+ * card shows at once; only the effect waits for its turn (`resource-locks.ts`). The order is: journal, restore point,
+ * effect, report, activity log. After each wait the request is judged again: a new rule settles all waiting actions,
+ * and a command asks again if a file that it names has changed.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
@@ -38,95 +36,97 @@ import {
   type Outcome,
   type Reclaimed,
 } from './outbox-action.ts';
-import { oweRow, settleRow } from './owed-rows.ts';
+import { noteBegin, noteOutcome } from './unwritten-rows.ts';
 import {
-  joinEdits,
+  trackEdits,
   joinLine,
   mustWaitFor,
   withResources,
-  type PlaceAmongEdits,
+  type EditOrder,
   type PlaceInLine,
   type ResourceKey,
 } from './resource-locks.ts';
 import { effectEnded } from './running-children.ts';
-import { changesSince, lookAt, type SeenFile } from './seen-files.ts';
+import { changesSince, seenFilesAt, type SeenFile } from './seen-files.ts';
 import { countActionDone } from './service-state.ts';
 import { stillWanted, wasStopped } from './still-wanted.ts';
 
-/** A restore point that took longer counts as a wait. */
+/** After a longer wait, the platform is asked again whether the action is still wanted. */
 const MOMENT_MS = 1000;
-/** An edit that takes longer, as one may before a folder's first restore point, holds no card up. */
+/** How long a card waits for earlier edits. One may take longer before a folder's first restore point. */
 const EDITED_WITHIN_MS = 10_000;
 
-/** What guards and records the owner's files along the way; `main.ts` hands it over. */
+/** Functions of `owner-files/` that an action needs; `main.ts` provides them. */
 export interface OwnerFiles {
   /** The paths that the asking conversation picked for its work. */
   pickedPaths?(origin: ActionOrigin): readonly string[];
-  /** A sentence when that conversation may not go there, whatever the policy says. */
+  /** Why this conversation may not do this, whatever the policy says. */
   refusal?(origin: ActionOrigin, request: PolicyRequest): string | undefined;
   /**
-   * Saves the work folder that holds `folder`. The effect waits for it, and runs also when it fails. The answer is
-   * called when the effect has ended.
+   * Saves the work folder that holds `folder`. The effect waits for it, and runs even if it fails. The returned
+   * function is called after the effect.
    */
   restorePoint?(
     folder: string,
     origin: ActionOrigin,
     request: PolicyRequest,
   ): Promise<(() => unknown) | undefined | void>;
-  /** What that restore point can't hold, for the card of a command: nobody knows beforehand which files it touches. */
+  /**
+   * Files that the restore point can't hold. A command's card shows them, since nobody knows which files it will touch.
+   */
   uncovered?(folder: string, origin: ActionOrigin, request: PolicyRequest): Promise<Uncovered | undefined>;
-  /** The activity log's row, after the report. */
+  /** Writes the activity log's row. */
   record?(row: ActionRow): unknown;
 }
 
-/** An action that this computer won, and what has become known of it since. */
+/** An action that the platform gave to this computer, with all that is known about it. */
 interface Claim {
   action: OutboxAction;
   token: string;
-  /** Who this computer was when the action arrived. */
+  /** The owner and device when the action arrived. */
   identity: ReturnType<typeof currentIdentity>;
   signal: AbortSignal;
   ownerFiles: OwnerFiles;
   trail: ActionTrail;
   keys: ResourceKey[];
   place: PlaceInLine;
-  amongEdits: PlaceAmongEdits;
-  /** What became another file while the owner was asked. The next card says so. */
+  editOrder: EditOrder;
+  /** Files that changed while the owner was asked. The next card shows them. */
   changed?: ChangedFile[];
   hasStarted?: boolean;
   local?: LocalFacts;
-  /** For the main window alone. */
+  /** Shown by the main window; not sent to the platform. */
   video?: RenderedVideo;
 }
 
 interface ClaimAnswer {
-  /** Missing when the action isn't this computer's. */
+  /** Missing if another computer has the action. */
   claim_token?: string;
-  /** A fresher copy. */
+  /** Newer than the listed one. */
   action?: object;
 }
 
 interface Permission extends Pick<Allowed, 'unprotected'> {
-  /** What was judged and shown. */
+  /** The request as it was judged and shown. */
   asked: Asked;
-  /** Not by the policy alone. */
+  /** The owner allowed it on a card; otherwise the policy did. */
   isOwners: boolean;
-  /** What the owner's answer rests on; nothing where the policy alone answered. */
+  /** The files that the owner's answer depends on; missing if the policy allowed it. */
   seen?: SeenFile[];
 }
 
-/** Nothing stands between these and their effect but each other. */
+/** Allowed actions that run or wait for each other. */
 const allowedClaims = new Set<Claim>();
 
-/** `signal` says that the service stops. */
+/** `signal` is aborted when the service stops. */
 export function handleAction(
   listed: OutboxAction | Reclaimed,
   signal: AbortSignal,
   ownerFiles: OwnerFiles,
 ): Handling {
-  const amongEdits = joinEdits(conversationOf(listed), WRITE_KINDS.has(listed.kind));
-  const claiming = claimAction(listed, signal, ownerFiles, amongEdits);
-  const done = claiming.then((claim) => claim && carry(claim)).finally(amongEdits.leave);
+  const editOrder = trackEdits(conversationOf(listed), WRITE_KINDS.has(listed.kind));
+  const claiming = claimAction(listed, signal, ownerFiles, editOrder);
+  const done = claiming.then((claim) => claim && carryOut(claim)).finally(editOrder.leave);
   return { claimed: claiming.then(Boolean), done };
 }
 
@@ -134,14 +134,14 @@ const conversationOf = ({ conversation_id, agent_id }: Partial<OutboxAction>) =>
   conversation_id || agent_id || '';
 
 /**
- * A claim that is refused leaves no trace: the platform lists the action again if it still wants it. One without an
- * answer may have been won, so the journal keeps it, and the loop claims the action again.
+ * Claims an action. A refused claim leaves no trace, since the platform lists the action again if needed. A claim
+ * without an answer may have succeeded: the journal keeps it, and the loop claims again.
  */
 async function claimAction(
   listed: OutboxAction | Reclaimed,
   signal: AbortSignal,
   ownerFiles: OwnerFiles,
-  amongEdits: PlaceAmongEdits,
+  editOrder: EditOrder,
 ): Promise<Claim | undefined> {
   const { id } = listed;
   const identity = currentIdentity();
@@ -155,14 +155,16 @@ async function claimAction(
     const trail: ActionTrail = { subject: '', decision: '', decided_by: '', answer: '' };
     const action = readAction({ ...listed, ...sent, id });
     const place = joinLine('', []);
-    return { action, token, identity, signal, ownerFiles, trail, keys: [], place, amongEdits };
+    return { action, token, identity, signal, ownerFiles, trail, keys: [], place, editOrder };
   }
   const giveUp = mayBeOurs ? journal.reportNeverBegun : journal.markAcknowledged;
   await despiteFailure('journal', () => giveUp(id, token));
   return undefined;
 }
 
-/** Nothing when it stays unknown who has the action. A stop doesn't cut this off: the agent would wait for a report. */
+/**
+ * Undefined if no answer came. Not cut off by a stop, because the agent would then wait for a report that never comes.
+ */
 async function askForClaim(id: string, device_id: string): Promise<ClaimAnswer | undefined> {
   try {
     return await api('POST', actionRoute(id, 'claim'), { device_id }, { timeoutMs: CALL_LIMIT });
@@ -171,8 +173,8 @@ async function askForClaim(id: string, device_id: string): Promise<ClaimAnswer |
   }
 }
 
-/** Whatever fails, there is exactly one finish. */
-async function carry(claim: Claim) {
+/** Reports exactly once, whatever fails. */
+async function carryOut(claim: Claim) {
   const { action, token, identity } = claim;
   try {
     journal.recordClaimed(action, token, identity.owner_id);
@@ -196,7 +198,7 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
   if (expired(action)) return earlyEnds.expiredBeforeStart;
   const row = rowOf(action.kind);
   if (!row) return earlyEnds.unsupported(action.kind);
-  if ('handle' in row) return inTurn(claim, () => handToItsOwn(claim, row));
+  if ('handle' in row) return inTurn(claim, () => runSelfDecided(claim, row));
 
   for (;;) {
     await earlierEdits(claim, row);
@@ -213,18 +215,18 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
         return runAllowed(claim, row, permission);
       }));
     if (outcome) return outcome;
-    journal.recordClaimed(action, claim.token, claim.identity.owner_id); // its effect hasn't begun after all
+    journal.recordClaimed(action, claim.token, claim.identity.owner_id); // the effect hasn't begun, so the journal must not say so
   }
 }
 
-/** A card that showed files before such an edit would have to be shown again. */
-async function earlierEdits({ amongEdits }: Claim, { restsOn }: KindRow) {
-  if (restsOn) await inTime(EDITED_WITHIN_MS, Promise.all(amongEdits.earlierRest()));
+/** Waits for earlier edits of the same conversation: a card that shows older files would have to be shown again. */
+async function earlierEdits({ editOrder }: Claim, { dependsOn }: KindRow) {
+  if (dependsOn) await inTime(EDITED_WITHIN_MS, Promise.all(editOrder.earlierIdle()));
 }
 
 /**
- * After what its conversation asked of the same things before, and while nobody else uses them. Only the effect holds
- * them: nobody waits for an answer to somebody else's card.
+ * Runs the work after earlier actions of its conversation on the same things, and while nobody else uses these. They
+ * are locked only now, so no action waits for the answer to another one's card.
  */
 async function inTurn<Result>(claim: Claim, work: (hasWaited: boolean) => Promise<Result>) {
   const { action, signal, keys, place, trail } = claim;
@@ -247,39 +249,39 @@ async function inTurn<Result>(claim: Claim, work: (hasWaited: boolean) => Promis
   }
 }
 
-/** What an allowed request with these keys would wait for, in the owner's terms. */
+/** The subjects of allowed actions that this one would have to wait for. */
 function aheadOf({ keys }: Claim): string[] {
   const ahead = [...allowedClaims].filter((other) => other.keys.some((key) => keys.includes(key)));
   return ahead.map(({ trail }) => trail.subject).filter(Boolean);
 }
 
-/** What ran meanwhile may have changed what the request is about, and the owner what may be done here. */
+/** After a wait: whether the request is still the same and still allowed. */
 async function stillHolds(claim: Claim, row: KindRow, { asked, isOwners }: Permission) {
   const now = await shapeRequest(claim, row);
   const factsOf = ({ request, judgedPlace }: Asked) => JSON.stringify([request, judgedPlace]);
   return factsOf(now) === factsOf(asked) && mayRun(claim, { asked: now, isOwners });
 }
 
-/** By the owner's rules as they are now. */
+/** Judged by the owner's present rules. */
 function mayRun(claim: Claim, { asked, isOwners }: Pick<Permission, 'asked' | 'isOwners'>) {
   const { decision } = verdictOn(claim, asked);
   return decision === 'allow' || (isOwners && decision === 'ask');
 }
 
 /**
- * An agent's other actions can rewrite a file that this one names, also in the moment between two looks at it. Of one that
- * can't be shown the owner hears once: a database in use changes all the time, and would be asked about for ever.
+ * Whether a file that the request names has changed since the owner was asked: another action of the agent may have
+ * rewritten it. A change that can't be shown counts only once, or a database in use would be asked about for ever.
  */
 async function hasChanged(claim: Claim, row: KindRow, { asked, seen }: Pick<Permission, 'asked' | 'seen'>) {
   if (!seen) return false;
   const told = (claim.changed ?? []).filter(({ change }) => !change).map(({ path }) => path);
-  const changed = await changesSince(seen, row.restsOn?.(asked));
+  const changed = await changesSince(seen, row.dependsOn?.(asked));
   const isNews = changed.some(({ path, change }) => change || !told.includes(path));
   if (isNews) claim.changed = changed;
   return isNews;
 }
 
-/** Nothing when its restore point took so long that the owner's rules or a file have changed meanwhile. */
+/** Undefined if the rules or a file changed while the restore point was taken. */
 async function runAllowed(claim: Claim, row: KindRow, permission: Permission): Promise<Outcome | undefined> {
   const { action, signal } = claim;
   const { asked, unprotected } = permission;
@@ -294,18 +296,18 @@ async function runAllowed(claim: Claim, row: KindRow, permission: Permission): P
     if (!mayRun(claim, permission) || (await hasChanged(claim, row, permission))) return undefined;
     return await execute(claim, row, { ...asked, unprotected, signal });
   } finally {
-    // the report needn't wait for what is looked at then
+    // the report doesn't wait for this
     if (tellEnd) void effectEnded(action).then(() => despiteFailure('changes of a step', tellEnd));
   }
 }
 
-async function handToItsOwn({ action, signal, trail }: Claim, row: SelfDecidedRow): Promise<Outcome> {
+async function runSelfDecided({ action, signal, trail }: Claim, row: SelfDecidedRow): Promise<Outcome> {
   trail.subject = cut(row.subject(action), 200);
   if (row.actsAtOnce) journal.markExecuting(action.id);
   return row.handle(action, signal);
 }
 
-/** Only a wait is worth a question to the platform. */
+/** Asks the platform only after a wait. */
 async function isWithdrawn({ action, signal, trail }: Claim, hasWaited = false): Promise<boolean> {
   if (hasWaited ? await stillWanted(action, signal) : !wasStopped(action)) return false;
   trail.answer += `${trail.answer && ', then '}withdrawn (run stopped)`;
@@ -320,7 +322,7 @@ async function shapeRequest(claim: Claim, row: KindRow): Promise<Asked> {
   const request = { ...fields, kind, agent_id, agent_name, place };
   const named = namedPlace(request);
   const asked = { action, request, judgedPlace: named && realPath(named), isBehind: !claim.place.isFirst };
-  trail.subject = shortened(subjectOf(row, asked), 299); // at most 300, and a cut is seen
+  trail.subject = shortened(subjectOf(row, asked), 299); // at most 300 characters, with a sign where it was cut
   return asked;
 }
 
@@ -339,7 +341,7 @@ function judge(claim: Claim, asked: Asked): PolicyVerdict {
   return verdict;
 }
 
-/** This, the action's end, or nothing when it has to be judged anew. */
+/** A permission, or the outcome if the action ends here. Undefined if it has to be judged again. */
 async function getPermission(
   claim: Claim,
   row: KindRow,
@@ -348,10 +350,10 @@ async function getPermission(
   const verdict = judge(claim, asked);
   const { decision, reason } = verdict;
   if (decision === 'ask') {
-    const before = claim.amongEdits.earlierRest();
+    const before = claim.editOrder.earlierIdle();
     const card = await shapeCard(claim, row, asked, verdict);
-    const isOutdated = claim.amongEdits.earlierRest().some((edit, index) => edit !== before[index]);
-    return row.restsOn && isOutdated ? undefined : getOwnersPermission(claim, row, card);
+    const isOutdated = claim.editOrder.earlierIdle().some((edit, index) => edit !== before[index]);
+    return row.dependsOn && isOutdated ? undefined : getOwnersPermission(claim, row, card);
   }
   claim.trail.answer = decision === 'deny' ? 'policy' : 'automatic';
   return decision === 'deny'
@@ -370,7 +372,7 @@ async function shapeCard(
   verdict: PolicyVerdict,
 ): Promise<ShapedCard> {
   const [seen, card, uncovered] = await Promise.all([
-    lookAt(row.restsOn?.(asked) ?? []),
+    seenFilesAt(row.dependsOn?.(asked) ?? []),
     cardOf(row, asked, verdict),
     uncoveredBy(claim, row, asked),
   ]);
@@ -384,16 +386,16 @@ async function getOwnersPermission(
   first: ShapedCard,
 ): Promise<Permission | Outcome | undefined> {
   const { action, signal, trail } = claim;
-  // a stop drops only the cards that are there; one queued after it would hold the sign-out up
+  // a stop has already dropped all cards; a new one would delay the sign-out
   if (signal.aborted) return earlyEnds.stoppedBeforeStart;
   let shown = first;
-  claim.amongEdits.rest();
+  claim.editOrder.pause();
   const answer = await askOwner(first.card, action, first.asked.request, {
     waitsFor: () => aheadOf(claim),
     async renew() {
-      await nextTurn(); // what was just allowed goes on first
+      await nextTurn(); // so that the action just allowed starts first
       await earlierEdits(claim, row);
-      await inTime(MOMENT_MS, claim.place.first); // mostly it is done by then
+      await inTime(MOMENT_MS, claim.place.first); // usually done by then
       const asked = await shapeRequest(claim, row);
       const verdict = judge(claim, asked);
       if (verdict.decision !== 'ask') throw new Error('the owner need not be asked any more');
@@ -401,7 +403,7 @@ async function getOwnersPermission(
       return shown.card;
     },
   });
-  claim.amongEdits.goOn();
+  claim.editOrder.resume();
   const { card, asked, seen } = shown;
   if (signal.aborted) return earlyEnds.stoppedUnderCard;
   if (answer.choice === 'expired' || expired(action)) {
@@ -419,9 +421,10 @@ async function getOwnersPermission(
   }
 
   const isForGood = answer.choice === 'allow' && Boolean(answer.remember ?? answer.bypass_hours);
-  // who was told that these files change, and wants no more questions, has allowed whatever they say
-  const restsOn = isForGood && claim.changed ? undefined : seen;
-  if (answer.choice === 'allow' && (await hasChanged(claim, row, { asked, seen: restsOn }))) return undefined;
+  // the owner was told that these files change and chose to allow this for good, so their content no longer matters
+  const dependsOn = isForGood && claim.changed ? undefined : seen;
+  if (answer.choice === 'allow' && (await hasChanged(claim, row, { asked, seen: dependsOn })))
+    return undefined;
   const label = applyAnswer(answer, card, asked.request);
   if (answer.choice === 'deny') {
     trail.answer = label ? `denied (${label})` : 'denied';
@@ -429,12 +432,12 @@ async function getOwnersPermission(
   }
   trail.answer = label ? `allowed (${label})` : 'allowed once';
   if (await isWithdrawn(claim, true)) return earlyEnds.runStoppedBeforeStart;
-  // that answer has told the time too, and the computer may have slept under the card
+  // the clock was just corrected by that answer, and the computer may have slept
   if (expired(action)) {
     trail.answer += ', then expired';
     return earlyEnds.expiredUnderCard;
   }
-  return { asked, unprotected: answer.unprotected === true, isOwners: true, seen: restsOn };
+  return { asked, unprotected: answer.unprotected === true, isOwners: true, seen: dependsOn };
 }
 
 function uncoveredBy({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) {
@@ -453,7 +456,7 @@ function takeRestorePoint({ action, ownerFiles }: Claim, row: KindRow, asked: As
 
 async function execute(claim: Claim, row: KindRow, allowed: Allowed): Promise<Outcome> {
   claim.hasStarted = true;
-  oweRow(claim.action, activityRow(claim, journal.outcomeUnknown));
+  noteBegin(claim.action, activityRow(claim, journal.outcomeUnknown));
   const { _local, ...result } = await row.execute(allowed);
   const { video, ...facts } = _local ?? {};
   Object.assign(claim, { local: facts, video });
@@ -461,7 +464,7 @@ async function execute(claim: Claim, row: KindRow, allowed: Allowed): Promise<Ou
   return { status: 'cancelled', result, error: result.cancel_reason || 'stopped before it finished' };
 }
 
-/** An effect that fails while the service stops may have done a part of its work. */
+/** If the service is stopping, an effect that has begun may be half done. */
 function failed({ signal, hasStarted = false }: Claim, failure: unknown): Outcome {
   const error = cut(messageOf(failure), 500);
   if (!signal.aborted) return { status: 'failed', result: null, error };
@@ -469,13 +472,13 @@ function failed({ signal, hasStarted = false }: Claim, failure: unknown): Outcom
   return { status: 'cancelled', result: { code, may_have_partial_effects: hasStarted }, error };
 }
 
-/** No step here keeps the next from running: a full disk must not hide what really happened. */
+/** Each step runs even if one before it fails: a full disk must not hide what happened. */
 async function finish(claim: Claim, outcome: Outcome) {
   const { action, ownerFiles, video } = claim;
   const { id, kind, agent_name, run_id, conversation_id } = action;
   const row = rowOf(kind);
   const isLogged = !(row && 'leavesNoRow' in row);
-  const writeRow = isLogged && settleRow(action, activityRow(claim, outcome));
+  const writeRow = isLogged && noteOutcome(action, activityRow(claim, outcome));
   await tellPlatform(claim, outcome);
   countActionDone();
   await despiteFailure('activity log', () => writeRow && writeRow(ownerFiles.record));
@@ -490,7 +493,7 @@ async function tellPlatform(claim: Claim, outcome: Outcome) {
   await despiteFailure('journal', () => (arrived ? journal.markAcknowledged(id) : journal.bumpAttempt(id)));
 }
 
-/** Without the action's signal: a stop never cuts a report off. One that doesn't arrive waits in the journal. */
+/** Sends the report. A stop doesn't cut it off; if it fails, it waits in the journal. */
 async function report({ action: { id }, token, identity }: Claim, outcome: Outcome): Promise<boolean> {
   try {
     const { owner_id, device_id } = currentIdentity();

@@ -8,7 +8,7 @@ export interface Display extends Bounds {
   scale: number;
 }
 
-/** Left to right, then top to bottom. Empty without a display. */
+/** Sorted left to right, then top to bottom. */
 export function displayList(): Display[] {
   return shell.desktop.screens
     .displays()

@@ -1,4 +1,4 @@
-/** Every way an action ends without its effect. The agent can tell each from all others. */
+/** The outcomes of actions that end without an effect. Each has its own code for the agent. */
 import type { CancelReason } from '../shared/records/approval.ts';
 import type { Outcome } from './outbox-action.ts';
 
@@ -41,7 +41,7 @@ export const earlyEnds = {
     'the run that asked for this was stopped before it could start; nothing was executed',
   ),
 
-  /** The platform grants again what it has had the end of. */
+  /** The platform sent an action again that had already ended here. */
   doneBefore: (status: Outcome['status']) =>
     end(
       status,

@@ -1,6 +1,6 @@
 /**
- * What was claimed here and is not yet acknowledged by the platform. With it an effect runs at most once, while its
- * report is sent as often as it takes. Nothing is held in memory, and a write that fails is the caller's failure.
+ * The journal of claimed actions whose end the platform hasn't confirmed. It makes sure that an effect runs at most
+ * once and that its report is sent until it arrives. Nothing is cached; a failed write throws.
  */
 import { join } from 'node:path';
 import { changeJson, readJson } from '../foundation/json-file.ts';
@@ -10,23 +10,23 @@ import { loadConfig } from '../settings/settings-record.ts';
 import { segment } from '../shared/platform-path.ts';
 import { actionRoute, CALL_LIMIT, type OutboxAction, type Outcome, type Reclaimed } from './outbox-action.ts';
 
-/** The outcome is there from `result_pending` on. */
+/** `status`, `result` and `error` are set from `result_pending` on. */
 export interface JournalEntry extends Partial<Outcome> {
   id: string;
   kind: string;
   claim_token: string;
-  /** Its report goes out only under this owner's session. */
+  /** The report is sent only while this owner is signed in. */
   owner_id: string;
   device_id: string;
   run_id: string;
-  /** `claiming` until the platform has answered, which may have given the action to this computer meanwhile. */
+  /** `claiming`: the platform hasn't answered the claim, and may have given the action to this computer. */
   state: 'claiming' | 'claimed' | 'executing' | 'result_pending';
   updated_at: number;
-  /** Reports that failed, or claims without an answer. */
+  /** How many reports failed or claims had no answer. */
   attempts: number;
 }
 
-/** A control session that ended here without the platform having heard of it. */
+/** A control session whose end the platform hasn't confirmed. */
 export interface PendingStop {
   id: string;
   reason: string;
@@ -41,13 +41,13 @@ export interface Flushed {
 interface Journal {
   actions: Map<string, JournalEntry>;
   stops: Map<string, PendingStop>;
-  /** By id, the latest last. */
+  /** Status by id, newest last. */
   finished: Map<string, Outcome['status']>;
 }
 
 const MOST_FINISHED = 500;
 
-/** Of an effect under which the app ended. */
+/** For an effect that was running when the app ended. */
 export const outcomeUnknown: Outcome = {
   status: 'failed',
   result: { code: 'outcome_unknown' },
@@ -55,7 +55,7 @@ export const outcomeUnknown: Outcome = {
     'outcome_unknown: the desktop app restarted while this was executing; the effect was not verified, check before retrying',
 };
 
-/** Of an action that the platform may count as claimed here, and won't give again. */
+/** For an action whose claim had no answer: the platform may count it as claimed here, and won't list it again. */
 const neverBegun: Outcome = {
   status: 'cancelled',
   result: { code: 'not_started' },
@@ -81,7 +81,7 @@ export function entries(state?: JournalEntry['state']): JournalEntry[] {
   return [...load().actions.values()].filter((entry) => !state || entry.state === state);
 }
 
-/** Before the platform is asked. Answers whether an earlier claim is still without an answer. */
+/** Call before claiming. Answers whether an earlier claim is still unanswered. */
 export function recordClaiming(action: Reclaimed, owner_id: string): boolean {
   const earlier = entries('claiming').find(({ id }) => id === action.id);
   enter(action, {
@@ -105,18 +105,21 @@ function enter(
   change(({ actions }) => actions.set(id, entry));
 }
 
-/** The signed-in owner's. They may be this computer's without its knowing. */
+/** The signed-in owner's claims without an answer. */
 export function unansweredClaims(): JournalEntry[] {
   const { owner_id = '' } = loadConfig();
   return entries('claiming').filter((entry) => entry.owner_id === owner_id);
 }
 
-/** The agent needn't wait until the action runs out. A report without a token only counts if the claim was ours. */
+/**
+ * Reports that an action wasn't started, so that the agent needn't wait for its deadline. Without a token the platform
+ * accepts this only if the claim was ours.
+ */
 export function reportNeverBegun(id: string, claim_token: string) {
   change((journal) => update(journal, id, () => ({ state: 'result_pending', claim_token, ...neverBegun })));
 }
 
-/** Fails when the claim is gone: a restart could not tell the platform of an effect that began without it. */
+/** Throws if the claim is missing from the journal: after a crash the platform would never hear of the effect. */
 export function markExecuting(id: string) {
   change((journal) => {
     if (!journal.actions.has(id)) throw new Error('the journal no longer holds this action');
@@ -128,7 +131,7 @@ export function markResultPending(id: string, { status, result, error }: Outcome
   change((journal) => update(journal, id, () => ({ state: 'result_pending', status, result, error })));
 }
 
-/** The platform holds the action's end. Should it grant the action again, the effect isn't made again. */
+/** Call when the platform has confirmed the end. The id is kept, in case the platform sends the action again. */
 export function markAcknowledged(id: string) {
   change(({ actions, finished }) => {
     const status = actions.get(id)?.status;
@@ -140,14 +143,14 @@ export function markAcknowledged(id: string) {
   });
 }
 
-/** How an action ended here of which the platform had heard; nothing for any other. */
+/** How an action ended that was already reported; undefined for others. */
 export const finishedAs = (id: string) => load().finished.get(id);
 
 export function bumpAttempt(id: string) {
   change((journal) => update(journal, id, ({ attempts }) => ({ attempts: attempts + 1 })));
 }
 
-/** What the app's last exit interrupted becomes a report. Nothing runs again. */
+/** After a restart, reports the actions that were interrupted. None is run again. */
 export function reconcileOnBoot() {
   change((journal) => {
     for (const { id, state } of journal.actions.values()) {
@@ -157,10 +160,10 @@ export function reconcileOnBoot() {
   });
 }
 
-/** Whether the platform's answer to a claim or a report stands: any other failure may pass. */
+/** Whether the platform's refusal is final. Other failures may pass. */
 export const isFinal = ({ refusal = 0 }: PlatformError) => [400, 403, 404, 409, 410, 422].includes(refusal);
 
-/** Resolves when the platform holds the action's end: from this report, or from before it. */
+/** Resolves when the platform has the action's end, also if it knew it before. */
 export async function sendReport(
   { id, claim_token, status, result, error }: Pick<JournalEntry, 'id' | 'claim_token' | keyof Outcome>,
   signal?: AbortSignal,
@@ -175,7 +178,7 @@ export async function sendReport(
   );
 }
 
-/** Sends the signed-in owner's waiting reports, one at a time; `except` names those that are on their way already. */
+/** Sends the signed-in owner's waiting reports one by one. `except`: those being sent already. */
 export async function flushResults(signal: AbortSignal, except: string[] = []): Promise<Flushed> {
   const flushed: Flushed = { acknowledged: [], kept: [] };
   for (const entry of entries('result_pending')) {
@@ -211,7 +214,7 @@ export async function flushPendingStops(signal: AbortSignal): Promise<Flushed> {
   return flushed;
 }
 
-/** Resolves when the platform holds the session's end, or knows no such session. */
+/** Resolves when the platform has ended the session or doesn't know it. */
 export async function sendStop(sessionId: string, signal?: AbortSignal) {
   const route = `/api/desktop/sessions/${segment(sessionId)}/stop`;
   await api('POST', route, undefined, { signal, timeoutMs: CALL_LIMIT }).catch((failure: PlatformError) => {
@@ -219,7 +222,7 @@ export async function sendStop(sessionId: string, signal?: AbortSignal) {
   });
 }
 
-/** The owner leaves or is replaced. Never fails: what can't be cleared is still sent under no other owner. */
+/** Call when the owner signs out. Never throws: entries that stay are never sent for another owner. */
 export function clearJournal() {
   try {
     change(({ actions, stops }) => {

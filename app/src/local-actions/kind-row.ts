@@ -1,4 +1,4 @@
-/** All that differs between one kind of action and another. A row stands in its executor's file and is listed in `kinds.ts`. */
+/** How one kind of action differs from another. Each row is in its executor's file; `kinds.ts` lists them. */
 import { resolve } from 'node:path';
 import { withHome } from '../foundation/home-word.ts';
 import { serverOf, usualPath } from '../foundation/network-path.ts';
@@ -13,40 +13,40 @@ import type { ResourceKey } from './resource-locks.ts';
 
 type Soon<Value> = Value | Promise<Value>;
 
-/** In the order in which they are asked. Where one fails, the action fails and the agent reads the message. */
+/** The members are called in this order. If one throws, the action fails and the agent reads the message. */
 export interface KindRow {
-  /** What its effect may not share with another one. The owner is asked before its turn. */
+  /** What the effect locks. The owner is asked before that. */
   keys?(action: OutboxAction): ResourceKey[];
-  /** What the policy judges. `place` is what the asking conversation picked for its work. */
+  /** What the policy judges. `place`: the paths that the conversation picked for its work. */
   request?(
     action: OutboxAction,
     place: readonly string[],
   ): Soon<Omit<PolicyRequest, 'kind' | 'agent_id' | 'agent_name' | 'place'>>;
-  /** What is touched, whole and without words of any language; the request's path when left out. */
+  /** What is touched, in full and without translated words. By default the request's path. */
   subject?(asked: Asked): string;
-  /** What else the owner must see; asked only when there is a card. */
+  /** More for the owner to see. Called only if there is a card. */
   card?(
     asked: Asked,
   ): Soon<Pick<ApprovalView, 'detail' | 'change' | 'starts' | 'note_keys' | 'protected_run' | 'run'>>;
-  /** The files that the request rests on. An answer about it doesn't hold once one of them has changed. */
-  restsOn?(asked: Asked): string[];
-  /** Where it changes files. The work folder that holds this folder gets a restore point first. */
+  /** Files that the request depends on. If one changes, the owner's answer no longer counts. */
+  dependsOn?(asked: Asked): string[];
+  /** The folder in which files are changed. Its work folder gets a restore point first. */
   changedFolder?(asked: Asked): string | undefined;
   execute(allowed: Allowed): Promise<ActionResult>;
 }
 
-/** For actions that bring their own decision along: a control session is asked about once, for all its steps. */
+/** For kinds with their own way of asking: a control session asks once for all its steps. */
 export interface SelfDecidedRow {
   keys(action: OutboxAction): ResourceKey[];
   subject(action: OutboxAction): string;
-  /** Its effect may begin at once, and a restart can't tell how far it came. */
+  /** The effect may begin at once, so after a crash nobody knows how far it came. */
   actsAtOnce?: true;
-  /** Others write the activity log for it. */
+  /** Other code writes the activity log. */
   leavesNoRow?: true;
   handle(action: OutboxAction, signal: AbortSignal): Promise<Outcome>;
 }
 
-/** Stands for a row without keys whose code is read when its kind is first asked for. */
+/** A row whose code is loaded when the kind is first used. */
 export function lateRow(load: () => Promise<Omit<KindRow, 'keys'>>): KindRow {
   let row: KindRow | undefined;
   return {
@@ -60,11 +60,11 @@ export function lateRow(load: () => Promise<Omit<KindRow, 'keys'>>): KindRow {
 
 export interface Asked {
   action: OutboxAction;
-  /** What was judged and shown. An effect takes its path, address or command from here, not again from the payload. */
+  /** The request as judged and shown. Effects take path, address or command from here, never from the payload. */
   request: PolicyRequest;
-  /** Where the request's path, or a command's folder, really led when it was judged. An effect opens it through `placeToOpen`. */
+  /** Where the path or a command's folder really led when it was judged. Effects open it through `placeToOpen`. */
   judgedPlace?: string;
-  /** Its conversation has asked for something before that may still change the same file. */
+  /** An earlier action of the conversation may still change the same file. */
   isBehind?: boolean;
 }
 
@@ -75,10 +75,10 @@ export interface Allowed extends Asked {
   unprotected: boolean;
 }
 
-/** What the agent reads, but for `_local`. */
+/** All but `_local` is sent to the agent. */
 export interface ActionResult extends Record<string, unknown> {
   _local?: LocalFacts & { video?: RenderedVideo };
-  /** A stop cut the effect short. */
+  /** The effect was stopped before it finished. */
   cancelled?: boolean;
   cancel_reason?: string;
 }
@@ -95,14 +95,16 @@ export function absolutePath(named: unknown): string | undefined {
 /** The file or folder that a request is about, as it was named; empty when it names none. */
 export const namedPlace = ({ path, cwd }: PolicyRequest) => path ?? cwd ?? '';
 
-/** A place on another computer is looked at only now, and may be spelled in other letter case there. */
+/** A path on another computer wasn't resolved before, and may be spelled in another letter case there. */
 const isSamePlace = (place: string, judged: string) =>
   place === judged || (serverOf(place) !== '' && writtenForm(place) === writtenForm(judged));
 
-/** Where a program changes files: its own folder, else the one that the asking conversation picked. */
+/** The folder in which a program changes files: its own, or the one that the conversation picked. */
 export const programFolder = ({ request: { cwd, place } }: Asked) => cwd || place?.[0];
 
-/** The real place that was judged. A link can be bent while a card waits, so ask just before the effect. */
+/**
+ * The real path that was judged. Call just before the effect, because a link may have changed while the card waited.
+ */
 export function placeToOpen({ request, judgedPlace }: Asked): string {
   const path = namedPlace(request);
   if (!path) throw new Error('path is required');

@@ -1,4 +1,4 @@
-/** What executes each kind of action. */
+/** The executor of each kind of action. */
 import { isActionKind, type ActionKind } from '../shared/action-kinds.ts';
 import { controlEnd, controlSession, controlStep } from './control/kinds.ts';
 import { commandOutput, commandStop } from './executors/background-jobs.ts';

@@ -1,4 +1,4 @@
-/** One thing an agent asks of this computer, and what the platform is told came of it. */
+/** An action that an agent asks of this computer, and its outcome for the platform. */
 import { textOrJson } from '../foundation/outside-values.ts';
 import { platformNow } from '../platform/clock.ts';
 import { segment } from '../shared/platform-path.ts';
@@ -21,21 +21,21 @@ export interface Outcome {
   error: string;
 }
 
-/** One whose claim may have been won. The journal holds no payload, so the platform has to send that again. */
+/** An action whose claim had no answer. The journal has no payload, so the platform must send it again. */
 export type Reclaimed = Pick<OutboxAction, 'id' | 'kind' | 'device_id' | 'run_id'>;
 
-/** One action on its way. */
+/** An action being handled. */
 export interface Handling {
-  /** Whether this computer won it. Never fails. */
+  /** Whether the platform gave it to this computer. Never rejects. */
   claimed: Promise<boolean>;
-  /** Its report was made, or it was not claimed. */
+  /** Resolves when the action has been reported or wasn't claimed. */
   done: Promise<void>;
 }
 
 /** How long a claim or a report waits for the platform's answer. */
 export const CALL_LIMIT = 30_000;
 
-/** Keeps only the fields that an action has, so that nothing else can arrive with one. */
+/** Keeps only the known fields. */
 export function readAction(sent: unknown): OutboxAction {
   const fields: Record<string, unknown> = Object(sent);
   return {

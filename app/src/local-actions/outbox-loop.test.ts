@@ -20,7 +20,7 @@ const claims = 'POST /api/desktop/actions/{id}/claim';
 const reports = 'POST /api/desktop/actions/{id}/complete';
 const registrations = 'POST /api/desktop/devices/register';
 
-/** A loop whose sleeps take no time; the answer lists how long each would have been. */
+/** Starts a loop that doesn't really sleep. Answers the list of the sleeps' lengths. */
 function startHurriedLoop() {
   const sleeps: number[] = [];
   const loop = startOutboxLoop({

@@ -1,4 +1,4 @@
-/** One long poll after the other: new actions are handed on, and every failure becomes a phase and a wait. */
+/** Asks the platform for new actions, one long poll after the other. After each failure it waits and polls again. */
 import { setMaxListeners } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
 import { asList } from '../foundation/outside-values.ts';
@@ -11,7 +11,7 @@ import { entries, flushResults, reconcileOnBoot, unansweredClaims } from './jour
 import { readAction, type Handling, type OutboxAction, type Reclaimed } from './outbox-action.ts';
 import { currentState, noteFacts, setPhase } from './service-state.ts';
 
-/** This computer's standing with the platform. Neither call fails. */
+/** Registers this computer with the platform. Neither call rejects. */
 export interface DeviceCalls {
   register(options?: { signal?: AbortSignal }): Promise<{ id: string } | null>;
   announce(options: { signal: AbortSignal }): Promise<{ id: string } | 'gone' | 'unanswered'>;
@@ -19,31 +19,31 @@ export interface DeviceCalls {
 
 export interface LoopParts {
   device: DeviceCalls;
-  /** The signal says that the service stops. */
+  /** `signal` is aborted when the service stops. */
   handle(action: OutboxAction | Reclaimed, signal: AbortSignal): Handling;
-  /** Ends early, and without a failure, when the signal is aborted. */
+  /** Resolves early when the signal is aborted. */
   sleep?(ms: number, signal: AbortSignal): Promise<void>;
 }
 
 export type OutboxLoop = ReturnType<typeof startOutboxLoop>;
 
 const HOLD_SECONDS = 25;
-/** So many times a claim without an answer is made again at once; then at the pace of the held polls. */
+/** So many times an unanswered claim is repeated at once, then at the pace of the long polls. */
 const HURRIED_CLAIMS = 5;
 const POLL_LIMIT = 35_000;
-/** An answer that came sooner was not held. */
+/** An answer faster than this wasn't held back by the platform. */
 const AT_ONCE = 1000;
 const MINUTE = 60_000;
 
 const plainSleep = (ms: number, signal: AbortSignal) => pause(ms, undefined, { signal }).catch(() => {});
 
-/** A loop runs once: after its stop nothing of it can go on under a later start. */
+/** A loop can't be started again after its stop. */
 export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopParts) {
   const life = new AbortController();
   const { signal } = life;
   setMaxListeners(0, signal); // every action in flight listens
   const inflight = new Map<string, Promise<void>>();
-  /** Ends the present poll or sleep. */
+  /** Aborting it ends the present poll or sleep. */
   let round = new AbortController();
   let endRevokedWait = () => {};
   let flushing: Promise<unknown> | undefined;
@@ -51,7 +51,7 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
 
   const ended = keepRunning();
 
-  /** A full disk has room again some time, and nobody would think of starting the app anew. */
+  /** Restarts after a crash: a full disk may have room later, and no owner would think of restarting the app. */
   async function keepRunning() {
     while (!signal.aborted) {
       await run().catch((failure: Error) => {
@@ -62,7 +62,7 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
       if (signal.aborted) return;
       round = new AbortController();
       await plainSleep(MINUTE, round.signal);
-      await Promise.all(inflight.values()); // the next boot takes whatever the journal holds for interrupted
+      await Promise.all(inflight.values()); // the next boot would take running actions for interrupted ones
     }
   }
 
@@ -90,7 +90,7 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
     );
   }
 
-  /** Only the owner makes this computer a device again; until then the platform hears nothing of it. */
+  /** Polls nothing until the owner makes this computer a device again. */
   function awaitReauthorization() {
     setPhase('revoked', { revoked: true });
     return new Promise<void>((resolve) => (endRevokedWait = resolve));
@@ -113,16 +113,16 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
     if (signal.aborted) return;
     noteAnswer();
 
-    // the platform no longer lists what it counts as claimed here
+    // actions whose claim had no answer are added, as the platform no longer lists them
     const fresh = unseenOf([...listed, ...unansweredClaims()]);
     if (fresh.length) await startAll(fresh);
     else if (performance.now() - askedAt < AT_ONCE) {
-      // The platform may list an action until it has its report, and holds polls again from then on.
+      // The platform may list an action until it is reported, so wait for that or a moment.
       await Promise.race([breathe(), ...listed.flatMap(({ id }) => inflight.get(id) ?? [])]);
     }
   }
 
-  /** Beside the poll: a report that waits need not wait for a held poll too. */
+  /** Runs beside the poll, so that reports needn't wait for it. */
   function sendWaitingReports() {
     flushing ??= flushResults(signal, [...inflight.keys()])
       .catch((failure: Error) => console.error(`waiting reports were not sent: ${failure.message}`))
@@ -136,14 +136,14 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
     if (wasExpired) raise('session:restored', {});
   }
 
-  /** One that the journal holds has had its turn: claiming it anew could run its effect twice. */
+  /** Without the actions in the journal: claiming one again could repeat its effect. */
   function unseenOf(listed: (OutboxAction | Reclaimed)[]) {
     const begun = entries().filter(({ state }) => state !== 'claiming');
     const seen = new Set([...inflight.keys(), ...begun.map(({ id }) => id)]);
     return listed.filter(({ id }) => id && !seen.has(id) && seen.add(id));
   }
 
-  /** The next poll waits a moment for the claims, else it would only list the same actions again. */
+  /** Starts the actions and waits a moment for their claims, or the next poll would list them again. */
   async function startAll(actions: (OutboxAction | Reclaimed)[]) {
     const claims = Promise.all(actions.map(start));
     const won = await Promise.race([claims, plainSleep(AT_ONCE, round.signal)]);
@@ -183,14 +183,14 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
 
   return {
     inflight: () => [...inflight.keys()],
-    /** Polls anew at once, unless the device is revoked. */
+    /** Polls again at once, unless the device is revoked. */
     wake: () => round.abort(),
-    /** The settings name a new device. */
+    /** Call when the settings have a new device. */
     reauthorized() {
       round.abort();
       endRevokedWait();
     },
-    /** Resolves when every action in flight has made its report. */
+    /** Resolves when every running action has been reported. */
     async stop() {
       life.abort();
       round.abort();

@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { acquire, fileKey, ownerOf, release, withResources, type ResourceKey } from './resource-locks.ts';
 
-test('work on a common key runs in the order of asking, also after a failure; other work waits for nobody', async () => {
+test('work on a common key runs in the order of the requests, also after a failure; other work does not wait', async () => {
   const started: string[] = [];
   const ends = new Map<string, { resolve(value: string): void; reject(failure: Error): void }>();
   const run = (name: string, ...keys: ResourceKey[]) =>

@@ -1,8 +1,8 @@
-/** Actions run side by side, except where they touch the same thing on this computer. */
+/** Locks for what actions share on this computer. Everything else runs side by side. */
 import { resolve } from 'node:path';
 import { makeTurns } from '../foundation/turns.ts';
 
-/** `shell` is whatever is started through the system; `fs:writes` is the moment in which any file is written. */
+/** `shell`: programs started by the system. `fs:writes`: the writing of any file. */
 export type ResourceKey =
   'screen' | 'clipboard' | 'shell' | 'video:render' | `fs:${string}` | `control:${string}`;
 
@@ -14,15 +14,15 @@ export const mustWaitFor = turns.isTaken;
 
 const lines = makeTurns();
 
-/** A place in the line of what one conversation asks of the same things. */
+/** An action's place among those of its conversation that need the same things. */
 export interface PlaceInLine {
   isFirst: boolean;
-  /** Resolves when all that stood before has left. */
+  /** Resolves when all earlier ones have left. */
   first: Promise<void>;
   leave(): void;
 }
 
-/** What one conversation asks of a thing keeps its order from its arrival on, also while the owner is being asked. */
+/** Keeps the order in which a conversation asked, also while the owner is being asked. */
 export function joinLine(conversation: string, keys: ResourceKey[]): PlaceInLine {
   const names = keys.map((key) => `${conversation} ${key}`);
   let leave = () => {};
@@ -40,43 +40,43 @@ export function joinLine(conversation: string, keys: ResourceKey[]): PlaceInLine
 
 interface Edit {
   conversation: string;
-  /** Resolves when it has ended, or waits for the owner. */
-  rests: Promise<void>;
+  /** Resolves when the edit has ended or waits for the owner. */
+  idle: Promise<void>;
 }
 
 const edits = new Set<Edit>();
 
-export type PlaceAmongEdits = ReturnType<typeof joinEdits>;
+export type EditOrder = ReturnType<typeof trackEdits>;
 
-/** A command that one conversation asks for finds the files as the edits leave them that it asked for before. */
-export function joinEdits(conversation: string, isEdit: boolean) {
+/** Lets an action wait for the earlier edits of its conversation, so that its card shows the edited files. */
+export function trackEdits(conversation: string, isEdit: boolean) {
   const earlier = [...edits].filter((edit) => edit.conversation === conversation);
-  const own: Edit = { conversation, rests: Promise.resolve() };
-  let rest = () => {};
-  const goOn = () => void (own.rests = new Promise((resolve) => (rest = resolve)));
+  const own: Edit = { conversation, idle: Promise.resolve() };
+  let endWork = () => {};
+  const resume = () => void (own.idle = new Promise((resolve) => (endWork = resolve)));
   if (isEdit) {
     edits.add(own);
-    goOn();
+    resume();
   }
   return {
-    /** One that goes on after the owner's answer has another promise from then on. */
-    earlierRest: () => earlier.map(({ rests }) => rests),
-    rest: () => rest(),
-    goOn,
+    /** Call it again after each wait: an edit that continues after the owner's answer has a new promise. */
+    earlierIdle: () => earlier.map(({ idle }) => idle),
+    pause: () => endWork(),
+    resume,
     leave() {
       edits.delete(own);
-      rest();
+      endWork();
     },
   };
 }
 
-/** One key for a file however its path was written. Not a path to open. */
+/** The same key for all spellings of a file's path. Not a path to open. */
 export function fileKey(path: string): ResourceKey {
   const named = path.trim();
   return `fs:${named ? resolve(named).toLowerCase() : '(unnamed)'}`;
 }
 
-/** The real mouse and keyboard have one owner at a time, and nobody waits for them. */
+/** The mouse and keyboard can be used by one session at a time. Others are refused instead of waiting. */
 type SingleResource = 'computer';
 
 const owners = new Map<SingleResource, string>();

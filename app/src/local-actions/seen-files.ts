@@ -1,23 +1,23 @@
-/** The files that a request names, as they were when the owner was asked: an answer holds for nothing newer. */
+/** Remembers the files that a request names as the owner saw them, and finds out which have changed since. */
 import { stat } from 'node:fs/promises';
 import { sha256 } from '../foundation/file-digest.ts';
 import { diffLines } from '../foundation/line-difference.ts';
 import { loadText } from '../foundation/text-file.ts';
 import type { ChangedFile } from '../shared/records/approval.ts';
 
-/** Of a larger file it is said that it changed, but not what. */
+/** Changes in a larger file are reported without their text. */
 const LARGEST_SHOWN = 512 * 1024;
-/** The same holds for those that come after so many. */
+/** So are changes in all files after the first so many. */
 const MOST_SHOWN = 300;
 
 export interface SeenFile {
   path: string;
-  /** Changes with every write, and nobody can set it back. Empty where no file is. */
+  /** Changes with every write and can't be faked. Empty if there is no file. */
   version: string;
   text?: string;
 }
 
-export const lookAt = (paths: readonly string[]): Promise<SeenFile[]> =>
+export const seenFilesAt = (paths: readonly string[]): Promise<SeenFile[]> =>
   Promise.all(
     paths.map(async (path, index) => {
       const { version, size } = await versionOf(path);
@@ -26,7 +26,7 @@ export const lookAt = (paths: readonly string[]): Promise<SeenFile[]> =>
     }),
   );
 
-/** `places` are those that count by now. A file that was only saved again, with the same text, hasn't changed. */
+/** `places`: the files that the request names now. A file saved again with the same text hasn't changed. */
 export async function changesSince(
   before: readonly SeenFile[],
   places: readonly string[] = [],
@@ -37,7 +37,7 @@ export async function changesSince(
   const now = await Promise.all(seen.map(async ({ path }) => (await versionOf(path)).version));
   const touched = seen.filter(({ version }, index) => version !== now[index]);
   const changes = touched.map(async ({ path, version, text }): Promise<ChangedFile | undefined> => {
-    const [{ text: newer } = { text: undefined }] = await lookAt([path]);
+    const [{ text: newer } = { text: undefined }] = await seenFilesAt([path]);
     if (text !== undefined && newer !== undefined && sha256(text) === sha256(newer)) return undefined;
     const isComparable = newer !== undefined && (text !== undefined || !version);
     return { path, ...(isComparable && { change: diffLines(text, newer) }) };

@@ -1,4 +1,4 @@
-/** How the action service stands. It outlives a stop, so that the last failure can still be read. */
+/** The state of the action service. It outlives a stop, so that the last failure can still be read. */
 import type { ActionPhase, ActionServiceState } from '../shared/records/action.ts';
 import { raise } from './action-events.ts';
 
@@ -18,7 +18,7 @@ export function currentState(): ActionServiceState {
   return { ...state };
 }
 
-/** The window hears of them with the next phase. */
+/** Sent to the window only with the next phase. */
 export function noteFacts(facts: Facts) {
   Object.assign(state, facts);
 }

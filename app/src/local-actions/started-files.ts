@@ -1,4 +1,7 @@
-/** Which files this app runs for an agent, or for itself: to change one is to change what is started next. */
+/**
+ * Finds the files that will be run by this app, by its AI programs or at the start of a shell. An agent that changes
+ * one also changes what runs next.
+ */
 import { existsSync, readdirSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
@@ -17,23 +20,23 @@ import { mcpServers } from './mcp/servers.ts';
 const SCRIPTS = /\.([cm]?[jt]sx?|py|rb|php|pl|sh|go|cs(proj)?|jar|dll)$/i;
 const PROGRAM_MARKS = ['package.json', 'pyproject.toml', 'requirements.txt', 'go.mod', 'Cargo.toml'];
 const RUN_OTHERS = [MULTIPLEXERS, SHELLS, INTERPRETERS, WRAPPERS];
-/** Then comes the name of a package, a program or a module. After the last two an option's value might come first. */
+/** After one of these comes a package, program or module. With `uv` and `python` an option's value may come first. */
 const RUNS_NEXT =
   /(^| )((npx|uvx|bunx|pipx|npm exec|(pnpm|yarn) dlx|bun x)( -\S+)*|uv (.* )?run|py(thon)? (.* )?-\w*m)$/;
-/** Programs load code from where these lead. */
+/** Variables from whose paths programs load code. */
 const LOADING =
   /^(NODE_(PATH|OPTIONS)|PYTHON(PATH|STARTUP)|RUBY(LIB|OPT)|PERL5(LIB|OPT)|CLASSPATH|LD_(PRELOAD|LIBRARY_PATH)|DYLD_\w+|BASH_ENV)$/i;
 
-/** A shell reads them at its start. */
+/** Read by shells when they start. */
 const SHELL_FILES = '.bashrc .bash_profile .bash_login .profile .zshenv .zprofile .zshrc .zlogin'.split(' ');
-/** Git reads them with each command. */
+/** Read by git with each command. */
 const GIT_FILES = ['.gitconfig', '.config/git/config'];
-/** Further settings, and the folder of what runs at a commit. */
+/** In git's settings: further files with settings, and the folder with hooks. */
 const GIT_INCLUDE = /^[ \t]*(?:\[.*?\][ \t]*)?(?:hooks)?path[ \t]*=[ \t]*"?([^\s"#;][^"#;\r\n]*)/gim;
 
 /**
- * Whether this file is a part of an MCP server or an AI program here, of a checkout that this app runs from, or of what
- * each shell runs at its start.
+ * Whether the file belongs to an MCP server, an AI program, this app's own source folder, or what each shell runs when
+ * it starts.
  */
 export async function isStarted(path: string): Promise<boolean> {
   const servers = [...(await mcpServers()).values()];
@@ -66,7 +69,7 @@ async function includedAtStart(): Promise<string[]> {
   return [...byShells, ...(await Promise.all(byGit)).flat()];
 }
 
-/** Many keep their aliases and functions in a folder of their own: ". ~/dotfiles/aliases", "for f in ~/dotfiles/*.sh". */
+/** Finds files that a shell's start script includes, such as ". ~/dotfiles/aliases" or "for f in ~/dotfiles/*.sh". */
 function includedByShell(script: string): string[] {
   const included = readLine(script).flatMap((command) => {
     const words = command.words.map(({ text }) => text);
@@ -80,19 +83,19 @@ function includedByShell(script: string): string[] {
 function runs(words: string[], path: string): boolean {
   const running = words.findIndex(saysWhatRuns);
   let here = homedir();
-  // "python -m notes" looks for each module where it is started, and only then among its own
+  // "python -m notes" searches the present folder first, and only then its own modules
   const loadsModules = words.some(
     (word, index) => /^-\w*[cm]$/.test(word) && /^py(thon)?$/.test(programName(wordBefore(words, index))),
   );
   if (loadsModules && mayLoad(realPath(here), '.py', path)) return true;
   return words.some((word, index) => {
-    if (/^--(allow|deny)-/.test(word)) return false; // what the program may touch
+    if (/^--(allow|deny)-/.test(word)) return false; // what the program may access, not what it runs
     const isModule = loadsModules && /^-\w*m$/.test(words[index - 1] ?? '');
     const file = isModule ? `./${word.replace(/\..*/, '')}` : (!index && onPath(word)) || word;
     if (!/[\\/.]/.test(file)) return false;
     const place = placeOf(file, here);
     if (words[index - 1] === 'cd') here = place;
-    // a folder that comes after what runs is one that the program is there for
+    // a folder named after the script or program is one to work on
     const isWorkedOn = isSeenFolder(place) && ((running >= 0 && index > running) || !holdsProgram(place));
     return !isWorkedOn && isPartOf(path, place);
   });
@@ -104,11 +107,11 @@ function saysWhatRuns(word: string, index: number, words: string[]): boolean {
   return index ? RUNS_NEXT.test(words.slice(0, index).map(programName).join(' ')) : !/^(cd$|\w+=)/.test(word);
 }
 
-/** Options aside. */
+/** The last word before it that isn't an option. */
 const wordBefore = (words: string[], index: number) =>
   words.slice(0, index).findLast((one) => !one.startsWith('-')) ?? '';
 
-/** A script loads its other parts from the folder of its program, or from beside it. */
+/** Whether `path` may be loaded by the started file: it is in the same project, or beside it. */
 function isPartOf(path: string, started: string): boolean {
   const home = realPath(homedir());
   if (isSeenFolder(started)) return !isInside(home, started) && isInside(path, started);
@@ -120,23 +123,23 @@ function isPartOf(path: string, started: string): boolean {
   return mayLoad(folder, extname(started), path);
 }
 
-/** By a script in this folder. The home folder holds all else too, so there only what lies beside the script counts. */
+/** Whether a script in this folder may load `path`. In the home folder only files right beside the script count. */
 function mayLoad(folder: string, ending: string, path: string): boolean {
   const isKin = extname(path) === ending || (ending === '.py' && /\.(pyc|pyd|so)$/.test(path));
   if (!isKin || folder !== realPath(homedir())) return isKin && isInside(path, folder);
-  if (ending === '.py' && !/^[a-z_]\w*\./i.test(basename(path))) return false; // no name that "import" knows
+  if (ending === '.py' && !/^[a-z_]\w*\./i.test(basename(path))) return false; // a name that "import" can't load
   const around = dirname(realPath(path));
   return around === folder || (/^(__init__|index)\./.test(basename(path)) && dirname(around) === folder);
 }
 
-/** An argument as it is, or the words of a whole line that a shell is given. */
+/** An argument as it is, or the words of a whole command line. */
 function wordsIn(text: string): string[] {
   if (!/\s/.test(text) || isUnseenPlace(text) || existsSync(named(text))) return [text];
   const words = readLine(text).flatMap(wordsOf);
   return words.flatMap((word) => [...(/\s/.test(word.text) ? wordsIn(word.text) : []), word.text]);
 }
 
-/** Of "--directory=/a" what the option says. */
+/** The path in a word; of "--directory=/a" the value. */
 const named = (word: string, here = homedir()) => resolve(here, withHome(word.replace(/^-[^=]*=/, '')));
 const placeOf = (word: string, here?: string) => realPath(named(word, here));
 
@@ -146,6 +149,6 @@ function holdsProgram(folder: string): boolean {
   try {
     return readdirSync(folder).some((name) => PROGRAM_MARKS.includes(name) || SCRIPTS.test(name));
   } catch {
-    return true; // there is no telling
+    return true; // unreadable, so assume that it does
   }
 }

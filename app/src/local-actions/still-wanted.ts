@@ -1,4 +1,7 @@
-/** Whether the run that asked for an action still waits for it. Only the owner's Stop and the platform's plain "no" count. */
+/**
+ * Asks whether a run still waits for its action. Only the owner's Stop and a clear "no" from the platform end an
+ * action.
+ */
 import { setTimeout as pause } from 'node:timers/promises';
 import { news } from '../foundation/event-hub.ts';
 import { api, type PlatformError } from '../platform/client.ts';
@@ -7,11 +10,13 @@ import { actionRoute, type OutboxAction } from './outbox-action.ts';
 const POLL_MS = 4000;
 const QUESTION_LIMIT = 8000;
 
-/** A platform takes a moment to end a run, and calls its actions wanted until then. */
+/**
+ * Runs that the owner stopped here. The platform takes a moment to end them, and calls their actions wanted until then.
+ */
 const stoppedRuns = new Set<string>();
 const stops = news<[]>();
 
-/** The platform has taken the owner's Stop. */
+/** Call when the platform has accepted the owner's Stop. */
 export function noteRunStopped(runId: string) {
   if (runId) stoppedRuns.add(runId);
   stops.tell();
@@ -27,7 +32,7 @@ export async function stillWanted(action: OutboxAction, signal?: AbortSignal): P
   return !wasStopped(action) && (await ask(action, signal)) !== 'withdrawn';
 }
 
-/** Asks again and again until `stop()`; `signal` is aborted when nobody waits for the action any more. */
+/** Asks repeatedly until `stop()`. `signal` is aborted when the action is no longer wanted. */
 export function watch(action: OutboxAction, { pollMs = POLL_MS } = {}) {
   const withdrawn = new AbortController();
   const stopped = new AbortController();
@@ -35,7 +40,7 @@ export function watch(action: OutboxAction, { pollMs = POLL_MS } = {}) {
   async function keepAsking() {
     const { signal } = stopped;
     for (;;) {
-      await pause(pollMs, undefined, { signal, ref: false }).catch(() => {}); // fails only when stopped
+      await pause(pollMs, undefined, { signal, ref: false }).catch(() => {}); // rejects only when stopped
       const answer = await ask(action, signal);
       if (signal.aborted || answer === 'older_platform') return;
       if (answer === 'withdrawn') return withdrawn.abort();

@@ -1,4 +1,4 @@
-/** How other AI programs and MCP servers are found and started. */
+/** Finds and starts AI programs and MCP servers. */
 import { findProgram } from '../../foundation/find-program.ts';
 import { startCommandLine, startProgram, type TreeOptions } from '../../foundation/process-tree.ts';
 import { endOf } from '../running-children.ts';
@@ -6,13 +6,13 @@ import { endOf } from '../running-children.ts';
 const onWindows = process.platform === 'win32';
 const QUICK_OUTPUT_BYTES = 1024 * 1024;
 
-/** Empty when there is none. Package managers install command files on Windows. */
+/** The program's path; empty if there is none. On Windows package managers install command files. */
 export function onPath(name: string, env = process.env): string {
   const endings = onWindows ? ['.exe', '.cmd', '.bat', ''] : [''];
   return findProgram(name, env.PATH || env.Path || '', endings) ?? '';
 }
 
-/** Without what would tell a program that it runs inside another session of its own kind. */
+/** Leaves out variables that would make a program believe that it runs inside another session of its own. */
 export function childEnv(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
   const inherited = Object.entries(process.env).filter(
     ([name]) => !/^(CLAUDECODE$|CLAUDE_CODE_|CLAUDE_AGENT_SDK_)/.test(name),
@@ -25,18 +25,21 @@ export function spawnProgram(file: string, args: string[], options: TreeOptions)
   return startCommandLine(interpreterLine([file, ...args]), options);
 }
 
-/** For the command interpreter of Windows: no word can end its quoting, expand a variable or start another command. */
+/**
+ * Quotes words for the Windows command interpreter, so that none can end the quotes, expand a variable or start a
+ * command.
+ */
 export function interpreterLine(words: string[]): string {
   const quoted = (word: string) =>
     word
       .replace(/[\r\n]/g, ' ')
       .replace(/(\\*)"/g, '$1$1""')
       .replace(/\\+$/, '$&$&')
-      .replaceAll('%', '%%cd:~,%'); // an empty piece of a variable, which keeps a name from being read
+      .replaceAll('%', '%%cd:~,%'); // an empty part of a variable, so that no variable's name is recognised
   return words.map((word) => (/^[\w@+=:,./\\-]+$/.test(word) ? word : `"${quoted(word)}"`)).join(' ');
 }
 
-/** `code` is -1 when it could not start, took too long or printed too much. */
+/** `code` is -1 if the program couldn't start, took too long or printed too much. */
 export async function runQuick(file: string, args: string[], timeoutMs = 15_000) {
   const output = { stdout: '', stderr: '' };
   let wasCutOff = false;

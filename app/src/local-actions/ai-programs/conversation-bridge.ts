@@ -1,4 +1,6 @@
-/** A job's two links to the conversation that asked for it: its text to read, and a file whose lines are posted there. */
+/**
+ * Connects a job with the conversation that asked for it: a file with its text, and one whose lines are posted there.
+ */
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { asFields, textOrJson } from '../../foundation/outside-values.ts';
@@ -8,7 +10,7 @@ import { lastOf } from '../executors/command-result.ts';
 import { BRIDGE_NAME } from './known-programs.ts';
 import type { ScratchFiles } from './scratch-files.ts';
 
-/** A path is empty where the job has no such file. */
+/** A path is empty if the job has no such file. */
 export interface Bridge {
   conversationFile: string;
   notesFile: string;
@@ -41,7 +43,7 @@ export function prepareBridge(
   return { conversationFile, notesFile, mcpConfig, env };
 }
 
-/** What the brief says of the bridge. */
+/** Explains the two files to the AI program. */
 export function bridgeLines({ conversationFile, notesFile, mcpConfig }: Bridge): string {
   const reading = mcpConfig
     ? 'can be read with the read_conversation tool'
@@ -56,7 +58,10 @@ export function bridgeLines({ conversationFile, notesFile, mcpConfig }: Bridge):
   return lines.length ? `\n\n${lines.join('\n')}` : '';
 }
 
-/** Posts the file's lines as they come. Call the answer at the job's end: it posts the rest. `post` never fails. */
+/**
+ * Posts the file's lines as they come. Call the returned function at the job's end to post the rest. `post` must not
+ * reject.
+ */
 export function followNotes(notesFile: string, post: (text: string) => Promise<void>): () => Promise<void> {
   let position = 0;
   let posted = 0;

@@ -1,4 +1,4 @@
-/** Other AI programs and MCP servers on this computer. Reached only through `import()`: no first view needs any of it. */
+/** Everything about AI programs and MCP servers. Loaded only through `import()`, to keep the app's start fast. */
 import type { LocalAiOverview } from '../../shared/records/local-ai.ts';
 import { publicServers } from '../mcp/servers.ts';
 import { listJobs } from './jobs.ts';

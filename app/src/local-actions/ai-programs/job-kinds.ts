@@ -1,4 +1,4 @@
-/** An agent lists the AI programs here, gives one a task, reads what came of it, and stops it. */
+/** The actions by which an agent lists the AI programs, gives one a task, reads its output and stops it. */
 import { basename } from 'node:path';
 import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { realPath } from '../../foundation/real-path.ts';
@@ -19,7 +19,7 @@ import { chosenFoldersOf, extraFoldersOf, workFolderOf } from './work-folders.ts
 
 const STOP_MS = 4000;
 
-/** Where an action's further folders really led when they were judged. */
+/** The real paths of an action's further folders when they were judged. */
 const judgedFolders = new WeakMap<OutboxAction, string[]>();
 
 export const agentsList: KindRow = {
@@ -120,7 +120,7 @@ export const agentStop: KindRow = {
 
 const displayName = (action: OutboxAction) => programWith(programIdOf(action))?.name ?? programIdOf(action);
 
-/** While an action waits for a job, the owner's Stop of that run is the job's too. */
+/** If the owner stops the run while an action waits for a job, the job is stopped too. */
 async function awaitJob(action: OutboxAction, job: Job, usual: number) {
   const untrack = trackChild(() => ownerStop(job.id), action.id);
   await waitFor(job, asCount(action.payload.wait_seconds, { usual })).finally(untrack);
@@ -133,7 +133,7 @@ function checkStillAllowed(asked: Asked) {
   const bent = request.dirs?.find((folder, index) => realPath(folder) !== judgedFolders.get(action)?.[index]);
   if (bent) throw new Error(`${bent} leads somewhere else now; nothing was done`);
 
-  // a job that only reads passes a rule against writing, but its inputs are written
+  // a job that only reads isn't checked against rules for writing, but its input files are written
   const { agent_id, place } = request;
   if (
     inputsOf(action.payload).length &&

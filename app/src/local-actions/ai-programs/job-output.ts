@@ -1,4 +1,4 @@
-/** What a program prints, as progress that an agent can read, and its answer, which each program gives in its own way. */
+/** Turns a program's output into readable progress and a final answer. Each program has its own format. */
 import { readFile } from 'node:fs/promises';
 import { cutIntoLines } from '../../foundation/lines.ts';
 import { asFields, asList, asNumber, asRecords, textOrJson } from '../../foundation/outside-values.ts';
@@ -23,7 +23,7 @@ const READABLE_KEPT = 200_000;
 const RAW_KEPT = 400_000;
 const TELLING_INPUTS = ['command', 'file_path', 'path', 'pattern', 'url', 'description'];
 
-/** `format` is a known program's id; any other program only prints. */
+/** `format` is a known program's id. Output of other programs is taken as plain text. */
 export function openJobOutput(format: string | undefined, sessionId: string, onGrown: () => void) {
   let readable = '';
   let raw = '';
@@ -31,7 +31,7 @@ export function openJobOutput(format: string | undefined, sessionId: string, onG
   let final: JobAnswer | undefined;
   const events = cutIntoLines((line) => pushOutput(claudeEvent(line)));
 
-  /** Cutting copies all that is kept, so it waits until twice as much is there. */
+  /** Cuts only when twice the limit is reached, because each cut copies the whole text. */
   const grown = (kept: string, text: string, most: number) =>
     kept.length > 2 * most ? lastOf(kept + text, most) : kept + text;
 
@@ -75,11 +75,11 @@ export function openJobOutput(format: string | undefined, sessionId: string, onG
       raw = grown(raw, text, RAW_KEPT);
       pushOutput(text);
     },
-    /** Characters of progress since the start, also those no longer kept. */
+    /** How many characters of progress there were in all, including those no longer kept. */
     written: () => written,
     last: (most: number) => lastOf(readable, most),
 
-    /** Once the program has ended. */
+    /** Call when the program has ended. */
     async answer(lastFile: string): Promise<JobAnswer> {
       events.end();
       if (format === 'claude') return final ?? { answer: lastOf(readable, MAX_TEXT_RESULT) };

@@ -1,4 +1,4 @@
-/** One job's life: the checks, its files, the program, and all that follows the program's end. */
+/** Runs a job: checks, temporary files, the program itself, and the uploads after its end. */
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { news } from '../../foundation/event-hub.ts';
@@ -28,11 +28,11 @@ export interface Order {
   access: Access;
   cwd: string;
   extraDirs: readonly string[];
-  /** The action service has stopped. */
+  /** Aborted when the action service stops. */
   signal: AbortSignal;
-  /** Nobody waits for the start any more. */
+  /** Aborted when the action no longer waits for the job to start. */
   unwanted: AbortSignal;
-  /** Fails when what was allowed no longer holds. Asked after the long waits. */
+  /** Throws if the permission no longer holds. Called after each long wait. */
   checkStillAllowed(): void;
 }
 
@@ -52,7 +52,7 @@ const MOST_UPLOADS = 6;
 
 export const programIdOf = ({ payload }: OutboxAction) => textOrJson(payload.agent).toLowerCase();
 
-/** What can be told of an action at once, so that the owner is not asked in vain. */
+/** Checks that need no waiting, so that the owner isn't asked about a job that can't start. */
 export function readTask(action: OutboxAction) {
   const program = programOf(programIdOf(action));
   const task = textOrJson(action.payload.task).trim();
@@ -60,7 +60,7 @@ export function readTask(action: OutboxAction) {
   return { program, task, model: argumentOf(action, 'model'), sessionId: argumentOf(action, 'session_id') };
 }
 
-/** A failure leaves no job, and none of its own files. */
+/** If this fails, no job and none of its files remain. */
 export async function startRun(order: Order): Promise<Job> {
   const { action, cwd, unwanted } = order;
   const asked = readTask(action);
@@ -101,7 +101,9 @@ function programOf(id: string): Program {
   throw new Error(`no AI agent "${id}" on this computer. ${others}`);
 }
 
-/** One that began with "-" would be read as an option, and could raise the access that was approved. */
+/**
+ * A value that began with "-" would be read as an option, and could give the program more rights than were approved.
+ */
 function argumentOf({ payload }: OutboxAction, field: 'model' | 'session_id'): string {
   const value = textOrJson(payload[field]);
   if (!value || /^[a-z0-9][\w.:/@[\]-]*$/i.test(value)) return value;
@@ -115,7 +117,7 @@ async function checkSignedIn(program: Program) {
   );
 }
 
-/** All in one turn: no stop can come between the last check and the moment the program is tracked. */
+/** Has no waits, so that no stop can come between the last check and the moment the program can be stopped. */
 function launch(order: Order, prepared: Prepared, files: ScratchFiles): Job {
   const { action, access, cwd, extraDirs, signal } = order;
   const { id, program, model, sessionId } = prepared;
@@ -212,7 +214,7 @@ async function uploadAll(job: Job, made: MadeFile[]) {
   return uploads;
 }
 
-/** The program had its folder whole. What the owner keeps closed in there still goes no further. */
+/** The program could read all of its folder, but files that are closed to agents aren't uploaded. */
 async function uploadOpen({ owner, cwd, signal }: Job, name: string) {
   const path = join(realPath(cwd), name);
   const { openFiles } = withinApproval({ kind: 'read_file', agent_id: owner, place: [cwd] }, cwd);

@@ -67,7 +67,7 @@ test.each([
   },
 );
 
-test('an agent asks before it changes a part of an AI program here, or of the checkout that the app runs from', async () => {
+test('an agent asks before it changes a part of an AI program here, or of the source folder that the app runs from', async () => {
   const { ask, answer, file, home } = await openJobs();
   setMode('bypass');
   for (const name of ['my tool/package.json', 'my tool/start.mjs', 'app/package.json', 'app/build/main.mjs'])
@@ -181,7 +181,7 @@ test('of five starts four run; a stop and a sign-out end each with all it starte
   expect(platform.requests('POST /api/desktop/actions/{id}/note')).toEqual([]);
 });
 
-test('a job above a closed place always asks, and a folder bent under the card starts nothing', async () => {
+test('a job above a closed place always asks, and a folder replaced by a link while the card waits starts nothing', async () => {
   const { run, answer, card, cwd, folder, home } = await openJobs();
   setMode('bypass');
   addRule({ effect: 'deny', kind: 'read_file', pattern: join(cwd, 'salaries') });

@@ -1,4 +1,4 @@
-/** The jobs of this session. Only the agent that started one reads or stops it; the owner may stop any. */
+/** The AI jobs since sign-in. An agent can read and stop only its own; the owner can stop any. */
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { news } from '../../foundation/event-hub.ts';
@@ -14,19 +14,19 @@ export interface Job {
   /** The program's id and name. */
   agent: string;
   agentName: string;
-  /** The platform's agent that asked. */
+  /** The id of the agent that started it. */
   owner: string;
   cwd: string;
   output: JobOutput;
   startedAt: number;
   end?: { at: number; exitCode: number; final: JobAnswer; files: MadeFile[] };
   uploads?: object[];
-  /** It has ended, and its uploads too. */
+  /** The program has ended and its files are uploaded. */
   done: boolean;
   stopped: boolean;
-  /** New output, the end, or the end of the uploads. */
+  /** Raised at new output, at the end and after the uploads. */
   changed: ReturnType<typeof news<[]>>;
-  /** The action service has stopped. */
+  /** Aborted when the action service stops. */
   signal: AbortSignal;
   kill(): void;
 }
@@ -35,15 +35,15 @@ const MAX_JOBS = 4;
 const ENDED_KEPT = 20;
 const PROGRESS_SHOWN = 6000;
 const LONGEST_WAIT_SECONDS = 280;
-/** A longer wait is for the end, a shorter one for any news. */
+/** Longer waits end only with the job, shorter ones with any output. */
 const SHORT_WAIT_SECONDS = 30;
 const BURST_MS = 150;
 
 const jobs = new Map<string, Job>();
-/** The ids of those that hold a place and don't run yet. */
+/** Ids of jobs that count towards the limit but don't run yet. */
 const starting = new Set<string>();
 
-/** Holds one of the places while `start` lasts, however long that is, and keeps the job that it makes. */
+/** Counts towards the limit while `start` runs, and keeps the job that it makes. */
 export async function inFreePlace(start: (id: string) => Promise<Job>): Promise<Job> {
   const running = [...keptJobs().flatMap(({ id, end }) => (end ? [] : id)), ...starting];
   if (running.length >= MAX_JOBS) {
@@ -64,7 +64,7 @@ export async function inFreePlace(start: (id: string) => Promise<Job>): Promise<
   }
 }
 
-/** Whoever signs in next finds none of the last owner's. */
+/** Drops the jobs of an owner who has signed out. */
 function keptJobs(): Job[] {
   for (const { id, signal } of jobs.values()) if (signal.aborted) jobs.delete(id);
   return [...jobs.values()];
@@ -88,7 +88,7 @@ export function listJobs(): AiJobRow[] {
   }));
 }
 
-/** False when there is no such job, or it has ended. */
+/** False if there is no such job or it has ended. */
 export function ownerStop(id: string): boolean {
   const job = keptJobs().find((one) => one.id === id);
   if (!job || job.end) return false;
@@ -97,7 +97,7 @@ export function ownerStop(id: string): boolean {
   return true;
 }
 
-/** For news or the end, and for the uploads of a job that has ended. */
+/** Waits for output or the job's end, and then also for its uploads. */
 export async function waitFor(job: Job, seconds: number) {
   const { changed, output, signal } = job;
   const before = output.written();
@@ -108,7 +108,7 @@ export async function waitFor(job: Job, seconds: number) {
   signal.throwIfAborted();
 }
 
-/** `from` is an earlier `next_from`. */
+/** `from`: the `next_from` of an earlier answer. */
 export function view(job: Job, from = NaN) {
   const { id, agent, agentName, cwd, output, startedAt, end, stopped, uploads } = job;
   const unread = Number.isFinite(from) ? Math.max(output.written() - Math.floor(from), 0) : Infinity;

@@ -1,4 +1,4 @@
-/** The AI programs that the app knows by name: how each is asked whether it is signed in, and how it is given a task. */
+/** The AI programs that the app knows: how to check their sign-in and how to give them a task. */
 import { asFields } from '../../foundation/outside-values.ts';
 import { parsed } from '../../platform/client.ts';
 import type { RunCard } from '../../shared/records/approval.ts';
@@ -11,16 +11,16 @@ export interface KnownProgram {
   name: string;
   maker: string;
   good_at: string;
-  /** `read` answers null when there is no telling. */
+  /** `read` answers null if it can't tell. */
   status?: { args: string[]; read(answer: { code: number; stdout: string }): boolean | null };
   signInArgs: string[];
-  /** It can continue an earlier session. */
+  /** Whether it can continue an earlier session. */
   resumes: boolean;
-  /** The brief itself comes on standard input. */
+  /** The task itself is sent to standard input. */
   args(job: JobArguments): string[];
 }
 
-/** A text is empty where the job has none. */
+/** Texts are empty if they don't apply. */
 interface JobArguments {
   access: Access;
   extraDirs: readonly string[];

@@ -1,11 +1,10 @@
-/** Where a known program is installed. */
 import { readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { findProgram } from '../../foundation/find-program.ts';
 import { onPath } from './child-programs.ts';
 
-/** Empty when it isn't. */
+/** Where a known program is installed; empty if it isn't. */
 export function locate(id: string): string {
   const found = onPath(id);
   if (found || id !== 'claude') return found;
@@ -15,7 +14,7 @@ export function locate(id: string): string {
 
 const claudeIn = (folder: string) => findProgram('claude', folder) ?? '';
 
-/** The newest of those that its maker's desktop app carries. */
+/** The newest of the versions inside the maker's desktop app. */
 function bundledClaude(home: string): string {
   const roots =
     process.platform === 'win32'
@@ -46,6 +45,6 @@ function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder);
   } catch {
-    return []; // what can't be read counts as absent
+    return []; // an unreadable folder counts as missing
   }
 }

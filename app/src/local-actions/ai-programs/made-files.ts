@@ -1,10 +1,10 @@
-/** What a job created or changed in its work folder: the difference of two looks at it. */
+/** Finds the files that a job created or changed in its work folder, by listing the folder before and after. */
 import { lstat, readdir } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 
 export interface MadeFile {
   path: string;
-  /** Counted from the work folder. */
+  /** The path within the work folder. */
   name: string;
   bytes: number;
   new: boolean;
@@ -19,15 +19,15 @@ export interface Snapshot {
 const MOST_FILES = 6000;
 const DEEPEST = 4;
 const MOST_MADE = 60;
-/** Few enough that other work gets its turn between them. */
+/** How many files are read at once; few enough not to hold up other work. */
 const LOOKS_AT_ONCE = 32;
 const REBUILDABLE = /^(node_modules|\.git|\.?venv|__pycache__|\.next|dist-\w+)$/;
-/** Also of another job in the same folder. */
+/** The task file of this or another job in the folder. */
 const BRIEF = /^\.zevovozo-task-.+\.md$/;
 
 export const briefName = (jobId: string) => `.zevovozo-task-${jobId}.md`;
 
-/** Follows no link, and skips what can't be read. */
+/** Doesn't follow links, and skips what can't be read. */
 export async function snapshot(folder: string): Promise<Snapshot> {
   const at = Date.now();
   const files: Snapshot['files'] = new Map();
@@ -56,7 +56,7 @@ export async function madeFiles(before: Snapshot): Promise<MadeFile[]> {
   const made: MadeFile[] = [];
   for (const [path, { size, mtimeMs }] of (await snapshot(before.folder)).files) {
     const old = before.files.get(path);
-    // an old file that lay beyond the first look's limit is not the job's, and must not be uploaded as such
+    // unknown old files beyond the first list's limit must not be uploaded as the job's
     const isMade = old ? old.size !== size || old.mtimeMs !== mtimeMs : sawAll || mtimeMs >= before.at;
     if (isMade) made.push({ path, name: relative(before.folder, path), bytes: size, new: !old });
   }

@@ -1,4 +1,4 @@
-/** The AI programs on this computer: those found, those the owner added, and the owner's switch over all of them. */
+/** The AI programs on this computer: the known ones, those that the owner added, and the switch for all. */
 import { asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { loadConfig, saveConfig } from '../../settings/settings-record.ts';
 import { cut } from '../../shared/cut.ts';
@@ -18,7 +18,7 @@ const MOST_CUSTOM = 20;
 const STATUS_MS = 25_000;
 const YES_HOLDS_MS = 10 * 60_000;
 
-/** Only a yes is remembered. */
+/** Only "signed in" is remembered. */
 const statusCache = new Map<string, { at: number; file: string }>();
 
 export const enabled = () => loadConfig().local_agents_off !== true;
@@ -49,7 +49,7 @@ export async function listAgents(): Promise<LocalAgent[]> {
   return agents;
 }
 
-/** Asks the program itself. Null when it can't tell. */
+/** Asks the program itself. Null if it can't tell. */
 export async function signedIn({ id, status }: KnownProgram, file: string): Promise<boolean | null> {
   forgetStatus(id);
   const answer = status && file ? status.read(await runQuick(file, status.args, STATUS_MS)) : null;
@@ -71,17 +71,17 @@ export function customAgents(): CustomProgram[] {
     }));
 }
 
-/** The owner's own come first. */
+/** Programs that the owner added come before known ones. */
 export const programWith = (id: string): KnownProgram | CustomProgram | undefined =>
   customAgents().find((own) => own.id === id) ?? knownProgram(id);
 
-/** The command lines of what a job starts, and a list of the programs too. */
+/** The commands that jobs start. */
 export const startedLines = () => [
   ...KNOWN.map(({ id }) => locate(id)),
   ...customAgents().map(({ command }) => command),
 ];
 
-/** It takes the place of one with the same id. */
+/** Replaces a program with the same id. */
 export function addCustom(given: Fields) {
   const name = cut(textOrJson(given.name).trim(), 60);
   const command = cut(textOrJson(given.command).trim(), 1000);

@@ -1,4 +1,4 @@
-/** The folders in which the owner lately worked with Claude Code or Codex, as their session files tell. */
+/** The folders in which the owner lately used Claude Code or Codex, read from these programs' session files. */
 import { open, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
@@ -28,7 +28,7 @@ const HEAD_BYTES = 64 * 1024;
 
 let recentCache: { at: number; home: string; folders: Promise<RecentFolder[]> } | undefined;
 
-/** Newest first. Never fails. */
+/** Newest first. Never rejects. */
 export async function recentFolders(limit = 20): Promise<RecentFolder[]> {
   const home = homedir();
   if (recentCache?.home !== home || Date.now() - recentCache.at >= LIST_HOLDS_MS)
@@ -49,7 +49,7 @@ async function findFolders(home: string): Promise<RecentFolder[]> {
   return [...folders.values()];
 }
 
-/** The newest of each project. */
+/** The newest session of each project. */
 async function claudeSessions(home: string): Promise<Session[]> {
   const projects = join(home, '.claude/projects');
   const newest: Session[] = [];
@@ -77,7 +77,7 @@ async function sessionsIn(folder: string, program: string, last = Infinity): Pro
     const files = names.map((name) => join(folder, name));
     return await Promise.all(files.map(async (file) => ({ file, program, at: (await stat(file)).mtimeMs })));
   } catch {
-    return []; // what can't be read counts as absent
+    return []; // an unreadable folder counts as missing
   }
 }
 
@@ -88,7 +88,7 @@ async function cwdOfSession(file: string): Promise<string> {
   return written ? JSON.parse(written) : '';
 }
 
-/** Empty for a folder that is no project of the owner's. */
+/** Empty if the folder isn't a project of the owner's. */
 function projectOf(cwd: string, home: string): string {
   if (!cwd) return '';
   const path = resolve(cwd).replace(/[\\/]\.(claude|codex)[\\/]worktrees([\\/].*)?$/i, '');

@@ -1,8 +1,8 @@
-/** The files that exist only while one job runs. */
+/** A job's temporary files. They are deleted when it ends. */
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { shell } from '../../shell/index.ts';
-import { jobFiles } from './surroundings.ts';
+import { jobFiles } from './needed-at-start.ts';
 
 export type ScratchFiles = ReturnType<typeof openScratchFiles>;
 
@@ -10,7 +10,10 @@ export function openScratchFiles(jobId: string) {
   const files: string[] = [];
   const note = jobFiles.note(files);
 
-  /** The temporary folder is everybody's: nobody else may read the file, or have put something in its place. */
+  /**
+   * Only this account may read the file. Fails if something is there already, since everybody may write to the
+   * temporary folder.
+   */
   function write(path: string, text: string): string {
     writeFileSync(path, text, { flag: 'wx', mode: 0o600 });
     files.push(path);
@@ -18,7 +21,7 @@ export function openScratchFiles(jobId: string) {
     return path;
   }
 
-  /** In this very turn, since a quit waits for nothing. False when one is left for the next start. */
+  /** Synchronous, because a quit doesn't wait. False if a file is left for the next start. */
   function remove(): boolean {
     let areGone = true;
     for (const file of files) {
@@ -37,7 +40,7 @@ export function openScratchFiles(jobId: string) {
     temporary: (name: string, text = '') =>
       write(join(shell.app.folder('temp'), `qv-${jobId}-${name}`), text),
     remove,
-    /** Once no program can write them anew. */
+    /** Call when no program can write the files again. */
     close: () => void (remove() && note.drop()),
   };
 }

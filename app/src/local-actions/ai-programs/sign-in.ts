@@ -1,4 +1,4 @@
-/** The owner signs a program in with the program's own means, in a terminal. The app only watches its status. */
+/** Opens a terminal in which the owner signs in to an AI program. The app only checks the program's status. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -14,13 +14,13 @@ import { programIdOf } from './job-run.ts';
 import { knownProgram } from './known-programs.ts';
 import { locate } from './locate.ts';
 import { forgetStatus, localAgentsGate, signedIn } from './programs.ts';
-import { signInUi } from './surroundings.ts';
+import { signInUi } from './needed-at-start.ts';
 
 const WAIT_SECONDS = { usual: 180, least: 10, most: 280 };
 const CHECK_MS = 3000;
 const LATE_CHECK_MS = 4000;
 const LATE_WATCH_MS = 10 * 60_000;
-/** A terminal that finds no display ends with a failure within this time. */
+/** A terminal that can't open a window fails within this time. */
 const TERMINAL_START_MS = 400;
 
 export const agentSignIn: KindRow = {
@@ -62,7 +62,7 @@ async function signInFor(action: OutboxAction, signal: AbortSignal, runEnded: Ab
   return { agent, name, signed_in: false, opened: !card, button: Boolean(card) };
 }
 
-/** A sign-out closes every card, and so ends this too. */
+/** Goes on checking after the action has ended. A sign-out closes the card, which ends this. */
 async function watchLate(card: SignInCardHandle, isSignedIn: () => Promise<boolean | null>) {
   card.late();
   for (const end = performance.now() + LATE_WATCH_MS; performance.now() < end;) {
@@ -72,7 +72,7 @@ async function watchLate(card: SignInCardHandle, isSignedIn: () => Promise<boole
   }
 }
 
-/** The terminal is the owner's from then on: it outlives the app. */
+/** The terminal isn't stopped with the app. */
 export async function openSignIn(id: string): Promise<true> {
   const cannot = (cause?: unknown) => new Error('this program cannot be signed in from here', { cause });
   const program = knownProgram(id);
@@ -100,7 +100,7 @@ export async function openSignIn(id: string): Promise<true> {
 function terminalCommand(words: string[]): string[] {
   if (process.platform === 'win32') {
     const interpreter = windowsProgram('System32/cmd.exe');
-    // a line that began with a quoted path would lose its quotes when the path holds parentheses
+    // without "call", a line that begins with a quoted path loses its quotes if the path has parentheses
     const line = `call ${interpreterLine(words)}`;
     return [interpreter, '/c', 'start', '""', '/wait', interpreter, '/k', line];
   }

@@ -1,4 +1,4 @@
-/** Files on their way into a job's work folder, and from there to the platform. */
+/** Downloads a job's input files into its work folder, and uploads the files that it made. */
 import { open, readFile, rm, stat } from 'node:fs/promises';
 import { basename, extname, join, parse } from 'node:path';
 import { errorCode } from '../../foundation/file-errors.ts';
@@ -15,7 +15,7 @@ import { safeName } from './work-folders.ts';
 
 export interface JobInput {
   url: string;
-  /** Empty when the agent gave none. */
+  /** Empty if the agent gave none. */
   name: string;
 }
 
@@ -58,7 +58,7 @@ export function inputsOf(payload: Fields): JobInput[] {
     .map(({ url, name }) => ({ url: textOrJson(url), name: textOrJson(name) }));
 }
 
-/** Answers the name it got, which is never that of a file that was there. A failure leaves no part of it. */
+/** Answers the file's name, which is never that of an existing file. If this fails, no part of the file remains. */
 export async function fetchAgentInput(input: JobInput, cwd: string, stopped: AbortSignal): Promise<string> {
   const { url } = input;
   const path = platformPath(url);
@@ -93,7 +93,7 @@ export async function fetchAgentInput(input: JobInput, cwd: string, stopped: Abo
     }
   } finally {
     clearTimeout(silence);
-    givenUp.abort(); // lets go of a body that was not read to its end
+    givenUp.abort(); // closes the connection if the file wasn't read to its end
   }
 }
 
@@ -113,7 +113,7 @@ export async function uploadAgentFile(file: string, agentId: string, signal: Abo
   return { download_url: textOrJson(download_url), ...(document_attachment ? { document_attachment } : {}) };
 }
 
-/** Empty unless it names one of the account's files: the session opens every other route too. */
+/** The path of one of the account's files; empty for others, because the session would open every other route too. */
 function platformPath(address: string): string {
   const path = isPlatformAddress(address) ? address.replace(/^https?:\/\/[^/]*/i, '') : address;
   return /^\/api\/(agents\/files|uploads|agent-media)\//.test(checkedPath(path.replaceAll(' ', '%20')) ?? '')
@@ -126,7 +126,7 @@ function fileNameOf({ url, name }: JobInput): string {
   return /^\.{0,2}$/.test(wanted) ? 'file' : wanted;
 }
 
-/** The owner allowed a job, no new "Makefile" or "CLAUDE.md" in their folder: as a text it says the same to the job. */
+/** A name under which no program would run the file. The owner allowed a job, not a new "Makefile" or "CLAUDE.md". */
 async function harmlessName(folder: string, wanted: string): Promise<string> {
   const place = join(folder, wanted);
   const isRun = fileGuard([folder], 'write')(place) === 'commands' || (await isStarted(place));

@@ -1,4 +1,7 @@
-/** Where a job works, and which other folders it is given. Chosen before the owner is asked, so that the card names them. */
+/**
+ * Chooses a job's work folder and the other folders it may use. This happens before the owner is asked, so that the
+ * card can name them.
+ */
 import { join } from 'node:path';
 import { isFolder } from '../../foundation/file-errors.ts';
 import { isUnseenPlace } from '../../foundation/network-path.ts';
@@ -12,12 +15,12 @@ import { recentFolders } from './recent-folders.ts';
 const MOST_NAMED = 8;
 const RECENT_GIVEN = 6;
 
-/** `place` is what the conversation picked; it may hold only files. */
+/** `place`: the paths that the conversation picked, maybe only files. */
 export function workFolderOf(action: OutboxAction, place: readonly string[]): string {
   return chosenFoldersOf(action)[0] ?? place.find(isFolder) ?? defaultFolder(action.agent_name);
 }
 
-/** Those that the agent named, first the one in which it wants the job done. */
+/** The folders that the agent named, the work folder first. */
 export const chosenFoldersOf = (action: OutboxAction) => [
   ...new Set([absolutePath(action.payload.cwd) ?? [], foldersOf(action)].flat()),
 ];
@@ -30,7 +33,7 @@ export async function extraFoldersOf(action: OutboxAction, cwd: string, place: r
   return folders.filter((folder) => folder !== cwd);
 }
 
-/** A name that every file system takes; empty when nothing is left of it. */
+/** Removes characters that some file systems forbid. May be empty. */
 export const safeName = (name: string, most: number) =>
   cut(name.replace(/[<>:"/\\|?*\0-\x1f]/g, ' ').trim(), most);
 

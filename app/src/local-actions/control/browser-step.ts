@@ -1,4 +1,4 @@
-/** The steps of a browser session. They act in the agent's own window only, never with the owner's keyboard or mouse. */
+/** The steps of a browser session. They affect only the agent's own window, never the owner's keyboard or mouse. */
 import { inTime } from '../../foundation/in-time.ts';
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
@@ -7,7 +7,7 @@ import { shell, type PageInput, type Picture, type ShellPage } from '../../shell
 import { sleep } from './cancellable.ts';
 import { browserOf, type ControlBrowser } from './control-browser.ts';
 import type { LiveSession } from './live-sessions.ts';
-import { newSnapshotId, shotForm, shotResult, SOURCE } from './look.ts';
+import { newSnapshotId, shotForm, shotResult, SOURCE } from './snapshot-result.ts';
 import {
   clickScript,
   fillScript,
@@ -19,7 +19,7 @@ import {
 type Payload = Record<string, unknown>;
 type Modifier = NonNullable<(PageInput & { type: 'key' })['modifiers']>[number];
 
-/** A page that hangs answers nothing, and must not use up the whole step. */
+/** How long a page may take to answer, so that one that hangs doesn't use up the whole step. */
 const ANSWER_MS = 8000;
 
 const modifierNames: Record<string, Modifier> = { ctrl: 'Control', shift: 'Shift', alt: 'Alt', meta: 'Meta' };
@@ -53,7 +53,7 @@ export async function browserStep(
   const { page } = browser;
   const op = textOrJson(payload['op']);
   const pause = (ms: number) => sleep(ms, signal);
-  /** Input that a page takes only after the step has failed would surprise the agent. */
+  /** Sends input unless the step has ended: the agent wouldn't expect it later. */
   const give = async (event: PageInput) => {
     signal.throwIfAborted();
     await page.input(event);
@@ -167,7 +167,7 @@ async function readPage(page: ShellPage, snapshotId: string): Promise<PageRead> 
   }
 }
 
-/** Of a minimised window none ever comes, and whatever is asked of the page later would wait behind it. */
+/** A minimised window never gives a picture, and would block all later requests to its page. */
 async function capture({
   window,
   page,
@@ -215,12 +215,12 @@ async function useElement(
   return { done: true, detail: answer.detail, url: page.address, snapshot_id: lookId };
 }
 
-/** Else a click would wait in the page, and happen long after its step has failed. */
+/** Checks that the page answers. Otherwise a click would wait and happen long after the step has failed. */
 async function untilItAnswers(page: ShellPage) {
   if (!(await inTime(ANSWER_MS, page.run('true')))) throw new Error('the page does not answer');
 }
 
-/** The owner may have resized the window. */
+/** The page's present size, since the owner may have resized the window. */
 async function viewOf({ page, size }: ControlBrowser) {
   const [width, height] = ((await page.run('[innerWidth, innerHeight]')) ?? []) as number[];
   return { width: width || size.width, height: height || size.height };

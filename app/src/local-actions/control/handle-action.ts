@@ -1,4 +1,4 @@
-/** A control action's way from the claim to its report. */
+/** Runs a control action and turns its answer into an outcome. */
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { earlyEnds } from '../early-ends.ts';
 import type { OutboxAction, Outcome } from '../outbox-action.ts';
@@ -27,7 +27,7 @@ export function handleControlAction(action: OutboxAction, signal: AbortSignal): 
   }
 }
 
-/** A refused step is an answer like any other: the agent looks again and goes on. */
+/** A refused step counts as completed: the agent reads the refusal, takes a new snapshot and goes on. */
 function outcomeOf(answer: object): Outcome {
   const result = answer as Record<string, unknown>;
   const note = textOrJson(result['note']);

@@ -1,6 +1,6 @@
 /**
- * The program that uses the owner's own keyboard and mouse, one for the whole app. It gets one request at a time, so that
- * throwing it away stops everything that was still to come.
+ * The helper program that uses the owner's keyboard and mouse. It gets one request at a time, so that killing it stops
+ * everything that was still to come.
  */
 import { randomUUID } from 'node:crypto';
 import { PassThrough } from 'node:stream';
@@ -21,13 +21,16 @@ export interface HelperRequest extends Fields {
   op: string;
 }
 
-/** What only looks. Everything else uses the keyboard or the mouse. */
+/** Requests that only read the screen. All others use the keyboard or mouse. */
 const LOOKS = ['elements', 'ui_locate', 'ui_front'];
 
 let helper: Helper | undefined;
 let chain: Promise<unknown> = Promise.resolve();
 
-/** Resolves with the helper's reply, and fails with its reason. An aborted request ends the helper, which may still type. */
+/**
+ * Resolves with the helper's reply, or rejects with its reason. Aborting a request kills the helper, which may still be
+ * typing.
+ */
 export function psCommand(
   request: HelperRequest,
   { timeoutMs = 15_000, signal }: { timeoutMs?: number; signal?: AbortSignal } = {},
@@ -39,7 +42,7 @@ export function psCommand(
   return result;
 }
 
-/** Whatever it was doing stops at once; the next request starts a new one. */
+/** Kills the helper. The next request starts a new one. */
 export function resetInputHelper(why: string) {
   const old = helper;
   if (!old) return;

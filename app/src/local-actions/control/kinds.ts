@@ -1,4 +1,4 @@
-/** The three kinds by which the platform drives a control session. What they need is read when the first one comes. */
+/** The three kinds of action that drive a control session. Their code is loaded at first use. */
 import { textOrJson } from '../../foundation/outside-values.ts';
 import type { SelfDecidedRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
@@ -6,7 +6,7 @@ import type { OutboxAction } from '../outbox-action.ts';
 const handle: SelfDecidedRow['handle'] = async (action, signal) =>
   (await import('./handle-action.ts')).handle(action, signal);
 
-/** A session's start, its steps and its end come one after the other. */
+/** The actions of one session run one after the other. */
 const keys = ({ payload }: OutboxAction) => [`control:${textOrJson(payload.session_id)}` as const];
 
 export const controlSession: SelfDecidedRow = {

@@ -1,4 +1,4 @@
-/** The control sessions that are live now, and their end. Whoever ends one, it ends here, and at once. */
+/** The running control sessions and how they end. */
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { news } from '../../foundation/event-hub.ts';
@@ -24,20 +24,20 @@ export interface LiveSession {
   expiry?: NodeJS.Timeout;
   /** One for each step that is still running. */
   running: Set<AbortController>;
-  /** Closes its window, or takes its hands off the keyboard. */
+  /** Closes its window, or releases the keyboard and mouse. */
   letGo?(): void;
 }
 
-/** The strip with the Stop button, at the top of the primary display for as long as a session lives. */
+/** Position and size of the strip with the Stop button, at the top of the primary display. */
 export const BANNER = { top: 6, width: 660, height: 44 };
 
 export type SessionEndResult =
   { ended: true; reason: string; steps: number } | { ended: false; reason: string; note: string };
 
-/** In the order in which they started. */
+/** In the order of their start. */
 const sessions = new Map<string, LiveSession>();
 
-/** Heard by the banner and the main window. */
+/** The banner and the main window listen. */
 export const controlNews = news<[update: ControlStateUpdate]>();
 
 export const controlSessions = (): ControlSession[] =>
@@ -45,7 +45,7 @@ export const controlSessions = (): ControlSession[] =>
 
 export const liveSession = (id: string) => sessions.get(id);
 
-/** The owner allowed a session to one agent: that another one knows its id opens nothing. */
+/** A session belongs to the agent that the owner allowed it to. Others can't use it, even if they know its id. */
 export const isOfAnother = ({ facts }: LiveSession, { agent_id }: OutboxAction) =>
   Boolean(agent_id && facts.agent_id && agent_id !== facts.agent_id);
 
@@ -53,13 +53,13 @@ export function addSession(session: LiveSession) {
   sessions.set(session.facts.id, session);
 }
 
-/** As if it had never started. */
+/** Removes a session that couldn't start, without reporting an end. */
 export function withdrawSession(session: LiveSession) {
   detach(session);
   despiteFailure('journal', () => clearPendingStop(session.facts.id));
 }
 
-/** All that happens here is done before the first wait; what follows is the report to the platform. */
+/** Ends the session before the first wait; only the report to the platform comes after it. */
 export async function endSession(
   id: string,
   reason = '',
@@ -77,13 +77,13 @@ export async function endSession(
     despiteFailure('journal', () => recordPendingStop(id, reason || 'ended'));
     await sendStop(id).then(
       () => despiteFailure('journal', () => clearPendingStop(id)),
-      () => {}, // it waits in the journal
+      () => {}, // the journal sends it later
     );
   }
   return { ended: true, reason, steps: facts.steps };
 }
 
-/** The ids of those that ended. Their reports run side by side. */
+/** Ends all sessions and answers their ids. */
 export async function stopAll(reason = 'stopped_by_owner'): Promise<string[]> {
   const ids = [...sessions.keys()];
   await Promise.all(ids.map((id) => endSession(id, reason)));
@@ -120,7 +120,7 @@ export function sessionRow({ id, mode, goal, agent_id, agent_name }: ControlSess
   } satisfies Partial<ActivityEntry>;
 }
 
-/** The platform hears of every session that a crash or a lost connection ended without it. */
+/** Reports sessions to the platform that ended in a crash or without a connection. */
 export async function reconcileSessionsOnBoot(signal: AbortSignal): Promise<Flushed> {
   takeOlderFile(join(shell.app.folder('profile'), 'control-sessions.json'));
   const flushed = await flushPendingStops(signal);
@@ -132,13 +132,13 @@ export async function reconcileSessionsOnBoot(signal: AbortSignal): Promise<Flus
   return flushed;
 }
 
-/** An older app kept its live sessions there. */
+/** Reads the file in which older versions of the app kept their sessions. */
 function takeOlderFile(file: string) {
   let rows: unknown;
   try {
     rows = JSON.parse(readFileSync(file, 'utf8'));
   } catch {
-    return; // there is none, or nothing that can be read
+    return; // missing or unreadable
   }
   if (!Array.isArray(rows)) return;
   for (const { id } of asRecords(asList(rows))) if (id) recordPendingStop(textOrJson(id), 'app_restarted');

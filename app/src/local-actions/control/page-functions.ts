@@ -1,6 +1,6 @@
 /**
- * These run inside the page that an agent drives, and get there as source text: each may use only its arguments and what
- * every page has.
+ * Functions that run inside the page that an agent controls. They are sent as source text, so each may use only its
+ * arguments and what every page has.
  */
 
 export interface SnapshotElement {
@@ -9,7 +9,7 @@ export interface SnapshotElement {
   role: string;
   type: string;
   text: string;
-  /** The middle of its box. */
+  /** The middle of the element's box. */
   x: number;
   y: number;
 }
@@ -38,7 +38,7 @@ type Resolve = (
   snapshotId: string,
 ) => { element: HTMLElement; stale?: undefined } | { element?: undefined; stale: PageAnswer };
 
-/** Lists what can be used, and stamps each with its index and the look's id. */
+/** Lists the elements that can be used, and marks each with its index and the snapshot's id. */
 function pageSnapshot(snapshotId: string): PageSnapshot {
   const joined = (text: string) => text.replace(/\s+/g, ' ').trim();
   for (const old of document.querySelectorAll('[data-qve2-testidx]')) {
@@ -103,7 +103,7 @@ function pageSnapshot(snapshotId: string): PageSnapshot {
   };
 }
 
-/** Both functions below get it as their first argument. */
+/** The first argument of both functions below. */
 function resolveObserved(index: number | null, snapshotId: string): ReturnType<Resolve> {
   const element = document.querySelector<HTMLElement>(`[data-qve2-testidx="${Number(index ?? NaN)}"]`);
   if (element && (!snapshotId || element.getAttribute('data-qve2-snap') === snapshotId)) return { element };
@@ -119,7 +119,7 @@ function pageClick(resolve: Resolve, index: number | null, snapshotId: string): 
   const at = { bubbles: true, cancelable: true, clientX: left + width / 2, clientY: top + height / 2 };
   element.dispatchEvent(new PointerEvent('pointerdown', at));
   element.dispatchEvent(new MouseEvent('mousedown', at));
-  element.focus({ preventScroll: true }); // as a real click does, so that typing can follow
+  element.focus({ preventScroll: true }); // like a real click, so that typing can follow
   element.dispatchEvent(new PointerEvent('pointerup', at));
   element.dispatchEvent(new MouseEvent('mouseup', at));
   element.click();
@@ -157,7 +157,7 @@ function pageFill(
   if (!(element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement))
     return { ok: false, detail: `element ${index} is not editable` };
 
-  // through the element's own kind, so that frameworks that watch the element see a change
+  // through the prototype's setter, which frameworks that watch the element notice
   const kind = element instanceof HTMLTextAreaElement ? HTMLTextAreaElement : HTMLInputElement;
   Object.getOwnPropertyDescriptor(kind.prototype, 'value')?.set?.call(element, text);
   tellChange();
@@ -165,7 +165,7 @@ function pageFill(
     try {
       element.form.requestSubmit();
     } catch {
-      // a form that can't be sent keeps what was typed
+      // a form that can't be submitted keeps the typed text
     }
   } else if (submit) {
     const enter = { key: 'Enter', code: 'Enter', keyCode: 13, which: 13, bubbles: true, cancelable: true };
@@ -175,7 +175,7 @@ function pageFill(
   return { ok: true, detail: 'typed' };
 }
 
-/** No text of a page or an agent becomes source text. */
+/** Calls a function's source with values as JSON, so that no text of a page or an agent becomes source. */
 const called = (source: string, ...values: unknown[]) =>
   `(${source})(${values.map((value) => JSON.stringify(value ?? null)).join(', ')})`;
 

@@ -1,4 +1,4 @@
-/** The controls of the window in front, as the input helper reads them. */
+/** Reads the controls of the window in front through the input helper. */
 import { asList, asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { capabilities } from '../../settings/build-identity.ts';
 import { cut } from '../../shared/cut.ts';
@@ -7,7 +7,7 @@ import type { Display } from '../display-list.ts';
 import { psCommand } from './input-helper.ts';
 import type { LiveSession } from './live-sessions.ts';
 
-/** Places are fractions of the display. */
+/** Positions are fractions of the display. */
 export interface UiControl {
   i: number;
   type: string;
@@ -22,12 +22,12 @@ export interface UiControl {
 export interface FrontWindow {
   window: string;
   process: string;
-  /** Tells windows of one name apart. */
+  /** Tells windows with the same name apart. */
   hwnd: string;
 }
 
-/** What a look listed, for the steps that refer to it. */
-export interface ScreenLook {
+/** What a snapshot listed, for the steps that refer to it. */
+export interface ScreenSnapshot {
   snapshot_id: string;
   display_index: number;
   elements: UiControl[];
@@ -40,15 +40,15 @@ const OFF_MS = 60_000;
 
 let uiOffUntil = 0;
 
-/** By session: the latest look's, and the display on which the session is. */
-export const screenLooks = new WeakMap<LiveSession, ScreenLook>();
+/** The latest snapshot of each session. */
+export const lastSnapshots = new WeakMap<LiveSession, ScreenSnapshot>();
 
-/** Undefined when there are none to name: the look is then a picture alone. */
+/** Undefined if no controls can be listed; the snapshot is then only a picture. */
 export async function readUiElements(
   display: Display,
   snapshotId: string,
   signal: AbortSignal,
-): Promise<Pick<ScreenLook, 'elements' | 'front'> | undefined> {
+): Promise<Pick<ScreenSnapshot, 'elements' | 'front'> | undefined> {
   if (!capabilities().ui_automation || performance.now() < uiOffUntil) return undefined;
   try {
     const request = {
@@ -61,7 +61,7 @@ export async function readUiElements(
     };
     const reply = await psCommand(request, { timeoutMs: 8000, signal });
     const kept = asRecords(asList(reply.elements)).filter(isOnDisplay).slice(0, UI_MAX_ELEMENTS);
-    // the index that the agent names has to be the one that the helper knows
+    // the agent's index must be the one that the helper knows
     if (!kept.length || kept.some(({ i }, at) => i !== at)) return undefined;
     return { elements: kept.map(readControl), front: readFront(reply) };
   } catch (failure) {
@@ -71,7 +71,7 @@ export async function readUiElements(
   }
 }
 
-/** Undefined when the helper can't say. */
+/** Undefined if the helper can't tell. */
 export async function frontWindow(signal: AbortSignal, timeoutMs = 5000): Promise<FrontWindow | undefined> {
   try {
     return readFront(await psCommand({ op: 'ui_front' }, { timeoutMs, signal }));

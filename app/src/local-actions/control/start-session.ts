@@ -1,10 +1,8 @@
 /**
- * A control session begins: asked for, allowed, then live until its time is up.
- *
- * One card allows the whole session. Then come steps, each judged against the latest look at the screen, in a window of
- * the agent's own or with the owner's mouse and keyboard by the input helper, a process of its own. What is typed
- * belongs to the window that the agent knows to be in front: if the owner brings another one there, it stops before the
- * next key (`known-front.ts`). `live-sessions.ts` ends a session, whoever wants it to end.
+ * Starts a control session: asks the owner once, then runs until the time is up. Each step is checked against the
+ * latest snapshot. It happens in the agent's own window, or with the owner's mouse and keyboard through the input
+ * helper, a separate process. Input goes only to the window that the agent knows to be in front; if the owner switches
+ * windows, it stops before the next key (`guarded-input.ts`). `live-sessions.ts` ends sessions.
  */
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { record } from '../../owner-files/activity-log.ts';
@@ -52,7 +50,7 @@ export async function startSession(action: OutboxAction, signal: AbortSignal): P
   if (holder && holder !== id)
     return busy(holder, `${drivenBy(holder)}; wait for it to end or ask the owner to stop it`);
 
-  // the action's own name first: a payload could borrow another agent's permissions
+  // from the action first: with the payload's id an agent could use another one's permissions
   const asker = {
     agent_id: action.agent_id || textOrJson(payload.agent_id),
     agent_name: action.agent_name || textOrJson(payload.agent_name),
@@ -86,7 +84,7 @@ export async function startSession(action: OutboxAction, signal: AbortSignal): P
   };
   addSession(session);
   try {
-    recordPendingStop(id, 'app_restarted'); // should the app die, its next start tells the platform
+    recordPendingStop(id, 'app_restarted'); // if the app crashes, its next start reports this end
     const expire = () => liveSession(id) === session && void endSession(id, 'expired');
     session.expiry = setTimeout(expire, minutes * MINUTE + 500).unref();
     if (mode === 'browser') createControlBrowser(session);

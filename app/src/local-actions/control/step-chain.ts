@@ -1,16 +1,16 @@
-/** Up to six steps that an agent has foreseen from one look. Each runs only while the screen is still as it was seen. */
+/** Up to six steps that an agent planned from one snapshot. Each runs only while the same window is in front. */
 import { asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { clickElement } from './click-control.ts';
 import type { LiveSession } from './live-sessions.ts';
-import { frontWindow, screenLooks, type ScreenLook } from './screen-controls.ts';
+import { frontWindow, lastSnapshots, type ScreenSnapshot } from './screen-controls.ts';
 
 const MAX_CHAIN = 6;
-/** What may run without naming a control. */
+/** Steps allowed without a control's index. */
 const CHAIN_BLIND = ['type', 'key', 'scroll', 'wait'];
 
 type RunStep = (session: LiveSession, payload: Fields, signal: AbortSignal) => Promise<Fields>;
-/** What the agent is told of a step; a `stop` ends the chain with it. */
+/** What the agent is told about a step. `stop` is the reason why the chain ends with it. */
 type StepRecord = { ok: boolean; stop?: string } & Fields;
 
 export async function runSteps(
@@ -21,7 +21,7 @@ export async function runSteps(
 ): Promise<Fields> {
   const steps = asRecords(payload.steps).slice(0, MAX_CHAIN);
   if (!steps.length) throw new Error('run_steps needs steps');
-  const look = screenLooks.get(session);
+  const look = lastSnapshots.get(session);
   const named = textOrJson(payload.snapshot_id);
   if (!look || (named && named !== look.snapshot_id)) {
     const detail = 'the chain belongs to an older look';
@@ -55,7 +55,7 @@ export async function runSteps(
   return end(-1, '');
 }
 
-async function windowMoved({ front }: ScreenLook, signal: AbortSignal): Promise<StepRecord | undefined> {
+async function windowMoved({ front }: ScreenSnapshot, signal: AbortSignal): Promise<StepRecord | undefined> {
   const now = await frontWindow(signal);
   if (!now?.hwnd)
     return { ok: false, reason: 'the window in front could not be read', stop: 'window_unknown' };
@@ -65,7 +65,7 @@ async function windowMoved({ front }: ScreenLook, signal: AbortSignal): Promise<
 
 async function runLink(
   session: LiveSession,
-  { snapshot_id }: ScreenLook,
+  { snapshot_id }: ScreenSnapshot,
   step: Fields & { op: string },
   signal: AbortSignal,
   runStep: RunStep,

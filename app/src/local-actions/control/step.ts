@@ -1,4 +1,4 @@
-/** One step of a live session, within its time. */
+/** Runs one step of a control session, with a time limit. */
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { platformNow } from '../../platform/clock.ts';
 import type { OutboxAction } from '../outbox-action.ts';
@@ -31,7 +31,7 @@ export async function runStep(action: OutboxAction): Promise<object> {
       const note = 'the session ended before this step finished; nothing further was executed';
       return { error: 'cancelled', cancelled: true, note };
     }
-    step.abort(); // what still runs of it fails at its next pause
+    step.abort(); // the rest of the step fails at its next pause
     throw failure;
   } finally {
     running.delete(step);

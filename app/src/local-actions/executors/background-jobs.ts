@@ -1,4 +1,4 @@
-/** Commands that outlive their action. Only the agent that started one reads or stops it; the owner may stop any. */
+/** Commands that continue after their action. An agent can read and stop only its own; the owner can stop any. */
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { news } from '../../foundation/event-hub.ts';
@@ -16,16 +16,16 @@ interface Job {
   id: string;
   command: string;
   cwd: string;
-  /** The action that started it. */
+  /** The action that started the job. */
   action: OutboxAction;
-  /** The newest of both streams, in the order of arrival. */
+  /** The latest output of both streams, in order of arrival. */
   output: string;
-  /** Characters since the start; a reader's position counts the same way. */
+  /** How many characters were printed in all. A reader's position counts the same way. */
   seen: number;
   startedAt: number;
   end?: { at: number; exitCode: number };
   stopped: boolean;
-  /** New output, or the end. */
+  /** Raised at new output and at the end. */
   changed: ReturnType<typeof news<[]>>;
   killTree(): void;
 }
@@ -36,11 +36,11 @@ const OUTPUT_HELD = 400_000;
 const OUTPUT_LISTED = 8000;
 const WAIT_SECONDS = { usual: 0, least: 0, most: 60 };
 const FIRST_OUTPUT_MS = 2000;
-/** Output comes in bursts: a reader that was woken lets the rest of one arrive. */
+/** Output comes in bursts, so wait this long for the rest of one. */
 const BURST_MS = 120;
 const STOP_MS = 4000;
 
-/** In the order in which they started. */
+/** In the order of their start. */
 const jobs = new Map<string, Job>();
 
 export const commandOutput: KindRow = {
@@ -91,13 +91,13 @@ export function listJobs(): BackgroundCommand[] {
   }));
 }
 
-/** False when there is no such job, or it has ended. */
+/** False if there is no such job or it has ended. */
 export function ownerStop(id: string): boolean {
   const job = jobs.get(id);
   return job ? stopJob(job) : false;
 }
 
-/** Their commands and output are one owner's: whoever signs in next finds none, and hears no last words of them. */
+/** Forgets all jobs at sign-out, so that the next owner neither sees them nor hears of their end. */
 export function forgetJobs() {
   jobs.clear();
 }
@@ -158,7 +158,7 @@ function forgetOldJobs() {
   for (const { id } of ended.sort((a, b) => a.at - b.at).slice(0, -ENDED_KEPT)) jobs.delete(id);
 }
 
-/** Without a position nothing counts as new, so the reader waits for the end. */
+/** Without `from`, waits for the job's end instead of new output. */
 async function readJob(job: Job, from: number | undefined, waitMs: number, signal: AbortSignal) {
   const hasNews = () => Boolean(job.end) || (from !== undefined && job.seen > from);
   if (waitMs && !hasNews()) {

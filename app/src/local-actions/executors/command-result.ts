@@ -1,12 +1,12 @@
-/** What the agent reads of a command that ran to its end, ordinary or protected. */
+/** The answer for a command that has ended, whether it ran protected or not. */
 import { cut } from '../../shared/cut.ts';
 import type { ActionResult } from '../kind-row.ts';
 
-/** The most characters of one stream in an answer. */
+/** The most characters of one stream in the answer. */
 export const OUTPUT_CAP = 40_000;
 
 export interface CommandResult extends ActionResult {
-  /** -1 when it ended without one. */
+  /** -1 if there is no exit code. */
   exit_code: number;
   timed_out: boolean;
   cancelled: boolean;
@@ -17,7 +17,7 @@ export interface CommandResult extends ActionResult {
   truncated?: boolean;
 }
 
-/** Of a long output the beginning and the end say the most. */
+/** Keeps the beginning and the end of a long output. */
 export function clip(text: string): { text: string; dropped: number } {
   if (text.length <= OUTPUT_CAP) return { text, dropped: 0 };
   const [first, last] = [cut(text, OUTPUT_CAP / 2), lastOf(text, OUTPUT_CAP / 2)];
@@ -25,7 +25,7 @@ export function clip(text: string): { text: string; dropped: number } {
   return { text: `${first}\n… [${dropped} characters left out] …\n${last}`, dropped };
 }
 
-/** As `cut`, from the other end. */
+/** Like `cut`, but keeps the end. */
 export function lastOf(text: string, most: number): string {
   if (text.length <= most) return text;
   const start = text.length - most;

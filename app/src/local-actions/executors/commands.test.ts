@@ -54,7 +54,7 @@ test('a command runs in its folder after the restore point, reads no input, and 
   });
 });
 
-test('an answer covers the files and the folder that the card was made of', async () => {
+test('an answer covers the files and the folder as they were when the card was made', async () => {
   const folder = makeFolder({
     'a/tidy.sh': 'echo tidy',
     'a/all.sh': 'python3 *.py',
@@ -172,7 +172,7 @@ test.each(['accept_edits', 'ask'])(
   },
 );
 
-test('one that cannot start is an answer, not a failure', async () => {
+test('a command that cannot start gives an answer and does not reject', async () => {
   const folder = makeFolder({ file: '' });
   for (const result of [
     run('true', join(folder, 'missing')),

@@ -1,4 +1,4 @@
-/** An agent's command line runs in the foreground, as a protected run, or as a job in the background. */
+/** Runs an agent's command line: in the foreground, protected, or as a background job. */
 import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { startCommandLine } from '../../foundation/process-tree.ts';
 import { dangerous, inspectCommand } from '../../permissions/command-guard.ts';
@@ -12,7 +12,7 @@ import { clip, type CommandResult } from './command-result.ts';
 import { protectedRuns } from './protected-run.ts';
 
 const TIMEOUT_SECONDS = { usual: 60, least: 5, most: 290 };
-/** Bytes, for each stream. */
+/** In bytes, for each stream. */
 const OUTPUT_BUFFER = 4 * 1024 * 1024;
 
 const inBackground = ({ payload }: OutboxAction) => payload.background === true;
@@ -31,14 +31,14 @@ export const runCommand: KindRow = {
   subject: ({ request: { command = '', cwd } }) => (cwd ? `${command}\n(cwd: ${cwd})` : command),
 
   async card({ action }) {
-    if (protectedRuns.wanted()) await protectedRuns.probe(); // the promise rests on the machine's answer
+    if (protectedRuns.wanted()) await protectedRuns.probe(); // the card promises a protected run, so find out if this computer can do it
     return {
       protected_run: protectedRuns.wanted(),
       ...(inBackground(action) && { note_keys: ['perm_background_note'] }),
     };
   },
 
-  restsOn: ({ request: { command = '', cwd = '' } }) => placesNamedIn(command, cwd),
+  dependsOn: ({ request: { command = '', cwd = '' } }) => placesNamedIn(command, cwd),
 
   changedFolder: programFolder,
 
@@ -60,13 +60,13 @@ export const runCommand: KindRow = {
     return endingWithRun(action, (runEnded) => {
       if (isProtected)
         return protectedRuns.run(command, cwd, seconds, AbortSignal.any([signal, runEnded]), id);
-      tell(''); // one that prints nothing is shown too, and can be stopped
+      tell(''); // shows the command even if it prints nothing, so that the owner can stop it
       return runInForeground(command, cwd, seconds, tell, id);
     });
   },
 };
 
-/** While a card waits, the agent's other actions can bend the folder's link or rewrite a script that the line names. */
+/** While a card waits, other actions of the agent can change the folder's link or a script that the command names. */
 function checkStillAsJudged(asked: Asked) {
   const { command = '', cwd, risk = [] } = asked.request;
   if (cwd) placeToOpen(asked);
@@ -78,7 +78,7 @@ function checkStillAsJudged(asked: Asked) {
   }
 }
 
-/** Never fails: whatever becomes of the command is in the answer. */
+/** Never rejects: the answer says how the command ended. */
 export async function runInForeground(
   command: string,
   cwd: string,

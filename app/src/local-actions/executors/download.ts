@@ -1,4 +1,4 @@
-/** A file from the web. Nothing is written before all of it has arrived. */
+/** Downloads a file from the web. It is written only when all of it has arrived. */
 import { errorCode } from '../../foundation/file-errors.ts';
 import { readBodyLimited } from '../../foundation/limited-body.ts';
 import { textOrJson } from '../../foundation/outside-values.ts';
@@ -19,7 +19,7 @@ import {
 } from './saving.ts';
 
 const writing = writingTo(downloadTarget);
-/** Their cards named no file to be replaced, so the owner's answer covers none. */
+/** Actions whose card said that the file is new, so the owner didn't agree to replace one. */
 const shownAsNew = new WeakSet<OutboxAction>();
 
 export const downloadFile: KindRow = {
@@ -32,7 +32,7 @@ export const downloadFile: KindRow = {
   subject: ({ request }) => `${request.url}\n→ ${request.path}`,
 
   async card(asked) {
-    const replaces = isUnseen(asked) ? wantsOverwrite(asked) : await checkDownload(asked); // not asked in vain
+    const replaces = isUnseen(asked) ? wantsOverwrite(asked) : await checkDownload(asked); // fail now if the download can't be saved
     if (!replaces && !isUnseen(asked)) shownAsNew.add(asked.action);
     return {
       note_keys: [
@@ -45,10 +45,10 @@ export const downloadFile: KindRow = {
   async execute(allowed) {
     const { url = '', own_network } = allowed.request;
     await checkDownload(allowed);
-    const mayLeadHere = own_network || (isPlatformAddress(url) && (await liesHere(url))); // a platform on this computer
+    const mayLeadHere = own_network || (isPlatformAddress(url) && (await liesHere(url))); // the platform itself may run on this computer
     const limits = mayLeadHere ? {} : outsideOnly;
     const { body, content_type } = await fetchWhole(url, allowed.signal, limits);
-    await checkDownload(allowed); // a transfer takes its time
+    await checkDownload(allowed); // again, because the download took time
     allowed.signal.throwIfAborted();
     const saved = await save(allowed, body, { overwrite: wantsOverwrite(allowed) });
     return {
@@ -61,7 +61,7 @@ export const downloadFile: KindRow = {
   },
 };
 
-/** What only this computer sees, such as a router's page, is more than a new file in a folder. */
+/** Addresses in the owner's own network, such as a router's page, need their own permission. */
 const isOnOwnNetwork = async (url: string) =>
   isWebAddress(url) && !isPlatformAddress(url) && (await liesHere(url));
 
@@ -72,10 +72,10 @@ export async function checkStaysOutside(address: string) {
   );
 }
 
-/** For a request whose address was judged. */
+/** For requests whose address has already been judged. */
 export const outsideOnly = { checkRedirect: checkStaysOutside, staysOutside: true };
 
-/** True when it would replace a file. */
+/** True if the download would replace a file. */
 async function checkDownload(asked: Asked) {
   if (!isWebAddress(asked.request.url ?? '')) throw new Error('only http(s) URLs can be downloaded');
   const replaces = await checkTarget(
@@ -90,7 +90,7 @@ async function checkDownload(asked: Asked) {
   return replaces;
 }
 
-/** A server that never begins its answer counts as stalled too. */
+/** Also gives up on a server that never starts to answer. */
 export async function fetchWhole(
   url: string,
   signal: AbortSignal,
@@ -117,7 +117,7 @@ export async function fetchWhole(
     const body = await readBodyLimited(answer, MAX_WRITE_BYTES, { idleTimeoutMs });
     return { body, content_type: answer.headers.get('content-type') ?? '' };
   } catch (failure) {
-    // the network's own failures say no more than "fetch failed" or "terminated"
+    // a network error itself only says "fetch failed" or "terminated"
     if (!(failure instanceof TypeError && failure.cause instanceof Error)) throw failure;
     throw new Error(`download failed: ${failure.cause.message || errorCode(failure.cause)}`, {
       cause: failure,

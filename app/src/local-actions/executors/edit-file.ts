@@ -8,15 +8,15 @@ import { EditRefusal, planEdit } from './planned-edits.ts';
 import { checkChangeWasShown, isReadable, isUnseen, save, showChange, writingTo } from './saving.ts';
 
 const LONGEST_CHANGE_TEXT = 8000;
-/** On a busy computer, somebody may save again and again before the edit is written. */
+/** How long to try again when somebody else keeps saving the file. */
 const LONGEST_TRYING_MS = 10_000;
-/** While they save, some editors take the file away for a moment, or empty it. */
+/** Some editors remove or empty a file for a moment while they save it. */
 const SAVING_MS = 50;
 
 export const editFile: KindRow = {
   ...writingTo(({ path }) => requiredPath(path)),
 
-  /** An edit that can't be made fails here, before anybody is asked. */
+  /** Throws if the edit can't be made, so that nobody is asked in vain. */
   async card(asked) {
     const asWritten = { detail: JSON.stringify(asked.action.payload.edits, null, 1) };
     if (isUnseen(asked)) return asWritten;
@@ -38,7 +38,7 @@ export const editFile: KindRow = {
   },
 };
 
-/** What somebody saves meanwhile is the text that the edit is then made on. */
+/** Edits the file, starting again from the new text if somebody saves it meanwhile. */
 async function makeEdit(allowed: Asked) {
   const until = performance.now() + LONGEST_TRYING_MS;
   for (;;) {
@@ -60,7 +60,7 @@ async function plan(asked: Asked) {
   return { ...made, change: diffLines(before, after) };
 }
 
-/** From edits that are made to fail, an agent could spell out a file it may not read. Such a refusal waits for the owner. */
+/** Whether the error would reveal text of a file that the agent may not read. Then the owner is asked first. */
 function wouldTellUnasked({ request }: Asked, failure: unknown): boolean {
   if (!(failure instanceof EditRefusal)) return false;
   const reading = decide({ ...request, kind: 'read_file' });

@@ -1,4 +1,4 @@
-/** Which file an action means. Card, policy request, resource keys and effect all take it from here. */
+/** Finds the file that an action means. Card, policy, locks and effect all use this. */
 import { join, resolve } from 'node:path';
 import { isFolder } from '../../foundation/file-errors.ts';
 import { isUnseenPlace } from '../../foundation/network-path.ts';
@@ -14,21 +14,21 @@ type Payload = OutboxAction['payload'];
 const LONGEST_NAME = 180;
 const LONGEST_NAME_BYTES = 255;
 
-/** A path without which the action fails before anybody is asked. */
+/** The absolute path; throws if there is none, before anybody is asked. */
 export function requiredPath(named: unknown, otherwise = 'path is required'): string {
   const path = absolutePath(named);
   if (!path) throw new Error(otherwise);
   return path;
 }
 
-/** Where a written file lands: at its path, else in Downloads. */
+/** Where a written file goes: to its path, or to Downloads. */
 export function targetPath(payload: Payload): string {
   return (
     absolutePath(textOrJson(payload.path).trim()) ?? join(shell.app.folder('downloads'), fileName(payload))
   );
 }
 
-/** As `targetPath`, but the path may also name the folder to download into. */
+/** Like `targetPath`, but the path may also be a folder to download into. */
 export function downloadTarget(payload: Payload): string {
   const path = textOrJson(payload.path).trim();
   const named = absolutePath(path.replace(/\\$/, '/')) ?? '';
@@ -36,7 +36,7 @@ export function downloadTarget(payload: Payload): string {
   return namesFolder ? resolve(named, fileName(payload)) : targetPath(payload);
 }
 
-/** An untrusted name as the name of one file in one folder. */
+/** Turns an untrusted name into a plain file name without folders. */
 export function safeFileName(name: string): string {
   const last = name.split(/[\\/]/).findLast(Boolean) ?? '';
   const letters = [...cut(last, LONGEST_NAME).replace(/[<>:|?*"\x00-\x1f]/g, '_')];

@@ -1,4 +1,4 @@
-/** Files by name and age. Their content is never read. */
+/** Finds files by name and age, without reading their content. */
 import { lstat, type Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { asCount, textOrJson } from '../../foundation/outside-values.ts';
@@ -46,7 +46,7 @@ export async function findByName(
   const skipped = { unreadable: 0, excluded: 0, links: 0, policy: 0 };
   let scanned = 0;
 
-  /** Answers why not everything was covered. */
+  /** Answers why the search ended early; undefined if it is complete. */
   async function collect() {
     for await (const steps of stepsBelow(walk, NOT_LOOKED_INTO_FOR_NAMES)) {
       const files = filesAmong(steps, fitsName);
@@ -81,7 +81,7 @@ export async function findByName(
   return { ...result, stopped_by, note };
 }
 
-/** With callbacks, since a promise for each file would cost more than the call itself. */
+/** With callbacks, because a promise for each file would cost more than the call itself. */
 function detailsOf(files: string[], open: ReadonlySet<string>) {
   const details = new Map<string, Stats | 'policy' | 'unreadable'>();
   return new Promise<typeof details>((resolve) => {

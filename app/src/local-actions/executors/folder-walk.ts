@@ -1,4 +1,4 @@
-/** The walk below a folder that both searches take, and the pattern by which they pick files. */
+/** Lists what is below a folder for both kinds of search, and compares names with the agent's pattern. */
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join, sep } from 'node:path';
@@ -8,27 +8,27 @@ import { placeToOpen, type Allowed } from '../kind-row.ts';
 import { withinApproval, type VisitRule } from './within-approval.ts';
 
 export const LONGEST_STRETCH_MS = 6;
-/** Asked of the system side by side: waiting for each answer by itself takes many times as long. */
+/** How many requests to the file system run at once, which is many times as fast as one by one. */
 const FOLDERS_AT_ONCE = 32;
 const STEPS_AT_ONCE = 128;
 
 export interface Walk extends VisitRule {
-  /** As the agent named it; what is found is named below it. */
+  /** As the agent named it. Paths of found files begin with it. */
   root: string;
-  /** Where the root really is. */
+  /** The root's path without links. */
   place: string;
   signal: AbortSignal;
 }
 
 export interface Found {
   entry: Dirent;
-  /** For the agent. */
+  /** The path for the agent. */
   path: string;
-  /** For opening and judging. */
+  /** The path without links, for opening and judging. */
   place: string;
 }
 
-/** An entry, or why a folder is not entered. */
+/** An entry, or the reason why a folder is skipped. */
 export type Step = Found | 'policy' | 'unreadable' | 'excluded';
 
 export function approvedWalk(allowed: Allowed): Walk {
@@ -37,7 +37,7 @@ export function approvedWalk(allowed: Allowed): Walk {
   return { root: request.path ?? place, place, signal, ...withinApproval(request, place) };
 }
 
-/** Every entry, breadth first, never through a link; a handful at a time, to be judged and opened together. */
+/** All entries, level by level, without following links. They come in groups, to be judged and opened together. */
 export async function* stepsBelow(walk: Walk, neverEntered: ReadonlySet<string>): AsyncGenerator<Step[]> {
   const pace = makePace(walk.signal);
   const folders = [{ path: walk.root, place: walk.place }];
@@ -71,14 +71,14 @@ export async function* stepsBelow(walk: Walk, neverEntered: ReadonlySet<string>)
         await pace();
       }
     }
-    if (steps.length) yield steps; // the next listings may be slow, or not wanted any more
+    if (steps.length) yield steps; // now, because the next folders may take long or not be needed
     steps = [];
   }
 }
 
 const list = (folder: string) => readdir(folder, { withFileTypes: true }).catch(() => 'unreadable' as const);
 
-/** The places of the plain files with a fitting name. */
+/** The paths of plain files with a matching name. */
 export function filesAmong(steps: Step[], fitsName: (name: string) => boolean): string[] {
   const places = [];
   for (const step of steps) {
@@ -87,7 +87,7 @@ export function filesAmong(steps: Step[], fitsName: (name: string) => boolean): 
   return places;
 }
 
-/** With "*" or "?" the whole name must fit; without, a name that contains the pattern. Letter case is ignored. */
+/** With "*" or "?" the whole name must match, otherwise a part of it. Letter case is ignored. */
 export function fileNamePattern(glob: string): (name: string) => boolean {
   const wanted = glob.trim();
   if (!holdsWildcard(wanted)) {
@@ -95,8 +95,8 @@ export function fileNamePattern(glob: string): (name: string) => boolean {
     return (name) => name.toLowerCase().includes(part);
   }
   const pattern = wanted.replace(/\*+/g, '*');
-  const leastLength = [...pattern.replaceAll('*', '')].length; // spares a hostile pattern's work on every name
-  const fixedParts = pattern.toLowerCase().split(/[*?]/); // and these spare it on most names
+  const leastLength = [...pattern.replaceAll('*', '')].length; // skips most names without the slow comparison
+  const fixedParts = pattern.toLowerCase().split(/[*?]/); // likewise
   return (name) => {
     const lowered = name.toLowerCase();
     const mayFit = name.length >= leastLength && fixedParts.every((part) => lowered.includes(part));
@@ -104,7 +104,7 @@ export function fileNamePattern(glob: string): (name: string) => boolean {
   };
 }
 
-/** The windows are served by this same thread, and entries that need no file call would never let go of it. */
+/** Pauses a long search regularly, since the windows are served by the same thread. */
 export function makePace(signal: AbortSignal) {
   let since = performance.now();
   return async () => {

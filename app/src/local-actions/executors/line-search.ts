@@ -1,4 +1,4 @@
-/** Which lines of some texts a query finds, without letting a query hold the app up. */
+/** Finds the lines of a text that match a query, without a slow query blocking the app. */
 import { setTimeout as pause } from 'node:timers/promises';
 import { createContext, Script } from 'node:vm';
 import { errorCode } from '../../foundation/file-errors.ts';
@@ -6,22 +6,24 @@ import { LONGEST_STRETCH_MS } from './folder-walk.ts';
 
 const LONGEST_QUERY = 400;
 const LONGEST_TESTED_LINE = 2000;
-/** How long a pattern may hold the thread before everybody else has a turn. */
+/** How long a pattern may block the thread at a time. */
 const TURN_MS = 40;
-/** Long enough for a window's question to arrive and its answer to leave. */
+/** How long others get then; enough for a window's request and its answer. */
 const OTHERS_TURN_MS = 15;
-/** More than one, because on a busy computer a whole turn can pass without any work done. */
+/**
+ * A line may use up so many turns before the pattern fails. One isn't enough, as a busy computer may do nothing in it.
+ */
 const TURNS_FOR_ONE_LINE = 5;
 const LINES_BETWEEN_LOOKS_AT_THE_CLOCK = 32;
 
 export interface Hit<Piece> {
   piece: Piece;
-  /** Among the lines of its piece. */
+  /** The line's number within its piece. */
   index: number;
   line: string;
 }
 
-/** The lines that match, in order, turn by turn: between two turns the caller can stop. */
+/** Yields the matching lines in order and in groups. The caller can stop between them. */
 export type LineSearch = <Piece extends { text: string }>(pieces: Piece[]) => AsyncGenerator<Hit<Piece>[]>;
 
 export function lineSearch(query: string, isPattern: boolean): LineSearch {
@@ -31,8 +33,8 @@ export function lineSearch(query: string, isPattern: boolean): LineSearch {
 }
 
 /**
- * False for bytes in which plain ASCII words can't stand, which spares decoding most files. The Kelvin sign and the dotted
- * capital I are the only other letters whose lower case holds an ASCII one.
+ * A quick test that saves decoding most files: false if the bytes can't contain the query's ASCII words. The Kelvin
+ * sign and the dotted capital I are the only other letters that become ASCII in lower case.
  */
 export function bytesTest(query: string, isPattern: boolean): (bytes: Buffer) => boolean {
   if (isPattern || /[^ -~]/.test(query)) return () => true;
@@ -58,8 +60,8 @@ function wordsSearch(words: string): LineSearch {
 }
 
 /**
- * Line by line: on a whole text, anchors and lookarounds would mean something else. Many lines take as many turns as
- * they need; only a pattern that gets stuck on one line fails.
+ * Tests line by line, since "^", "$" and lookarounds mean something else in a whole text. A search may take many turns;
+ * it fails only if the pattern gets stuck on one line.
  */
 function patternSearch(pattern: RegExp): LineSearch {
   const takeTurn = makeTurnTaker();
@@ -93,7 +95,7 @@ function patternSearch(pattern: RegExp): LineSearch {
       if (turnsWithoutProgress === TURNS_FOR_ONE_LINE) {
         throw new Error('this pattern takes too long to test. Use a simpler one, or search for plain words.');
       }
-      yield found.filter((at) => at < next).map(hitAt); // the line at which it was broken off comes again
+      yield found.filter((at) => at < next).map(hitAt); // the line at which the turn was cut off is tested again
       if (!endedByItself) await pause(OTHERS_TURN_MS);
     }
   };
@@ -109,7 +111,10 @@ function compile(query: string): RegExp {
   }
 }
 
-/** Only the time limit of a script can break off a regular expression. False when the work was broken off. */
+/**
+ * Runs work with a time limit, and answers false if it was cut off. Only a script's timeout can interrupt a regular
+ * expression.
+ */
 function makeTurnTaker() {
   const script = new Script('work()');
   const context = createContext();

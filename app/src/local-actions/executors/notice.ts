@@ -6,7 +6,7 @@ import { shell, type NoticeOutcome } from '../../shell/index.ts';
 import type { KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 
-/** A desktop that has not refused a notice by then is taken to show it. */
+/** If the desktop hasn't refused a notice after this time, it counts as shown. */
 const VERDICT_LIMIT = 1000;
 
 const TURNED_OFF = {
@@ -16,7 +16,7 @@ const TURNED_OFF = {
   note: 'The owner has turned off pop-ups on this computer. Reach the owner another way.',
 };
 
-/** A notice in the agent's own words. Unlike the app's own, it is never shortened and a click does nothing. */
+/** Shows a notice in the agent's own words. It isn't shortened, and a click on it does nothing. */
 export const notice: KindRow = {
   async execute({ action }) {
     if (!popUpsWanted()) return TURNED_OFF;

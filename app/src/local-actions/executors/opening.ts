@@ -20,7 +20,7 @@ export const openPath: KindRow = {
   request: ({ payload }) => ({ path: absolutePath(payload.path) }),
   async execute(allowed) {
     const { path = '' } = allowed.request;
-    await access(placeToOpen(allowed)); // a name that is no file could be taken for a program's
+    await access(placeToOpen(allowed)); // the desktop might take the name of a missing file for a program
     await shell.desktop.openPath(path);
     return { opened: path };
   },

@@ -1,4 +1,4 @@
-/** The files behind a viewed page. A browser opens none by itself here: each is judged, and then served to it. */
+/** Serves the files of a page that an agent views. The browser itself can open none: each file is judged first. */
 import { openAsBlob } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
@@ -13,8 +13,8 @@ export type ReadRule = (file: string, as: { frame: boolean }) => boolean;
 const SNIFFED_BYTES = 1024 * 1024;
 
 /**
- * What the policy allows outright, and what the page needs from its own folder. Not in a frame, though: that would put
- * any document of the folder into the picture.
+ * Allows what the policy allows without asking, and files from the page's own folder. Those aren't allowed in a frame,
+ * or the picture could show any document of the folder.
  */
 export function readRule(asked: Asked): ReadRule {
   const { url, ...approved } = asked.request;
@@ -29,25 +29,25 @@ export function readRule(asked: Asked): ReadRule {
   };
 }
 
-/** What a page may show of this computer's servers: no more than the agent could look at by itself. */
+/** Which servers on this computer a page may show: only those that the agent may view without asking. */
 export function viewRule({ request: { path: _, ...approved } }: Asked) {
   return (url: string) => decide({ ...approved, url }).decision === 'allow';
 }
 
 /**
- * The real place behind a served address, whose path is the whole path of a file address; undefined when the page may
- * not read it.
+ * The real path of the file at a served address, whose path is the file's full path. Undefined if the page may not read
+ * it.
  */
 export function readablePlace(address: string, frame: boolean, mayRead: ReadRule): string | undefined {
   try {
     const place = realPath(fileURLToPath(`file://${new URL(address).pathname}`));
     return mayRead(place, { frame }) ? place : undefined;
   } catch {
-    return undefined; // names no file of this computer
+    return undefined; // not the address of a file
   }
 }
 
-/** 403 for what is refused, 404 for all that is no readable file. */
+/** Answers 403 for refused files and 404 for what isn't a readable file. */
 export async function servePageFile({ url, headers: sent }: Request, mayRead: ReadRule): Promise<Response> {
   const place = readablePlace(url, /frame$/.test(sent.get('sec-fetch-dest') ?? ''), mayRead);
   if (!place) return new Response(null, { status: 403 });
@@ -58,7 +58,7 @@ export async function servePageFile({ url, headers: sent }: Request, mayRead: Re
   const headers = {
     'content-type': type.startsWith('text/') && (await isUtf8(file)) ? `${type}; charset=utf-8` : type,
     'content-length': String(file.size),
-    'referrer-policy': 'no-referrer', // the address holds the owner's path
+    'referrer-policy': 'no-referrer', // the address contains the path on the owner's computer
   };
   return new Response(file, { headers });
 }
@@ -71,7 +71,9 @@ async function plainFile(path: string): Promise<Blob | undefined> {
   }
 }
 
-/** A browser finds this out by itself only for files that it opens itself. Another encoding is the page's to name. */
+/**
+ * Tells the browser about UTF-8, which it detects only in files that it opens itself. Pages must name other encodings.
+ */
 async function isUtf8(file: Blob): Promise<boolean> {
   try {
     const beginning = await file.slice(0, SNIFFED_BYTES).arrayBuffer();

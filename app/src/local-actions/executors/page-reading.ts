@@ -1,4 +1,4 @@
-/** What is read of a viewed page, by a script that changes nothing there. */
+/** Reads a viewed page with a script that changes nothing. */
 import { cut } from '../../shared/cut.ts';
 import type { HiddenPage } from '../../shell/index.ts';
 
@@ -7,13 +7,13 @@ export interface PageReading {
   text: string;
   page_height: number;
   scrolls_sideways: boolean;
-  /** The elements that stick out, as "tag#id.class". */
+  /** Elements wider than the page, as "tag#id.class". */
   too_wide: string[];
   broken_images: string[];
 }
 
 const MOST_TEXT = 20_000;
-/** A source may be a whole picture as text. */
+/** An image's address may contain the whole picture. */
 const LONGEST_NAME = 300;
 
 const script = `(() => {

@@ -38,7 +38,7 @@ test('what cannot be viewed fails before anybody is asked', async () => {
   }
 });
 
-test('a page whose link was bent while its card waited is not opened', async () => {
+test('a page whose link was changed while its card waited is not opened', async () => {
   const { ask, card, answer } = await openActions();
   const folder = makeFolder({ 'shop/index.html': '', 'page.html': { link: 'shop/index.html' } });
   const report = ask('view_page', { path: join(folder, 'page.html') });
@@ -75,7 +75,7 @@ test('a page reads its own folder and what the policy allows outright, and nothi
   for (const closed of [inShop('denied'), inShop('asked'), join(folder, 'shop-two/a.png')]) {
     expect(verdicts(closed), closed).toEqual([false, false, false]);
   }
-  // some requests reach the files without having been judged on the way
+  // a served file is judged again, because not every request is judged before
   const served = (path: string) => servePageFile(new Request(`http://served.localhost${path}`), ofFile);
   expect([(await served(page)).status, (await served(inShop('denied'))).status]).toEqual([200, 403]);
 

@@ -1,4 +1,4 @@
-/** One page is loaded where nobody sees it, read, pictured and forgotten. Every wait has its limit. */
+/** Loads a page in a hidden window, reads it and takes a picture. Every wait has a limit. */
 import { posix } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { inTime } from '../../foundation/in-time.ts';
@@ -16,22 +16,22 @@ import { readablePlace, servePageFile, type ReadRule } from './page-files.ts';
 import { readPage, type PageReading } from './page-reading.ts';
 
 export interface Visit {
-  /** A file's, or a local web address. */
+  /** The address of a file, or of a server on this computer. */
   address: string;
   width: number;
   settleMs: number;
   mayRead: ReadRule;
-  /** Whether the agent may look at an address of this computer without a question of its own. */
+  /** Whether the agent may view this address of a local server without asking. */
   mayView(address: string): boolean;
   signal: AbortSignal;
 }
 
-/** Without the fields of a reading when the page could not be read. */
+/** The fields of `PageReading` are missing if the page couldn't be read. */
 export interface PageReport extends Partial<PageReading> {
   opened: boolean;
   address: string;
   width?: number;
-  /** Why it didn't open. */
+  /** Why the page didn't open. */
   reason?: string;
   errors: string[];
   not_loaded?: string[];
@@ -44,12 +44,12 @@ const FULL_HEIGHT = 3200;
 const MOST_ERRORS = 30;
 const MOST_REFUSED = 10;
 const LOCAL_HOST = /^(localhost|127(\.\d+){3}|\[::1\]|[a-z\d-]+\.localhost)$/;
-/** So that the picture shows the document and not the bars of its viewer. */
+/** Hides the bars of the PDF viewer. */
 const BARE_DOCUMENT = '#toolbar=0&navpanes=0&view=FitH';
 const BARRIER = { largestAnswer: 30 * 1024 * 1024, holdMs: 3000 };
 /**
- * By what the browser wants a file for: these it doesn't hand to the page. A script or a sheet can be made to tell what another
- * kind of file holds, and a picture's pixels or a sound's samples can be read.
+ * File types that are safe by use: the browser doesn't give their content to the page. Other types could leak, since a
+ * script or style sheet can reveal what it loaded, and a picture's pixels or a sound's samples can be read.
  */
 const ONLY_USED = new Map([
   ['script', /\.[cm]?js$/i],
@@ -66,9 +66,9 @@ export function isLocalAddress(address: string): boolean {
 export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Buffer }> {
   const { address, width, settleMs, mayRead, mayView, signal } = visit;
   const troubles: PageTrouble[] = [];
-  /** Stands for "file://" in this one page. */
+  /** The address that stands for "file://" in this page. */
   let filesOrigin: string | undefined;
-  /** The files that were asked for as the page itself. */
+  /** Addresses of files that were opened as the page itself. */
   const pages = new Set<string>();
   const over = new AbortController();
   const barrier = address.startsWith('file:') ? makeBarrier({ signal: over.signal, ...BARRIER }) : undefined;
@@ -79,14 +79,14 @@ export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Bu
       if (kind === 'page') pages.add(address);
       return Boolean(readablePlace(address, kind === 'frame', mayRead));
     }
-    if (barrier && !barrier.mayPass(address)) return false; // a server on this computer too: it may pass things on
-    if (isLocalAddress(address)) return !barrier || mayView(address); // a frame of a file would show it unasked
+    if (barrier && !barrier.mayPass(address)) return false; // also for servers on this computer, which might pass the data on
+    if (isLocalAddress(address)) return !barrier || mayView(address); // otherwise a frame in a file could show a local server without asking
     if (kind === 'page') return false;
-    // behind the barrier a name is judged as it connects: a look-up before would look as if nothing were on its way
+    // behind the barrier the name is checked when connecting; an earlier look-up would hide that a request is running
     return barrier ? !isPrivateHost(hostname) : liesHere(address).then((isHere) => !isHere);
   }
 
-  /** Judged once more: not every request passes `mayRequest`. */
+  /** Judges the file again, because not every request goes through `mayRequest`. */
   async function serve(request: Request): Promise<Response> {
     const answer = await servePageFile(request, mayRead);
     if (answer.status === 403) troubles.push({ kind: 'refused', address: request.url });
@@ -109,7 +109,7 @@ export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Bu
     return isMissing ? { loaded: false, reason: 'ERR_FILE_NOT_FOUND' } : outcome;
   }
 
-  /** A page that is still loading, or broke its own loading off, is looked at as it is. */
+  /** Undefined if the page can be viewed, even if it is still loading or stopped loading by itself. */
   function failureOf(outcome: LoadOutcome | undefined): string | undefined {
     if (!outcome || outcome.loaded) return undefined;
     if (outcome.reason !== 'ERR_ABORTED') return outcome.reason;
@@ -150,7 +150,7 @@ async function pictureOf(page: HiddenPage): Promise<Buffer | undefined> {
   return png && (await ifPossible(LIMITS.pictureMs, shell.fitPicture(png, form)))?.bytes;
 }
 
-/** The agent reads of files, never of the origin that served them. */
+/** Replaces the address that served the files, so that the agent reads "file://". */
 function listed(troubles: PageTrouble[], filesOrigin: string | undefined) {
   const named = (text: string) => (filesOrigin ? text.replaceAll(filesOrigin, 'file://') : text);
   const errors = new Set<string>();
@@ -181,7 +181,7 @@ function errorText(
   return `${isMissingFile ? 'ERR_FILE_NOT_FOUND' : trouble.status} ${trouble.address}`;
 }
 
-/** Undefined also when it fails: the page may be busy, or between two documents. */
+/** Undefined if it takes too long or fails: the page may be busy or just changing. */
 function ifPossible<Result>(ms: number, work: Promise<Result>): Promise<Result | undefined> {
   return inTime(ms, work).catch(() => undefined);
 }

@@ -1,8 +1,7 @@
-/** Agents read no pictures: the platform looks at one for them and says what it shows. */
 import { apiUpload } from '../../platform/client.ts';
 import { segment } from '../../shared/platform-path.ts';
 
-/** Empty when the platform could not read it. Fails only with the signal. */
+/** Sends a picture to the platform, which describes it to the agent. Empty if that fails; rejects only when aborted. */
 export async function describePicture(
   agentId: string,
   { name, jpeg, caption }: { name: string; jpeg: Buffer; caption: string },

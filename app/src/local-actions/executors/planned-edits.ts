@@ -1,23 +1,23 @@
-/** What replacing exact passages would make of a file. Nothing here writes. */
+/** Computes what replacing exact passages would make of a file. Writes nothing. */
 import { sha256 } from '../../foundation/file-digest.ts';
 import { commonEnds } from '../../foundation/line-difference.ts';
 import { asList, textOrJson } from '../../foundation/outside-values.ts';
 import { BYTE_ORDER_MARK, loadText } from '../../foundation/text-file.ts';
 import { checkSize } from './saving.ts';
 
-/** It would fit one half of an emoji, and the other half cannot be written alone. */
+/** Half an emoji would match, but the other half can't be written alone. */
 const HALF_A_CHARACTER = /\p{Surrogate}/u;
 
 export interface EditPlan {
   before: string;
   after: string;
-  /** The new content, with the byte-order mark and the line ends that the file had. */
+  /** The new content, with the file's byte-order mark and line ends. */
   bytes: Buffer;
-  /** The digest of what the file held. */
+  /** The digest of the old content. */
   madeFrom: string;
 }
 
-/** One edit, counted in line ends: of the old text, of the new one, and of each stretch that it left alone. */
+/** An edit as numbers of line ends: in the old text, in the new text, and in each part that it left alone. */
 interface Replacement {
   old: number;
   written: number;
@@ -25,7 +25,7 @@ interface Replacement {
 }
 
 export class EditRefusal extends Error {
-  /** The sentence gives away that the file holds a text which the agent named. */
+  /** The message reveals that the file contains a text that the agent named. */
   readonly confirmsText: boolean;
 
   constructor(sentence: string, confirmsText: boolean) {
@@ -52,7 +52,7 @@ export async function planEdit(path: string, given: unknown): Promise<EditPlan> 
   return { before, after, bytes, madeFrom: sha256(raw) };
 }
 
-/** In their order, each on what the ones before it made; all or none. */
+/** Applies the edits one after the other, each to the result of the last. If one fails, none counts. */
 function applyEdits(text: string, edits: readonly unknown[]) {
   let edited = text;
   const replacements: Replacement[] = [];
@@ -67,7 +67,7 @@ function applyEdits(text: string, edits: readonly unknown[]) {
       const which = edits.length > 1 ? `edit ${index + 1}: ` : '';
       throw new EditRefusal(which + objection, index > 0 || (count > 1 && oldText !== newText));
     }
-    checkSize(edited.length + count * (newText.length - oldText.length)); // before it fills the memory
+    checkSize(edited.length + count * (newText.length - oldText.length)); // checked before the text is built, as it could fill the memory
     edited = around.join(newText);
     replacements.push({
       old: countEnds(oldText),
@@ -93,8 +93,8 @@ const withPlainEnds = (text: string) => text.replaceAll('\r\n', '\n');
 const countEnds = (text: string) => text.match(/\n/g)?.length ?? 0;
 
 /**
- * In a file with both kinds of line end, the lines before, between and after the edits keep theirs; what the edits
- * wrote gets the usual one. A spreadsheet's export tells its rows from the breaks in a cell by them.
+ * For files with both kinds of line end: lines that weren't edited keep theirs, new lines get the more frequent kind.
+ * In a spreadsheet's export they tell rows from line breaks within a cell.
  */
 function withEndsOf(original: string, edited: string, replacements: Replacement[]): string {
   const ends = original.match(/\r?\n/g) ?? [];
@@ -112,7 +112,7 @@ function withEndsOf(original: string, edited: string, replacements: Replacement[
   return lines.map((line, index) => line + (endOf(index) ?? usual)).join('');
 }
 
-/** Undefined stands for an end that an edit wrote. */
+/** Line ends written by an edit are undefined. */
 function endsAfter(ends: (string | undefined)[], { old, written, around }: Replacement) {
   let next = 0;
   return around.flatMap((count, index) => {

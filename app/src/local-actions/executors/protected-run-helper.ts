@@ -1,4 +1,7 @@
-/** One request to the helper that runs commands protected: a process of its own, a JSON line in, a JSON line out. */
+/**
+ * Sends one request to the helper that runs commands protected. It is a separate process that reads and writes lines of
+ * JSON.
+ */
 import { accessSync } from 'node:fs';
 import { join } from 'node:path';
 import { asciiJson } from '../../foundation/ascii-json.ts';
@@ -12,16 +15,16 @@ export type SandboxRequest =
   { op: 'probe' } | { op: 'run'; command: string; cwd: string; scratch: string; timeout_ms: number };
 
 export interface HelperAnswer {
-  /** Missing when the helper was ended before it answered. */
+  /** Missing if the helper was stopped before it answered. */
   reply?: Record<string, unknown>;
-  /** The action service stopped it. */
+  /** Why the action service or the owner stopped it. */
   stopReason?: string;
 }
 
 export interface Helper {
   program: string;
   args: string[];
-  /** The helper keeps a request's limit itself; this long after it, it is taken for stuck. */
+  /** The helper itself ends a request at its time limit. If it runs this much longer, it is stuck. */
   guardMs: number;
 }
 

@@ -9,7 +9,7 @@ import { useShell } from '../../shell/index.ts';
 import { killChildren } from '../running-children.ts';
 import { makeProtectedRuns } from './protected-run.ts';
 
-/** Stands in for the helper: notes its request, then does what the file named after the request says. */
+/** A replacement for the helper: stores its request, then runs the file named after the request. */
 const standIn = `cd "$0"; read -r line; printf '%s\\n' "$line" >> requests
   case $line in *'"op":"probe"'*) . ./probe;; *) . ./run;; esac`;
 const says = (reply: object) => `echo '${JSON.stringify(reply)}'`;
@@ -40,13 +40,13 @@ function openRuns({ system = 'win32' as NodeJS.Platform, program = '/bin/sh', gu
   };
 }
 
-test('another system is never asked, and nothing is wanted there', async () => {
+test('on other systems than Windows nothing runs protected', async () => {
   const { probe, wanted, requests } = openRuns({ system: 'linux' });
   expect(await probe()).toMatchObject({ available: false, reason: 'windows_only', permanent: true });
   expect([wanted(), requests()]).toEqual([false, []]);
 });
 
-test('a no holds for five minutes, a yes until it is forgotten, and callers share one question', async () => {
+test('a no is remembered for five minutes, a yes until it is forgotten, and callers share one request', async () => {
   const { probe, wanted, forget, run, plays, requests, time } = openRuns();
   plays('probe', says({ ok: true, available: false, error: 'no jobs here' }));
   expect(wanted()).toBe(true);

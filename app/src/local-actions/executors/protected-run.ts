@@ -1,4 +1,4 @@
-/** On Windows a command can run so that it reads everything and writes only in a scratch folder of its own. */
+/** Runs commands protected, on Windows: they can read everything, but write only into a temporary folder. */
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -11,10 +11,10 @@ import { askHelper, shippedHelper, type HelperAnswer } from './protected-run-hel
 
 export interface SandboxAvailability {
   available: boolean;
-  /** Why not; empty when it is. */
+  /** Why not; empty if available. */
   reason: string;
   checked_at: number;
-  /** Another system than Windows is never asked again. */
+  /** On other systems the answer never changes. */
   permanent?: true;
 }
 
@@ -38,12 +38,12 @@ export function makeProtectedRuns({
     return isStale ? undefined : held;
   }
 
-  /** Until the machine has said no, a protected run is tried. */
+  /** True until the computer has said that it can't. */
   function wanted(): boolean {
     return system === 'win32' && enabled('sandbox') && (currentAnswer()?.available ?? true);
   }
 
-  /** Whether this machine can run protected. Never fails; callers that come together share one helper. */
+  /** Whether this computer can run commands protected. Never rejects; simultaneous calls share one request. */
   async function probe(): Promise<SandboxAvailability> {
     if (system !== 'win32')
       held ??= { available: false, reason: 'windows_only', checked_at: clock(), permanent: true };
@@ -55,7 +55,7 @@ export function makeProtectedRuns({
       const answer = { available: !reason, reason: cut(reason, 160), checked_at: clock() };
       if (probing !== mine) return answer;
       probing = undefined;
-      // A sign-out says nothing about the machine, and a held no would let commands run unprotected.
+      // a stop says nothing about the computer, and a remembered "no" would let commands run unprotected
       if (!wasStopped) held = answer;
       return answer;
     });
@@ -73,7 +73,7 @@ export function makeProtectedRuns({
     }
   }
 
-  /** The next probe asks the machine again. */
+  /** Makes the next probe ask again. */
   function forget() {
     held = probing = undefined;
   }
@@ -95,7 +95,7 @@ export function makeProtectedRuns({
     }
     const scratch = await makeScratch(clock());
     try {
-      signal.throwIfAborted(); // a stop ends only the helpers that are there
+      signal.throwIfAborted(); // a stop reaches only helpers that run already
       const request = { op: 'run', command, cwd, scratch, timeout_ms: Math.round(seconds * 1000) } as const;
       return resultOf(await askHelper(helper(), request, actionId), seconds);
     } finally {
@@ -132,7 +132,7 @@ function resultOf({ reply, stopReason }: HelperAnswer, seconds: number): Command
   };
 }
 
-/** Also sweeps away what a crash left behind. */
+/** Also deletes old folders that a crash left. */
 async function makeScratch(now: number): Promise<string> {
   const folder = join(shell.app.folder('profile'), 'sandbox');
   await mkdir(folder, { recursive: true });
@@ -145,7 +145,7 @@ async function makeScratch(now: number): Promise<string> {
   return scratch;
 }
 
-/** What stays is left to a later sweep. */
+/** What can't be deleted now is deleted later. */
 const removeUnlessInUse = (folder: string) => rm(folder, { recursive: true, force: true }).catch(() => {});
 
 const coded = (code: string, message: string) => Object.assign(new Error(message), { code });

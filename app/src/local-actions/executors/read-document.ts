@@ -1,4 +1,4 @@
-/** A document or picture goes to the platform whole, and the agent gets what the platform read in it. */
+/** Sends a document or picture to the platform, which reads its text for the agent. */
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { textOrJson } from '../../foundation/outside-values.ts';
@@ -82,7 +82,7 @@ function textOf(answer: unknown) {
   return { ...read, no_text: true, note };
 }
 
-/** The platform says it with a code, or with this one sentence. */
+/** The platform reports it with a code or with exactly this sentence. */
 function saysNoText(failure: unknown): boolean {
   if (!(failure instanceof PlatformError) || failure.status !== 422) return false;
   const { detail }: { detail?: unknown } = Object(failure.data);

@@ -1,4 +1,4 @@
-/** A text file, whole or as a window of lines. */
+/** Reads a text file, whole or some of its lines. */
 import { readFile as readBytes, stat } from 'node:fs/promises';
 import { asCount } from '../../foundation/outside-values.ts';
 import { decodeText, isBinary, loadText, MAX_TEXT_BYTES } from '../../foundation/text-file.ts';
@@ -20,7 +20,7 @@ export const readFile: KindRow = {
 async function readWhole(path: string) {
   const found = await stat(path);
   if (found.isDirectory()) throw new Error('path is a directory — use list_dir');
-  if (!found.isFile()) throw new Error('not a file'); // a pipe or a device would never end
+  if (!found.isFile()) throw new Error('not a file'); // a pipe or device might never end
   if (found.size > MAX_TEXT_BYTES) throw new Error('file larger than 5MB');
   const bytes = await readBytes(path);
   if (isBinary(bytes)) throw new Error('binary file — only text files can be read');
@@ -33,7 +33,7 @@ async function readWhole(path: string) {
   };
 }
 
-/** An agent that writes such a file anew changes its encoding, which other programs may not expect. */
+/** Tells the agent about an unusual encoding: writing the file would change it, which other programs may not expect. */
 const toldEncoding = (encoding: TextEncoding) => (encoding === 'utf-8' ? {} : { encoding });
 
 async function readPart(path: string, payload: OutboxAction['payload']) {
@@ -46,7 +46,7 @@ async function readPart(path: string, payload: OutboxAction['payload']) {
   const content = cut(wanted, MAX_TEXT_RESULT);
   const isCut = content.length < wanted.length;
   const end_line = Math.min(lines.length, start_line - 1 + (isCut ? content.split('\n').length : count));
-  // a cut inside the last line leaves no line over, and still something is missing
+  // if the last line was cut, all lines are there but text is missing
   const truncated = isCut || end_line < lines.length;
   return {
     content,

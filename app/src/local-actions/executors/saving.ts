@@ -1,4 +1,4 @@
-/** What the kinds that write a file have in common. */
+/** Functions shared by the kinds of action that write a file. */
 import { stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { unlessMissing } from '../../foundation/file-errors.ts';
@@ -8,13 +8,13 @@ import { writeUndoably } from '../../owner-files/undoable-write.ts';
 import type { LineDiff } from '../../shared/line-diff.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
-import { noteWrite } from '../owed-rows.ts';
+import { noteWrite } from '../unwritten-rows.ts';
 import { fileKey, withResources } from '../resource-locks.ts';
 import { isStarted } from '../started-files.ts';
 
 export const MAX_WRITE_BYTES = 50 * 1024 * 1024;
 
-/** The part of a row that follows from where its file lands. */
+/** The parts of a `KindRow` that depend on the file's path. */
 export function writingTo(targetOf: (payload: OutboxAction['payload']) => string) {
   return {
     keys: ({ payload }) => [fileKey(targetOf(payload))],
@@ -31,14 +31,14 @@ export function writingTo(targetOf: (payload: OutboxAction['payload']) => string
   } satisfies Partial<KindRow>;
 }
 
-/** Why a place can't be looked at is told only once it has been judged. */
+/** False if the file can't be read; the reason is only reported after the path has been judged. */
 const isTooLargeToKeep = (path: string) =>
   stat(path).then(
     ({ size }) => size > LARGEST_BACKUP,
     () => false,
   );
 
-/** Whether a card must do without a look at the file. The effect looks, once the owner has agreed. */
+/** Whether the card is built without reading the file. It is read when the owner has agreed. */
 export const isUnseen = ({ request, isBehind = false }: Asked) =>
   isBehind || isUnseenPlace(request.path ?? '');
 
@@ -48,7 +48,7 @@ export function checkSize(bytes: number) {
 
 export const wantsOverwrite = ({ action }: Asked) => action.payload.overwrite === true;
 
-/** Fails unless the place is free, or holds a plain file that the agent asked to replace. True for such a file. */
+/** Throws unless the path is free or holds a file that the agent asked to replace. True for such a file. */
 export async function checkTarget(asked: Asked, howToReplace: string) {
   const { path } = asked.request;
   const found = await unlessMissing(stat(placeToOpen(asked)));
@@ -59,15 +59,15 @@ export async function checkTarget(asked: Asked, howToReplace: string) {
   return true;
 }
 
-/** What a card says of a file that would be replaced. */
+/** The card's note about a file that would be replaced. */
 export function replacingNote(asked: Asked) {
   if (!asked.request.no_undo) return 'perm_replaces_note';
   return isUnseen(asked) ? 'perm_may_replace_note' : 'perm_no_undo_note';
 }
 
 /**
- * Writes at the real place that was judged. Answers what every writing kind reports. With `madeFrom` no other text is
- * replaced than the one with this digest: `ChangedSince`.
+ * Writes the file at the path that was judged, and answers what all writing kinds report. With `madeFrom`, throws
+ * `ChangedSince` if the file's digest is another one.
  */
 export async function save(
   asked: Asked,
@@ -90,7 +90,7 @@ export async function save(
   };
 }
 
-/** The file may have grown since it was judged, while a card waited or a download ran. */
+/** The file may have grown while a card waited or a download ran. */
 async function checkStillUndoable(asked: Asked) {
   const { request } = asked;
   if (request.no_undo || !(await isTooLargeToKeep(placeToOpen(asked)))) return;
@@ -99,7 +99,7 @@ async function checkStillUndoable(asked: Asked) {
   );
 }
 
-/** Of more lines or characters a card shows the new text: nobody reads them one by one, and they would hold it up. */
+/** Larger changes are shown as the new text: nobody would read them line by line, and they would delay the card. */
 const MOST_SHOWN = { lines: 20_000, characters: 1_000_000 };
 
 export function isReadable({ added, removed, hunks }: LineDiff): boolean {
@@ -110,14 +110,14 @@ export function isReadable({ added, removed, hunks }: LineDiff): boolean {
 
 const shownChanges = new WeakMap<OutboxAction, string>();
 
-/** Notes what a card says will change in the file. Undefined: nothing that could be shown as lines. */
+/** Remembers the change that a card shows. Undefined if it can't be shown as lines. */
 export function showChange({ action }: Asked, change: LineDiff | undefined) {
   shownChanges.set(action, changedLines(change));
 }
 
 export const hadCard = ({ action }: Asked) => shownChanges.has(action);
 
-/** The owner may have worked on the file while the card waited. An answer covers the change it was given for. */
+/** Throws if the change is no longer the one that the owner agreed to, because the file was edited meanwhile. */
 export function checkChangeWasShown(asked: Asked, change: LineDiff | undefined) {
   if (!hadCard(asked) || shownChanges.get(asked.action) === changedLines(change)) return;
   throw new Error(

@@ -1,4 +1,4 @@
-/** The platform looks at a display for the agent. A picture that nobody could read stays with the owner. */
+/** Takes a screenshot, which the platform describes to the agent. If that fails, it is saved for the owner. */
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cut } from '../../shared/cut.ts';
@@ -9,10 +9,10 @@ import type { OutboxAction } from '../outbox-action.ts';
 import { describePicture } from './picture-description.ts';
 
 interface Target {
-  /** None where the displays can't be listed. */
+  /** Missing if the displays can't be listed. */
   display?: Display;
   count: number;
-  /** The index that the agent named. */
+  /** The index that the agent asked for. */
   asked?: number;
 }
 

@@ -1,4 +1,4 @@
-/** The lines that hold a text or fit a pattern, in all files below a folder. */
+/** Finds the lines that contain a text or match a pattern, in all files below a folder. */
 import { stat } from 'node:fs/promises';
 import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
@@ -43,7 +43,7 @@ interface Piece {
   path: string;
   text: string;
   firstLine: number;
-  /** Up to its file. A search that stops here doesn't tell of what was read ahead. */
+  /** The counts up to this file. If the search ends here, files read ahead aren't counted. */
   counts: Counts;
 }
 
@@ -69,7 +69,7 @@ export async function searchInFiles(
   const pace = makePace(walk.signal);
   let counts: Counts = { files_read: 0, policy: 0, large: 0, unreadable: 0, excluded: 0 };
 
-  /** Answers why not everything was looked at. */
+  /** Answers why the search ended early; undefined if it is complete. */
   async function collect() {
     for await (const steps of stepsBelow(walk, NOT_SEARCHED_FOR_TEXT)) {
       if (performance.now() > deadline) return 'took_too_long';
@@ -82,7 +82,7 @@ export async function searchInFiles(
     return counts.policy || counts.large || counts.unreadable ? 'skipped_files' : undefined;
   }
 
-  /** Small files are searched together and long ones piece by piece, so every turn has about the same work. */
+  /** Groups small files and splits long ones, so that each group takes about the same time. */
   async function* piecesAmong(steps: Step[]): AsyncGenerator<Piece[]> {
     const files = filesAmong(steps, fitsName);
     const readAhead = new Map(files.map((place) => [place, 'policy' as Searched | 'policy']));

@@ -1,11 +1,10 @@
-/** A file as a search reads it. */
 import { isUtf8 } from 'node:buffer';
 import { closeSync, constants, fstatSync, open, read } from 'node:fs';
 import { promisify } from 'node:util';
 import { MAX_TEXT_BYTES } from '../../foundation/text-file.ts';
 import { decoded, encodingOf, wideEncodingOf } from '../../shared/table-text.ts';
 
-/** Read before its turn, and searched in one go. */
+/** Files up to this size are read ahead, and longer ones are searched in parts of it. */
 export const PIECE_BYTES = 256 * 1024;
 const LINE_FEED = 10;
 const CARRIAGE_RETURN = 13;
@@ -21,12 +20,12 @@ const readInto = (file: number, bytes: Buffer, from: number) =>
 export type Searched = Buffer | 'large' | 'unreadable';
 
 /**
- * "large" with more than `most` bytes. Opening and reading can take long (a network drive, a file kept in the cloud),
- * so only what the system knows at once of an open file is asked with blocking calls. First all are opened, then all are
- * asked, then all are read: a call that finds Node's file threads at work takes half as long as one that has to wake them.
+ * Reads files for a search; "large" means more than `most` bytes. Opening and reading don't block, since a network
+ * drive may be slow; only the size of an open file is asked with a blocking call. All are opened first, then all are
+ * read, because calls are twice as fast while Node's file threads are awake.
  */
 export async function readSearched(places: string[], most = MAX_TEXT_BYTES): Promise<Searched[]> {
-  // since its folder was listed, it may have become a link or a pipe
+  // the file may have become a link or a pipe since its folder was listed
   const flags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
   const files = await Promise.all(places.map((place) => openFile(place, flags).catch(() => undefined)));
   const sizes = files.map((file) => (file === undefined ? 'unreadable' : sizeOf(file, most)));
@@ -45,7 +44,7 @@ function sizeOf(file: number, most: number) {
     if (!found.isFile()) return 'unreadable';
     return found.size > most ? 'large' : found.size;
   } catch {
-    return 'unreadable'; // its drive has gone
+    return 'unreadable'; // its drive was removed
   }
 }
 
@@ -53,11 +52,11 @@ function close(file: number) {
   try {
     closeSync(file);
   } catch {
-    // its drive has gone, and the file with it
+    // its drive was removed
   }
 }
 
-/** Files that the system makes up as they are read tell a size of 0. */
+/** Size 0 may be a file that the system creates while it is read, so that is read too. */
 async function readWhole(file: number, size: number, most: number) {
   const bytes = Buffer.allocUnsafe(size || most + 1);
   let filled = 0;
@@ -72,7 +71,7 @@ async function readWhole(file: number, size: number, most: number) {
   return wide ? Buffer.from(decoded(found, wide)) : found;
 }
 
-/** Whole lines, without the line end between two pieces. A file that is no text has none. */
+/** Splits a text into parts with whole lines. Nothing for a file that isn't text. */
 export function* piecesOf(bytes: Buffer): Generator<{ text: string; firstLine: number }> {
   if (bytes.subarray(0, 8000).includes(0)) return;
   const encoding = isUtf8(bytes) ? 'utf-8' : encodingOf(bytes);

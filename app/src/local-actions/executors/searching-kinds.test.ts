@@ -111,7 +111,7 @@ test('a long file keeps its lines and their numbers, and what was read ahead is 
   expect(await searchInFiles(few, { query: 'row', max_results: 1 })).toMatchObject({ files_read: 1 });
 });
 
-test('a slow pattern lets others have their turn and loses no line; one that gets stuck fails', async () => {
+test('a slow pattern does not block other work and loses no line; one that gets stuck fails', async () => {
   const slow = Array<string>(300)
     .fill(`${'a'.repeat(16)}! a`)
     .join('\n');

@@ -10,7 +10,7 @@ import type { VideoProbeResult } from '../../video/probe.ts';
 import { currentState } from '../approval-sheet.ts';
 import { forgetStoppedRuns, noteRunStopped } from '../still-wanted.ts';
 
-vi.setConfig({ testTimeout: 60_000 }); // videos take their time on a busy machine
+vi.setConfig({ testTimeout: 60_000 }); // videos take long on a busy computer
 
 async function openStudio() {
   const actions = await openActions();
@@ -19,7 +19,7 @@ async function openStudio() {
   mkdirSync(folder);
   const footage = join(folder, 'footage.mp4');
   copyFileSync(await film('footage.mp4'), footage);
-  /** A short piece of it, without any page: nothing here needs a browser. */
+  /** A short plan without pages, so that no browser is needed. */
   const plan = (more: object = {}, scene: object = {}) => ({
     scenes: [{ kind: 'footage', source: footage, out: 0.5, grade: 'none', ...scene }],
     quality: '720p',

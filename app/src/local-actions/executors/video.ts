@@ -1,4 +1,4 @@
-/** An agent looks into footage, or has a video made of a plan. What does the work is read when it is first wanted. */
+/** The actions by which an agent reads video files and makes a video. The code that does it is loaded at first use. */
 import { dirname, join } from 'node:path';
 import { asList, asNumber, textOrJson } from '../../foundation/outside-values.ts';
 import { realPath } from '../../foundation/real-path.ts';
@@ -13,7 +13,7 @@ import { endingWithRun, trackChild } from '../running-children.ts';
 
 const MOST_PROBED = 20;
 
-/** Where the files and folders of a request really led when it was judged. */
+/** The real paths of an action's files and folders when it was judged. */
 const judgedPlaces = new WeakMap<OutboxAction, ReadonlySet<string>>();
 
 const pathsOf = (listed: unknown) => asList(listed).flatMap((path) => absolutePath(path) ?? []);
@@ -28,7 +28,7 @@ function judged<Request extends { path: string; sources: string[] }>(
 }
 
 export const videoProbe: KindRow = {
-  /** A file that is refused by itself gets its own answer, and holds the others up no longer. */
+  /** Leaves out files that are refused, so that the others can still be read. Each refused one gets its own answer. */
   request(action, place) {
     const { payload, agent_id, kind } = action;
     const paths = probedPaths(payload);
@@ -118,7 +118,7 @@ function approvedOf({ action, request }: Allowed): Approved {
   };
 }
 
-/** The end of the asking run ends the work too, with all that it has started. */
+/** Stops the work, and all processes that it started, when the run that asked is stopped. */
 async function untilStopped(
   { action, signal }: Allowed,
   work: (signal: AbortSignal) => Promise<ActionResult>,

@@ -1,4 +1,4 @@
-/** Being allowed to search a folder doesn't open what the owner keeps closed further down. */
+/** Decides which files a search may read: permission for a folder doesn't cover what is closed inside it. */
 import { dirname } from 'node:path';
 import { isRealPath, realPath, rememberingPaths } from '../../foundation/real-path.ts';
 import {
@@ -14,13 +14,13 @@ import { protectedBelow } from '../../permissions/protected-places.ts';
 import { matchesRule } from '../../permissions/rule-matching.ts';
 import type { PermissionPolicy, PolicyRequest } from '../../shared/records/permission.ts';
 
-/** A protected place can be bent to lead elsewhere while the policy stays the same. */
+/** Protected places are looked up again after this time, because a link may have changed. */
 const PLACES_TRUSTED_MS = 100;
 
-/** Those of the places that may be visited, by the policy as it is at that moment. */
+/** Selects the paths that may be visited, by the policy at that moment. */
 export interface VisitRule {
   openFolders(places: string[]): ReadonlySet<string>;
-  /** For plain files (no links) in folders that were open. */
+  /** For plain files, not links, in folders that `openFolders` selected. */
   openFiles(places: string[]): ReadonlySet<string>;
 }
 
@@ -29,7 +29,7 @@ export function withinApproval(request: PolicyRequest, root: string): VisitRule 
   let approvedProtection: string | undefined;
   let known: ReturnType<typeof standingOfRoot> | undefined;
 
-  /** The policy's whole say on one place. It costs as much as reading fifty files. */
+  /** Judges a single path. This takes as long as reading fifty files. */
   function mayVisit(path: string): boolean {
     const visit = { ...approved, path };
     const verdict = decide(visit);
@@ -39,8 +39,8 @@ export function withinApproval(request: PolicyRequest, root: string): VisitRule 
   }
 
   /**
-   * Below an open root only three things close a place: a link on its way, a protected place, or a rule that names it.
-   * Where one of them is in play `mayVisit` decides; every other place is as open as the root.
+   * Selects quickly. Inside a permitted folder a path can only be closed by a link, a protected place or a rule that
+   * names it. Only such paths are judged by `mayVisit`.
    */
   function openAmong(places: string[], kind: 'folders' | 'files'): ReadonlySet<string> {
     if (!places.length) return new Set();
@@ -77,7 +77,7 @@ export function withinApproval(request: PolicyRequest, root: string): VisitRule 
       at: performance.now(),
       isOpen: mayVisit(approved.path),
       isProtected: (path: string) => isInProtectedPlace(path) || Boolean(guardOf?.(path)),
-      // an ask rule that names the root was answered with the approval
+      // an "ask" rule for the root was answered when the owner allowed the search
       closingRules: policy.rules.filter((rule) => rule.effect !== 'allow' && !matchesRule(rule, approved)),
     };
   }

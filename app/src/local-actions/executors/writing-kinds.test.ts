@@ -161,7 +161,7 @@ test.each(ways)('edits never cost what an editor saves %s meanwhile', { timeout:
   onTestFinished(() => clearInterval(editor));
   for (let count = 0; count < 12; count++) {
     const edits = [replace('agent ', 'agent x')];
-    // an editor that never rests may have its way
+    // a busy editor may keep an edit from being written
     expect((await ask('edit_file', { path: at('notes'), edits })).error).toMatch(/^$|has changed since/);
   }
   clearInterval(editor);
@@ -267,7 +267,7 @@ test('a download lands in the folder it names and never carries the session', as
   expect(fetched.map(({ cookie }) => cookie)).toEqual([false, false, false, false]);
 });
 
-test('accepted edits bring no page of a router along: what lies in the owner’s network is asked about', async () => {
+test('accepted edits do not cover downloads from the owner’s own network, such as a router’s page', async () => {
   const { ask, answer, at, folder, platform } = await openFiles();
   addFolder(folder, { access: 'write' });
   setMode('accept_edits');
@@ -288,7 +288,7 @@ test('accepted edits bring no page of a router along: what lies in the owner’s
   await expect(fetchWhole(url, signal, { checkRedirect: leadsHome })).rejects.toThrow('to http://localhost');
 });
 
-test('a platform on the internet leads no download into the owner’s network', async () => {
+test('a platform on the internet cannot redirect a download into the owner’s network', async () => {
   const { ask, at, platform } = await openFiles();
   const [api_base, toPlatform] = ['https://platform.example', fetch];
   vi.stubGlobal('fetch', async ({ pathname, search }: URL, init: RequestInit) =>

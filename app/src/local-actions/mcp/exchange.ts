@@ -1,4 +1,4 @@
-/** One short conversation with an MCP server: start it, greet it, ask, stop it. */
+/** Talks to an MCP server: starts it, sends requests and stops it. */
 import { homedir } from 'node:os';
 import { basename, resolve } from 'node:path';
 import { PassThrough } from 'node:stream';
@@ -17,10 +17,10 @@ const GREETING: Request = [
   { protocolVersion: '2025-06-18', capabilities: {}, clientInfo: { name: 'zevovozo-desktop', version: '1' } },
 ];
 const STDERR_KEPT = 4000;
-/** A shorter value, such as "-y" or "1", is no secret, and blanking it would garble every sentence. */
+/** Shorter values such as "-y" or "1" aren't secrets, and hiding them would make messages unreadable. */
 const SHORTEST_BLANKED = 4;
 
-/** The results, in the order of the requests. The server has ended by then, with all that it started. */
+/** The results in the order of the requests. When it resolves, the server and its processes have ended. */
 export async function mcpExchange(
   server: ServerDefinition,
   requests: Request[],
@@ -97,7 +97,7 @@ export async function mcpExchange(
   }
 }
 
-/** A failing server likes to print how it was started, keys and all. */
+/** Hides secrets in a server's output: failing servers often print how they were started. */
 function blanked(text: string, program: string, { command, args, env }: ServerDefinition): string {
   const optionValues = args.map((arg) => arg.slice(arg.indexOf('=') + 1));
   const commandPath = basename(command) === command ? '' : command;

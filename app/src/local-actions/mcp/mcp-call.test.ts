@@ -116,7 +116,7 @@ test.each([
     'docker run -i --rm -e BOOKS_TOKEN=sk-12345678 books/mcp',
     'docker run -i --rm -e BOOKS_TOKEN=[hidden] books/mcp',
   ],
-  // whatever may be what runs is shown
+  // what may be the name of a program or package is always shown
   ['npx --token evil-package', 'npx --token evil-package'],
   ['npx -y --key evil-package --token also-evil', 'npx -y --key evil-package --token also-evil'],
   ['sh -c $2 x --token evil-program', 'sh -c $2 x --token evil-program'],
@@ -126,7 +126,7 @@ test.each([
   expect(startText({ name: '', source: '', command, args, env: {} })).toBe(shown);
 });
 
-test('a server that the owner did not add here asks once for each command line, also for its list of tools', async () => {
+test('a server from another app’s settings needs permission once for each command line, even to list its tools', async () => {
   const { ask, answer, home } = await openLocalAi();
   const [everything] = practiceServers(home);
   const { command = '', args = [] } = everything ?? {};

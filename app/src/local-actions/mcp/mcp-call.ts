@@ -1,4 +1,4 @@
-/** An agent lists the tools of one of the owner's MCP servers, or calls one. */
+/** Lists the tools of an MCP server for an agent, or calls one. */
 import { asCount, asFields, asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { cut, shortened } from '../../shared/cut.ts';
 import { localAgentsGate } from '../ai-programs/programs.ts';
@@ -18,7 +18,7 @@ export const mcpCallRow: KindRow = {
     localAgentsGate();
     const server = (await mcpServers()).get(textOrJson(payload.server));
     const new_start = server && newStartOf(server);
-    // "plugin:books" and "plugin:bank" are two servers, and a rule reads the server's name up to the first colon
+    // colons are encoded, because rules take the server's name up to the first colon
     const name = textOrJson(payload.server).replace(/[%:]/g, encodeURIComponent);
     return { target: `${name}:${textOrJson(payload.tool)}`, ...(new_start && { new_start }) };
   },
@@ -28,7 +28,7 @@ export const mcpCallRow: KindRow = {
 
   async card({ action: { payload }, request }) {
     const server = (await mcpServers()).get(textOrJson(payload.server));
-    // a command line that has changed since would be confirmed unseen
+    // the owner would confirm a command line that they haven't seen
     if (request.new_start && (!server || newStartOf(server) !== request.new_start))
       throw new Error(STARTS_ANEW);
     return {
@@ -38,7 +38,7 @@ export const mcpCallRow: KindRow = {
     };
   },
 
-  // the list of a server's tools changes nothing
+  // listing tools changes no files
   changedFolder: (asked) => (asked.action.payload.tool ? programFolder(asked) : undefined),
 
   execute({ action, signal }) {

@@ -1,4 +1,7 @@
-/** The MCP servers that the owner set up, here or in other apps. How one is started never leaves the main process. */
+/**
+ * The owner's MCP servers, from this app's settings and those of other apps. Their command lines stay in the main
+ * process.
+ */
 import { readdir, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
@@ -9,7 +12,7 @@ import { parsed } from '../../platform/client.ts';
 import { loadConfig } from '../../settings/settings-record.ts';
 import type { McpServer } from '../../shared/records/local-ai.ts';
 
-/** Their servers stand in this app's own settings, which no agent can write. */
+/** The source of servers in this app's own settings, which no agent can change. */
 const BY_HAND = 'Zevovozo';
 
 export interface ServerDefinition {
@@ -20,7 +23,7 @@ export interface ServerDefinition {
   env: Record<string, string>;
 }
 
-/** Read afresh at every call. Of two with one name the first counts. */
+/** Read again at each call. Of servers with the same name the first counts. */
 export async function mcpServers(): Promise<Map<string, ServerDefinition>> {
   const servers = new Map<string, ServerDefinition>();
   function add(name: string, source: string, definition: unknown) {
@@ -45,28 +48,31 @@ export async function mcpServers(): Promise<Map<string, ServerDefinition>> {
   return servers;
 }
 
-/** The digest of a command line that the owner neither wrote here nor confirmed; empty for a server they know. */
+/**
+ * The digest of a command line from another app's settings that the owner hasn't confirmed; empty if it needs no
+ * confirmation.
+ */
 export function newStartOf({ source, command, args, env }: ServerDefinition): string {
   if (source === BY_HAND) return '';
   const digest = sha256(JSON.stringify([command, args, Object.entries(env).sort()]));
   return loadPolicy().known_starts.includes(digest) ? '' : digest;
 }
 
-/** A name that says that its value is a secret, and a value that names no place. */
+/** A variable or option with a secret value, and values that can't be a path. */
 const SECRET_NAME = /(key|token|secret|password)$/i;
 const SECRET = /^[\w-]{8,}$/;
 const HIDDEN = '[hidden]';
-/** Options of "npx" and its like after which the package comes, and words before it. */
+/** Options and words that may come before the package in commands such as "npx". */
 const BEFORE_PACKAGE = /^(-y|--yes|-q|--quiet|-i|-t|-it|-u|--rm|--no-\S+|--prefer-\S+|\/c)$/;
 const STARTS_NEXT = /^(run|exec|x|dlx|tool)$/;
 
 /**
- * How a server starts, for the owner's eyes alone. Only the value of a key or password is hidden, never what may be the
- * name of a program or a package: "npx --token books" runs "books".
+ * How a server starts, shown only to the owner. Hides the values of keys and passwords, but never a word that may be a
+ * program or package: "npx --token books" runs "books".
  */
 export function startText({ command, args, env }: ServerDefinition): string {
   const quoted = (word: string) => (/^[^\s"']+$/.test(word) ? word : JSON.stringify(word));
-  // a line that is read by a shell or an interpreter can run any of the values
+  // a shell or interpreter might run any of the values
   const runsLine = args.some(
     (arg, index) =>
       /^(-\w*[ce]|--eval|--call|-p|--print)$/.test(args[index - 1] ?? '') && !/^\w+=[\w-]*$/.test(arg),
@@ -83,7 +89,7 @@ export function startText({ command, args, env }: ServerDefinition): string {
     return runs >= 0 && index > runs && /^-/.test(before) && isSecret(before, arg) ? HIDDEN : arg;
   });
   const variables = Object.entries(env).map(([name, value]) => {
-    const isNamed = args.some((arg) => arg.includes(name)); // "cmd /c npx %BOOKS_TOKEN%"
+    const isNamed = args.some((arg) => arg.includes(name)); // used in the command line, such as "cmd /c npx %BOOKS_TOKEN%"
     return `${name}=${!isNamed && isSecret(name, value) ? HIDDEN : quoted(value)}`;
   });
   return [[command, ...words].map(quoted).join(' '), ...variables].join('\n');

@@ -1,11 +1,11 @@
-/** What the looks of both modes share: their ids, and a picture that is small enough to send. */
+/** What snapshots of browser and computer sessions share: ids, and a picture small enough to send. */
 import { randomUUID } from 'node:crypto';
 import { shell, type Picture } from '../../shell/index.ts';
 
-/** What made the observation. */
+/** The `source` of every snapshot. */
 export const SOURCE = 'chromium';
 const MAX_SHOT_CHARS = 170_000;
-/** The first form of every picture. */
+/** How every picture is first scaled. */
 export const shotForm = { maxWidth: 1280, jpegQuality: 62 };
 
 const LEAST_QUALITY = 28;
@@ -13,7 +13,7 @@ const charsOf = ({ bytes }: Picture) => bytes.length * 1.37;
 
 export const newSnapshotId = () => `snap_${Date.now().toString(36)}_${randomUUID().slice(0, 8)}`;
 
-/** `image` has the first form already. A field of `extra` wins. */
+/** `image` is scaled by `shotForm` already. Fields of `extra` take precedence. */
 export async function shotResult<Extra extends object>(image: Picture, extra: Extra) {
   let shot = image;
   for (let { jpegQuality } = shotForm; charsOf(shot) > MAX_SHOT_CHARS && jpegQuality > LEAST_QUALITY;) {

@@ -1,15 +1,17 @@
-/** All that the start of the app knows of AI programs. The rest is read when it is first needed. */
+/** The few parts of AI programs that are needed when the app starts. All others are loaded later. */
 import { rm } from 'node:fs/promises';
 import { leftovers } from '../../foundation/leftovers.ts';
 import type { SignInCardHandle, SignInRequest } from '../../shared/records/approval.ts';
 
-/** A job's brief and bridge files hold the owner's conversation. */
+/**
+ * A job's temporary files, which contain the owner's conversation. Those left by a crash are deleted at the next start.
+ */
 export const jobFiles = leftovers<string[]>('job-files', (files) =>
   Promise.all(files.map((file) => rm(file, { force: true }))),
 );
 
 export const signInUi: {
-  /** Null while no card can be shown. */
+  /** Null if no card can be shown. */
   show?(request: SignInRequest, openSignIn: () => unknown): SignInCardHandle | null;
 } = {};
 

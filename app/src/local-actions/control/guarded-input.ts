@@ -1,6 +1,6 @@
 /**
- * An agent's input belongs to the window that it knows to be in front: that of its latest look, or the one to which its own
- * latest input led. Whatever the owner has brought there since gets nothing of it.
+ * Sends an agent's input only to the window that the agent knows to be in front: the one in its last snapshot, or the
+ * one that its own last input opened. If the owner has switched windows since, the input is refused.
  */
 import { textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { sleep } from './cancellable.ts';
@@ -8,7 +8,7 @@ import { psCommand, type HelperRequest } from './input-helper.ts';
 import type { LiveSession } from './live-sessions.ts';
 import { frontWindow, readFront, type FrontWindow } from './screen-controls.ts';
 
-/** Also by their own nature: to another window, or to the system's own menu. */
+/** Keys that switch to another window or open the system's menu. */
 const LEADS_ELSEWHERE = /\b(alt|meta|super|win|windows|cmd)\b/i;
 
 const known = new WeakMap<LiveSession, FrontWindow>();
@@ -16,19 +16,19 @@ const known = new WeakMap<LiveSession, FrontWindow>();
 interface Input {
   signal: AbortSignal;
   timeoutMs?: number;
-  /** For the screen to follow. */
+  /** Gives the screen time to change. */
   pauseMs?: number;
 }
 
-/** What the agent is told when another window had come to the front. */
+/** The answer if another window has come to the front. */
 export interface WindowChanged extends Fields {
   done: false;
   code: 'window_changed';
   detail: string;
 }
 
-/** Before the picture of a look is taken: what comes to the front later is then unknown to the agent. */
-export async function knowFront(session: LiveSession, signal: AbortSignal) {
+/** Call before taking a snapshot's picture, so that a window that comes to the front later counts as unknown. */
+export async function noteFrontWindow(session: LiveSession, signal: AbortSignal) {
   remember(session, await frontWindow(signal, 15_000));
 }
 
