@@ -19,12 +19,12 @@ async function framesOf(folder: string, html: string, more: Partial<FrameOptions
   const page = join(folder, 'page.html');
   writeFileSync(page, withClock(html));
   const pictures: Buffer[] = [];
-  const ground = {
+  const pageFiles = {
     assets: new Map([['film.mp4', await film('flashes.mp4')]]),
     refused: new Set<string>(),
   };
   const { sounds } = await renderFrames({
-    ...{ ground, page, fps, width: 640, height: 360, seconds: 1.25 },
+    ...{ pageFiles, page, fps, width: 640, height: 360, seconds: 1.25 },
     onFrame: (picture) => pictures.push(picture),
     ...more,
   });
@@ -36,7 +36,7 @@ async function framesOf(folder: string, html: string, more: Partial<FrameOptions
   return {
     pictures,
     sounds,
-    refused: [...ground.refused],
+    refused: [...pageFiles.refused],
     at: (index: number, x: number, y: number) => coloursAt(files[index]!, x, y)[0]!,
   };
 }
@@ -113,7 +113,7 @@ test('a text has its own face from its first frame on', { timeout: 60_000 }, asy
     `<style>@font-face { font-family: Own; src: url(assets/${face}) } p { font: 90px Own, monospace }</style><body>
     <script>renderFrame = (time) => { document.body.innerHTML = time < 0.25 ? '' : '<p>שלום' }</script>`,
     {
-      ground: {
+      pageFiles: {
         assets: new Map([[face, join(shell.app.folder('assets'), face)]]),
         refused: new Set(),
       },

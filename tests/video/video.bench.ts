@@ -123,10 +123,10 @@ async function encoderAlone(commands: string[], pictures: Buffer[] = []) {
 
 async function capture(file: string, seconds: number, fps: number, transparent = false) {
   const pictures: Buffer[] = [];
-  const ground = { assets: new Map<string, string>(), refused: new Set<string>() };
+  const pageFiles = { assets: new Map<string, string>(), refused: new Set<string>() };
   const since = performance.now();
   await renderFrames({
-    ...{ ground, page: file, width: 1080, height: 1920, seconds, fps, transparent },
+    ...{ pageFiles, page: file, width: 1080, height: 1920, seconds, fps, transparent },
     onFrame: (picture) => void pictures.push(picture),
   });
   return { pictures, ms: performance.now() - since };

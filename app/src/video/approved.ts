@@ -1,14 +1,14 @@
 import type { PolicyVerdict } from '../shared/records/permission.ts';
 
-/** What was judged, and shown on the owner's card where there was one. */
+/** What the owner or the policy allowed for a video action. */
 export interface Approved {
-  /** Where a file that was listed really led then; undefined for every other. */
+  /** The real path that a listed file had when the action was judged; undefined for all others. */
   placeOf(path: string): string | undefined;
-  /** The policy as it is now. */
+  /** Judges by the present policy. */
   decide(kind: 'read_file' | 'video_render', path: string): PolicyVerdict;
 }
 
-/** The work that an agent asked for. */
+/** An agent's video action. */
 export interface VideoWork {
   id: string;
   agent_id: string;

@@ -1,4 +1,7 @@
-/** Where a render or a look into files keeps what only it needs. Nothing of it outlives the work, nor a kill of the app. */
+/**
+ * Temporary folders for renders and probes. They are deleted after the work, or by the next start if the app was
+ * killed.
+ */
 import { randomBytes } from 'node:crypto';
 import { mkdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';

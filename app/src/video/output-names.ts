@@ -1,4 +1,4 @@
-/** The names that a video may get, best first, without end. */
+/** Possible file names for a video, the preferred one first. The list never ends. */
 export function outputNames(base: string, aspect: string, isOneOfSeveral: boolean): Iterable<string> {
   const stem = isOneOfSeveral ? `${base} ${aspect.replace(':', 'x')}` : base;
   return {

@@ -1,4 +1,4 @@
-/** The videos that were made here, so that the app's own window may play them and no other file. */
+/** The list of videos made here. The app's window may play these, and no other files. */
 import { createHash } from 'node:crypto';
 import { extname, join, resolve } from 'node:path';
 import { readJson, replaceFile } from '../foundation/json-file.ts';
@@ -31,7 +31,7 @@ function knownOutputs(): Map<string, OutputEntry> {
   return outputs;
 }
 
-/** Answers the address by which agents and the platform know it. */
+/** Adds a video to the list, and answers the address by which agents and the platform know it. */
 export function publishOutput(file: string, title = ''): string {
   const path = resolve(file);
   const id = createHash('sha256').update(path).digest('hex').slice(0, 24);
@@ -42,15 +42,15 @@ export function publishOutput(file: string, title = ''): string {
   try {
     replaceFile(registryFile(), JSON.stringify(Object.fromEntries(known)));
   } catch (failure) {
-    console.error(`the list of videos was not saved: ${messageOf(failure)}`); // until the app quits it plays all the same
+    console.error(`the list of videos was not saved: ${messageOf(failure)}`); // it can be played until the app quits
   }
   return `qvvideo://v/${id}${extname(path).toLowerCase()}`;
 }
 
-/** Where the main window plays what `publishOutput` answered. */
+/** The address at which the main window plays a video; `viewUrl` comes from `publishOutput`. */
 export const playerAddress = (viewUrl: string) => ownOrigin + playedBelow + viewUrl.split('/').at(-1);
 
-/** Undefined for every address that is no video's. */
+/** Undefined for addresses that aren't a video's. */
 export function answerVideo(request: Request): Promise<Response> | undefined {
   const { pathname } = new URL(request.url);
   if (!pathname.startsWith(playedBelow)) return undefined;

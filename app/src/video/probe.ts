@@ -1,4 +1,4 @@
-/** An agent looks into the owner's footage: sizes, silences and, where that was allowed, the spoken words. */
+/** Reads the owner's video files for an agent: sizes, silences and, if allowed, the spoken words. */
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import { asNumber, textOrJson } from '../foundation/outside-values.ts';

@@ -6,7 +6,7 @@ import { clamp } from './plan/values.ts';
 
 type More = Pick<VideoProgress, 'file' | 'stage_label' | 'export'>;
 
-/** For the bar in the main window. */
+/** Updates the progress bar in the main window. */
 export function progress({ id, payload }: VideoWork, stage: VideoStage, fraction = 0, more: More = {}) {
   const title = textOrJson(payload.title);
   tellWindow('video:progress', { id, title, stage, fraction: clamp(fraction, 0, 1), ...more });

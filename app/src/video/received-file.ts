@@ -1,16 +1,18 @@
-/** An answer's body goes to a file piece by piece, whatever its size. */
+/** Writes an answer's body into a file, piece by piece. */
 import { open } from 'node:fs/promises';
 
 export interface Receiving {
-  /** Over this many bytes it fails with `tooLarge`. */
+  /** With more bytes it fails with the message `tooLarge`. */
   most: number;
   tooLarge: string;
   onBytes?(piece: Uint8Array, received: number): void;
-  /** The longest wait for the next piece. */
+  /** The longest wait between two pieces. */
   idleMs?: number;
 }
 
-/** Answers how many bytes came. The file is new, and stays behind a failure: its folder is cleared as a whole. */
+/**
+ * Answers the number of bytes. The file must not exist yet, and stays after a failure: its folder is deleted anyway.
+ */
 export async function receiveFile(answer: Response, target: string, receiving: Receiving): Promise<number> {
   const { most, tooLarge, onBytes, idleMs = 30_000 } = receiving;
   const reader = answer.body?.getReader();
@@ -33,7 +35,7 @@ export async function receiveFile(answer: Response, target: string, receiving: R
     return received;
   } finally {
     clearTimeout(silence);
-    reader?.cancel().catch(() => {}); // not awaited: a dead connection may never confirm it
+    reader?.cancel().catch(() => {}); // not awaited: a dead connection may never confirm
     await file.close();
   }
 }

@@ -11,7 +11,7 @@ import { realPath } from '../foundation/real-path.ts';
 import { videoJobs, withJobFolder } from './job-folders.ts';
 import { renderVideo } from './render.ts';
 
-/** Without pages, so no browser is needed. */
+/** Its videos have no pages, so no browser is needed. */
 async function openStudio() {
   const { shell, profile } = await openPracticeDevice();
   const folder = shell.app.folder('home');
@@ -21,7 +21,7 @@ async function openStudio() {
   };
   return {
     profile,
-    /** A file made by the encoder. */
+    /** Makes a file with the encoder. */
     made(name: string, ...args: string[]) {
       execFileSync('ffmpeg', ['-v', 'error', '-y', ...args, join(folder, name)]);
       return join(folder, name);
@@ -83,7 +83,7 @@ test(
   },
 );
 
-test('scenes of every kind join, and what is black is told', { timeout: 120_000 }, async () => {
+test('scenes of every kind join, and black stretches are reported', { timeout: 120_000 }, async () => {
   const { render, made } = await openStudio();
   const plain = (colour: string) =>
     made(`${colour}.mp4`, '-f', 'lavfi', '-i', `color=${colour}:s=640x360:r=25:d=2`, '-pix_fmt', 'yuv420p');
@@ -97,7 +97,7 @@ test('scenes of every kind join, and what is black is told', { timeout: 120_000 
     '-frames:v',
     '1',
   );
-  const pattern = photo.replace('photo', 'p%d'); // the encoder must not count on from it
+  const pattern = photo.replace('photo', 'p%d'); // the encoder would read "%d" as a number pattern
   copyFileSync(photo, pattern);
   const many = Array.from({ length: 200 }, (_, at) => ({
     start: at / 400,
@@ -126,7 +126,7 @@ test('scenes of every kind join, and what is black is told', { timeout: 120_000 
   expect(wiped).toEqual([false, true]);
 });
 
-test('what a kill of the app leaves of a render goes with the next start', async () => {
+test('after a kill of the app, the next start deletes what a render left', async () => {
   const { profile } = await openStudio();
   openLeftovers(profile);
   let folder = '';

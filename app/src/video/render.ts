@@ -1,9 +1,8 @@
 /**
- * The plan that the owner's card described becomes videos on this computer, or nothing is written.
- *
- * The plan is held against what the card said. Sources become files, each scene a clip of whole frames, and the clips
- * are joined; the caption layer is drawn into the encoder. A page that gives frames is served from an origin of its
- * own, and its clock moves only by `pages/page-frames.ts`. Files from outside are opened with `asPlainMedia`.
+ * Renders a plan's videos on this computer. Nothing is written unless the plan matches what the owner's card said.
+ * Sources become files, each scene becomes a clip of whole frames, the clips are joined, and captions and overlays are
+ * drawn over them. Pages are served from an origin of their own, and their clock is moved only by
+ * `pages/page-frames.ts`. Files from outside are opened with `asPlainMedia`.
  */
 import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
@@ -20,7 +19,7 @@ import { renderExport, type VideoOutput } from './export/render-export.ts';
 import type { ExportContext } from './export/export-context.ts';
 import { withJobFolder } from './job-folders.ts';
 import { outputNames } from './output-names.ts';
-import type { PageGround } from './pages/page-frames.ts';
+import type { PageFiles } from './pages/page-frames.ts';
 import { normalizePlan } from './plan/normalize-plan.ts';
 import { localSources } from './plan/plan-sources.ts';
 import { round3 } from './plan/values.ts';
@@ -59,7 +58,7 @@ export async function renderVideo(
   const onProgress = (fraction: number) => progress(work, 'installing_ffmpeg', fraction);
   const ff = await ensure({ signal, onProgress });
   const since = performance.now();
-  const ground: PageGround = { assets: new Map(), refused: new Set() };
+  const pageFiles: PageFiles = { assets: new Map(), refused: new Set() };
   const { outputs, cost } = await withJobFolder('render', async (jobFolder) => {
     progress(work, 'fetching', 0.02);
     const sources = await resolveSources(plan, {
@@ -68,7 +67,7 @@ export async function renderVideo(
       localFile: (path) => listedFile(path, approved, ''),
     });
     const assets = new Map([...plan.assets].map(([name, source]) => [name, sources.get(source)!]));
-    return renderAll(work, plan, ff, { ...ground, assets }, sources, { jobFolder, folder }, signal);
+    return renderAll(work, plan, ff, { ...pageFiles, assets }, sources, { jobFolder, folder }, signal);
   });
   const upload = await uploadFirst(work, plan, outputs, signal);
   const { version, source, installed_now } = ff;
@@ -79,7 +78,7 @@ export async function renderVideo(
     output_dir: folder,
     render_seconds: Math.round((performance.now() - since) / 1000),
     ffmpeg: { version, source, installed_now },
-    ...(ground.refused.size > 0 && { blocked_requests: [...ground.refused] }),
+    ...(pageFiles.refused.size > 0 && { blocked_requests: [...pageFiles.refused] }),
     ...(upload && { upload }),
     cost_usd: round3(cost),
     note: "Rendered on the owner's computer. Every output is listed with its path; describe only what these results say. The video opened beside the conversation in the desktop app.",
@@ -105,7 +104,7 @@ async function fetchPlan({ payload }: VideoWork, signal: AbortSignal): Promise<V
   return normalizePlan(JSON.parse(bytes.toString('utf8')));
 }
 
-/** The card was made of what the agent said of its plan. What the plan says must be no more than that. */
+/** Throws if the plan does more than the card said, which was based on the agent's own description. */
 async function checkPlan(plan: VideoPlan, { payload }: VideoWork, outputDir: string, approved: Approved) {
   for (const path of localSources(plan)) {
     await listedFile(path, approved, '; nothing was rendered');
@@ -130,7 +129,7 @@ function needsHearing({ captions, voiceover }: VideoPlan): boolean {
   return captions?.from === 'voiceover' && voiceover?.words.length === 0;
 }
 
-/** The file as it was when the card was made: a link may have been bent since. */
+/** The real path of a file from the card; a link may have changed since. */
 async function listedFile(path: string, approved: Approved, outcome: string): Promise<string> {
   const place = approved.placeOf(path);
   if (!place)
@@ -144,7 +143,7 @@ async function renderAll(
   work: VideoWork,
   plan: VideoPlan,
   ff: EnsuredEncoder,
-  ground: PageGround,
+  pageFiles: PageFiles,
   sources: Map<string, string>,
   { jobFolder, folder }: { jobFolder: string; folder: string },
   signal: AbortSignal,
@@ -163,7 +162,7 @@ async function renderAll(
       dir,
       frame: { ...sizeFor(aspect, plan.quality), fps: plan.fps },
       signal,
-      ground,
+      pageFiles,
       sources,
       info,
       seq: 0,
@@ -183,7 +182,7 @@ async function renderAll(
   return { outputs, cost };
 }
 
-/** What is wrong with a file is said before anything is rendered. */
+/** Reads all files first, so that a broken one fails before anything is rendered. */
 async function readSources(plan: VideoPlan, { ffprobe }: EnsuredEncoder, sources: Map<string, string>) {
   const info = new Map<string, MediaFile>();
   const read = async (source: string) => {

@@ -6,7 +6,7 @@ import { openPracticeDevice } from '../../../tests/support/practice-actions.ts';
 import { normalizePlan } from './plan/normalize-plan.ts';
 import { resolveSources } from './sources.ts';
 
-test('a public source may lead on to another, never to a private one', async () => {
+test('a public source may redirect to another public one, never to a private one', async () => {
   const { profile } = await openPracticeDevice();
   const reached: string[] = [];
   const server = createServer(({ url = '', headers }, response) => {

@@ -1,16 +1,18 @@
-/** Every source of a plan becomes a file of this computer: one that the owner's card listed, or one that is fetched. */
+/** Turns each source of a plan into a file on this computer: one that the owner's card listed, or a downloaded one. */
 import { createHash } from 'node:crypto';
 import { mkdir, rename } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { request, requestOutside, isPlatformAddress } from '../platform/request.ts';
 import { checkedPath } from '../shared/platform-path.ts';
-import { answerOf } from './patience.ts';
+import { answerOf } from './time-limits.ts';
 import { sourceKind, sourcesOf } from './plan/plan-sources.ts';
 import type { VideoPlan } from './plan/video-plan.ts';
 import { isPublicAddress, type IsPublic } from '../foundation/public-host.ts';
 import { receiveFile } from './received-file.ts';
 
-/** The only paths of the platform that are files of this account: the session opens every other route too. */
+/**
+ * Paths of the account's files on the platform. No others are fetched, since the session opens every other route too.
+ */
 const PLATFORM_PREFIXES = ['/api/agents/files/', '/api/uploads/', '/api/agent-media/'];
 const MAX_ASSET_BYTES = 2 * 1024 ** 3;
 const MOST_REDIRECTS = 10;
@@ -30,7 +32,7 @@ const EXT_BY_TYPE: Record<string, string> = {
   'image/svg+xml': '.svg',
 };
 
-/** Empty unless it names a platform file of this account. */
+/** The path of one of the account's files on the platform; empty for all others. */
 export function platformPath(address: string): string {
   let path = address.trim();
   if (/^https?:\/\//i.test(path)) {
@@ -42,14 +44,14 @@ export function platformPath(address: string): string {
 }
 
 export interface ResolveOptions {
-  /** The real place of a local file that may be read; fails for every other. */
+  /** The real path of a local file that may be read; rejects for all others. */
   localFile(path: string): Promise<string>;
   folder: string;
   signal?: AbortSignal;
   isPublic?: IsPublic;
 }
 
-/** By the source's text, as the plan names it. */
+/** The files by source, as the plan names it. */
 export async function resolveSources(plan: VideoPlan, options: ResolveOptions): Promise<Map<string, string>> {
   const folder = join(options.folder, 'dl');
   await mkdir(folder, { recursive: true });
@@ -83,18 +85,18 @@ async function fetchSource(source: string, { folder, signal, isPublic }: Resolve
   return fetched + ending;
 }
 
-/** With the session, and never to where a redirect leads. */
+/** Sends the session, so it follows no redirects. */
 export const fetchPlatformFile = (path: string, signal?: AbortSignal) =>
-  answerOf((patience) => request(path, { signal: patience, follow: false, business: false }), signal);
+  answerOf((timedSignal) => request(path, { signal: timedSignal, follow: false, business: false }), signal);
 
-/** Each address on the way is judged, not only the first. */
+/** Follows redirects itself, to check each address. */
 async function fetchPublic(source: string, signal?: AbortSignal, isPublic: IsPublic = isPublicAddress) {
   let address = source;
   for (let redirects = 0; ; redirects++) {
     if (!isPublic(address))
       throw new Error(`only public https addresses can be fetched: ${address.slice(0, 120)}`);
     const answer = await answerOf(
-      (patience) => requestOutside(address, { signal: patience, follow: false, staysOutside: true }),
+      (timedSignal) => requestOutside(address, { signal: timedSignal, follow: false, staysOutside: true }),
       signal,
     );
     const place = [301, 302, 303, 307, 308].includes(answer.status) && answer.headers.get('location');

@@ -1,4 +1,4 @@
-/** The words that are spoken in a file, with their times. The platform hears them; only the sound leaves this computer. */
+/** Gets the spoken words of a file with their times from the platform. Only the sound is sent. */
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { asNumber, textOrJson, type Fields } from '../foundation/outside-values.ts';
@@ -12,12 +12,12 @@ import type { CaptionWord } from './plan/video-plan.ts';
 export interface VideoWords {
   words: CaptionWord[];
   cost_usd: number;
-  /** The service's word for what it did. */
+  /** How the service found the words. */
   mode: string;
 }
 
 export interface SpeechOptions {
-  /** What is known to be said: then only its times are looked for. */
+  /** The spoken text if it is known; then only the times are searched for. */
   text?: string;
   language?: string;
   agentId?: string;

@@ -14,12 +14,12 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { encoderBuild } from '../../../../practice-platform/films/encoder-site.ts';
 import { startPracticePlatform } from '../../../../practice-platform/index.ts';
 import { findProgram } from '../../foundation/find-program.ts';
-import type { EncoderGround } from './encoder.ts';
+import type { EncoderSetup } from './encoder.ts';
 import { run } from './run.ts';
 
 let encoder: typeof import('./encoder.ts');
 beforeEach(async () => {
-  vi.resetModules(); // what was found once is remembered
+  vi.resetModules(); // the module remembers the encoder that it found
   encoder = await import('./encoder.ts');
 });
 
@@ -36,12 +36,12 @@ function program(folder: string, name: string, text: string) {
   return join(folder, name);
 }
 
-/** A Windows computer whose system finds no encoder, and a platform that has one to download. */
+/** A Windows computer without an encoder, and a platform from which one can be downloaded. */
 async function withoutEncoder(...kinds: string[]) {
   const platform = await startPracticePlatform();
   onTestFinished(() => platform.stop());
   const folder = makeFolder();
-  const ground: EncoderGround = {
+  const setup: EncoderSetup = {
     system: 'win32',
     pinned: encoderBuild(platform.address, kinds, 'good'),
     archiveTool: findProgram('tar')!,
@@ -49,12 +49,12 @@ async function withoutEncoder(...kinds: string[]) {
   };
   vi.stubEnv('PATH', folder);
   onTestFinished(() => void vi.unstubAllEnvs());
-  return { ground, tools: () => readdirSync(join(folder, 'tools')) };
+  return { setup, tools: () => readdirSync(join(folder, 'tools')) };
 }
 
 test('the first program that runs is taken: the named one, the installed one, then that of the system', async () => {
   const folder = makeFolder();
-  const ground = { system: 'linux', archiveTool: '', toolsFolder: join(folder, 'tools') } as const;
+  const setup = { system: 'linux', archiveTool: '', toolsFolder: join(folder, 'tools') } as const;
   const works = 'echo ffmpeg version 5.0; echo more';
   const named = program(join(folder, 'named'), 'ffmpeg', works);
   vi.stubEnv('QV_FFMPEG_PATH', named);
@@ -62,38 +62,35 @@ test('the first program that runs is taken: the named one, the installed one, th
   onTestFinished(() => void vi.unstubAllEnvs());
   program(join(folder, 'path'), 'ffmpeg', works);
   program(join(folder, 'path'), 'ffprobe', '');
-  expect(await encoder.locate(ground)).toMatchObject({ source: 'path', version: 'ffmpeg version 5.0' });
+  expect(await encoder.locate(setup)).toMatchObject({ source: 'path', version: 'ffmpeg version 5.0' });
 
   rmSync(join(folder, 'path'), { recursive: true });
-  program(ground.toolsFolder, 'ffmpeg', 'echo something else');
-  program(ground.toolsFolder, 'ffprobe', '');
+  program(setup.toolsFolder, 'ffmpeg', 'echo something else');
+  program(setup.toolsFolder, 'ffprobe', '');
   program(join(folder, 'named'), 'ffprobe', '');
-  expect(await encoder.locate(ground)).toMatchObject({ source: 'env', ffmpeg: named });
+  expect(await encoder.locate(setup)).toMatchObject({ source: 'env', ffmpeg: named });
 });
 
 test('without an encoder the owner is told to install one, and nothing is fetched', async () => {
-  const { ground } = await withoutEncoder('good');
+  const { setup } = await withoutEncoder('good');
   const sentence = 'ffmpeg is not installed on this computer; install it';
-  await expect(encoder.ensure({}, { ...ground, system: 'linux' })).rejects.toThrow(sentence);
-  await expect(encoder.ensure({}, { ...ground, pinned: undefined })).rejects.toThrow(sentence);
+  await expect(encoder.ensure({}, { ...setup, system: 'linux' })).rejects.toThrow(sentence);
+  await expect(encoder.ensure({}, { ...setup, pinned: undefined })).rejects.toThrow(sentence);
 });
 
 test('the pinned build is installed once for all that want it, from the second address if need be', async () => {
-  const { ground, tools } = await withoutEncoder('missing', 'good');
+  const { setup, tools } = await withoutEncoder('missing', 'good');
   const onProgress = vi.fn();
-  const [one, other] = await Promise.all([
-    encoder.ensure({ onProgress }, ground),
-    encoder.ensure({}, ground),
-  ]);
+  const [one, other] = await Promise.all([encoder.ensure({ onProgress }, setup), encoder.ensure({}, setup)]);
   expect(one).toEqual(other);
   expect(one).toMatchObject({ source: 'installed', installed_now: true });
   expect(onProgress).toHaveBeenLastCalledWith(1);
   expect(tools()).toEqual(['ffmpeg']);
-  expect(readdirSync(ground.toolsFolder).sort()).toEqual(['ffmpeg.exe', 'ffprobe.exe', 'source.json']);
-  expect(JSON.parse(readFileSync(join(ground.toolsFolder, 'source.json'), 'utf8'))).toMatchObject(
-    ground.pinned!,
+  expect(readdirSync(setup.toolsFolder).sort()).toEqual(['ffmpeg.exe', 'ffprobe.exe', 'source.json']);
+  expect(JSON.parse(readFileSync(join(setup.toolsFolder, 'source.json'), 'utf8'))).toMatchObject(
+    setup.pinned!,
   );
-  expect(await encoder.ensure({}, ground)).toMatchObject({ installed_now: false });
+  expect(await encoder.ensure({}, setup)).toMatchObject({ installed_now: false });
 });
 
 test.each([
@@ -101,22 +98,22 @@ test.each([
   ['oversized', 'larger than the pinned build'],
   ['missing', /^download 127\.0\.0\.1:\d+ -> HTTP 404$/],
 ])('an archive that is %s leaves nothing', async (kind, message) => {
-  const { ground, tools } = await withoutEncoder(kind);
-  await expect(encoder.ensure({}, ground)).rejects.toThrow(message);
+  const { setup, tools } = await withoutEncoder(kind);
+  await expect(encoder.ensure({}, setup)).rejects.toThrow(message);
   expect(tools()).toEqual([]);
 });
 
-test('an archive that lacks a program, or an installation that is given up, leaves nothing', async () => {
-  const { ground, tools } = await withoutEncoder('without-ffprobe');
-  const { origin } = new URL(ground.pinned!.urls[0]!);
-  const lacking = { ...ground, pinned: encoderBuild(origin, ['without-ffprobe']) };
+test('an archive that lacks a program, or a cancelled installation, leaves nothing', async () => {
+  const { setup, tools } = await withoutEncoder('without-ffprobe');
+  const { origin } = new URL(setup.pinned!.urls[0]!);
+  const lacking = { ...setup, pinned: encoderBuild(origin, ['without-ffprobe']) };
   await expect(encoder.ensure({}, lacking)).rejects.toThrow('did not contain ffmpeg and ffprobe');
-  await expect(encoder.ensure({ signal: AbortSignal.abort() }, ground)).rejects.toThrow('cancelled');
+  await expect(encoder.ensure({ signal: AbortSignal.abort() }, setup)).rejects.toThrow('cancelled');
   expect(tools()).toEqual([]);
-  expect(existsSync(ground.toolsFolder)).toBe(false);
+  expect(existsSync(setup.toolsFolder)).toBe(false);
 });
 
-test('a run tells its progress, and ends with its failure, its time or its signal', async () => {
+test('a run reports its progress, and ends when it fails, takes too long or is cancelled', async () => {
   const folder = makeFolder();
   const onProgress = vi.fn();
   const fine = program(folder, 'fine', 'echo out_time_us=N/A; echo out_time_us=2500000; echo told >&2');

@@ -1,4 +1,4 @@
-/** Finds ffmpeg and ffprobe on this computer, or installs the build that this app was released with. */
+/** Finds ffmpeg and ffprobe on this computer, or installs the build that came with this release. */
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { findProgram, windowsProgram } from '../../foundation/find-program.ts';
@@ -10,15 +10,15 @@ import { cancelled, printed } from './run.ts';
 export interface EncoderInfo {
   ffmpeg: string;
   ffprobe: string;
-  /** The first line of what it says of itself. */
+  /** The first line of the program's version text. */
   version: string;
   source: 'env' | 'installed' | 'path';
 }
 
 export type EnsuredEncoder = EncoderInfo & { installed_now: boolean };
 
-/** All that differs between computers and builds. */
-export interface EncoderGround {
+/** What differs between computers and releases. */
+export interface EncoderSetup {
   system: NodeJS.Platform;
   pinned?: PinnedBuild;
   archiveTool: string;
@@ -27,25 +27,25 @@ export interface EncoderGround {
 
 interface EnsureOptions {
   signal?: AbortSignal;
-  /** The fraction of the download. */
+  /** `fraction`: how much is downloaded. */
   onProgress?(fraction: number): void;
 }
 
 const VERSION_MS = 15_000;
 
-/** It is looked for only until it was found once. */
+/** The encoder, once it has been found. */
 let remembered: EncoderInfo | undefined;
 let installation: ReturnType<typeof beginInstallation> | undefined;
 
-const ownGround = (): EncoderGround => ({
+const ownSetup = (): EncoderSetup => ({
   system: process.platform,
   pinned: pinnedBuild(),
   archiveTool: process.env['SystemRoot'] ? windowsProgram('System32/tar.exe') : (findProgram('tar') ?? 'tar'),
   toolsFolder: join(shell.app.folder('profile'), 'tools', 'ffmpeg'),
 });
 
-/** Never downloads. */
-export async function locate({ system, toolsFolder } = ownGround()): Promise<EncoderInfo | undefined> {
+/** Finds an installed encoder; never downloads one. */
+export async function locate({ system, toolsFolder } = ownSetup()): Promise<EncoderInfo | undefined> {
   if (remembered && existsSync(remembered.ffmpeg)) return remembered;
   const ending = system === 'win32' ? '.exe' : '';
   const besides = (ffmpeg: string) => join(dirname(ffmpeg), `ffprobe${ending}`);
@@ -72,32 +72,34 @@ export async function locate({ system, toolsFolder } = ownGround()): Promise<Enc
 
 export async function ensure(
   { signal = new AbortController().signal, onProgress }: EnsureOptions = {},
-  ground = ownGround(),
+  setup = ownSetup(),
 ): Promise<EnsuredEncoder> {
-  const found = await locate(ground);
+  const found = await locate(setup);
   if (found) return { ...found, installed_now: false };
-  const { system, pinned } = ground;
+  const { system, pinned } = setup;
   if (system !== 'win32' || !pinned)
     throw new Error(
       'ffmpeg is not installed on this computer; install it (e.g. from your package manager) and try again',
     );
 
-  installation ??= beginInstallation(ground, pinned);
+  installation ??= beginInstallation(setup, pinned);
   await installation.follow(signal, onProgress);
   remembered = undefined;
-  const installed = await locate(ground);
+  const installed = await locate(setup);
   if (!installed) throw new Error('ffmpeg was installed but does not run on this computer');
   return { ...installed, installed_now: true };
 }
 
-/** All that want it at the same time share one, which is given up only when none of them waits any more. */
-function beginInstallation({ system, ...ground }: EncoderGround, pinned: PinnedBuild) {
+/**
+ * Installs the encoder. Simultaneous callers share one installation, which is cancelled only when all have cancelled.
+ */
+function beginInstallation({ system, ...setup }: EncoderSetup, pinned: PinnedBuild) {
   const given = new AbortController();
   const listeners = new Set<(fraction: number) => void>();
   let waiting = 0;
   const programs = ['ffmpeg', 'ffprobe'].map((name) => (system === 'win32' ? `${name}.exe` : name));
   const done = install({
-    ...ground,
+    ...setup,
     pinned,
     programs,
     signal: given.signal,
@@ -119,13 +121,13 @@ function beginInstallation({ system, ...ground }: EncoderGround, pinned: PinnedB
         signal.removeEventListener('abort', leave);
         listeners.delete(hear);
         if (--waiting === 0) given.abort();
-        if (signal.aborted && waiting === 0) await done.catch(() => {}); // so that nothing of it is left either
+        if (signal.aborted && waiting === 0) await done.catch(() => {}); // waits until its files are deleted
       }
     },
   };
 }
 
-/** Empty when it doesn't run, or is something else. */
+/** Empty if it doesn't run or isn't ffmpeg. */
 async function versionOf(ffmpeg: string): Promise<string> {
   const text = await printed(ffmpeg, ['-hide_banner', '-version'], VERSION_MS).catch(() => '');
   return /ffmpeg version/i.test(text) ? text.split('\n', 1)[0]!.trim() : '';

@@ -1,4 +1,4 @@
-/** Fetches the pinned archive, holds it against its digest, and keeps the two programs of it. */
+/** Downloads the encoder's archive, checks its digest and keeps the two programs. */
 import { createHash } from 'node:crypto';
 import { chmod, copyFile, mkdir, mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
@@ -11,10 +11,10 @@ import { printed } from './run.ts';
 
 export interface Installing {
   pinned: PinnedBuild;
-  /** Where the programs are to be. */
+  /** The folder for the programs. */
   toolsFolder: string;
   programs: string[];
-  /** Unpacks a zip with "-xf archive -C folder". */
+  /** A program that unpacks a zip with "-xf archive -C folder". */
   archiveTool: string;
   signal: AbortSignal;
   onProgress(fraction: number): void;
@@ -25,7 +25,7 @@ export const encoderStagings = leftovers<string>('encoder-staging', async (folde
   if (basename(folder).startsWith('ffmpeg-staging-')) await removeStaging(folder);
 });
 
-/** Whatever happens, nothing of the archive stays but the programs. */
+/** Whether it succeeds or fails, the archive and its folder are deleted. */
 export async function install(installing: Installing) {
   const { pinned, toolsFolder, programs, archiveTool } = installing;
   await mkdir(dirname(toolsFolder), { recursive: true });
@@ -73,7 +73,7 @@ async function downloadAny(target: string, installing: Installing): Promise<stri
   throw last;
 }
 
-/** Answers the digest. */
+/** Answers the file's digest. */
 async function download(address: string, target: string, { pinned, signal, onProgress }: Installing) {
   const answer = await requestOutside(address, { signal });
   if (!answer.ok) {
@@ -92,7 +92,7 @@ async function download(address: string, target: string, { pinned, signal, onPro
   return digest.digest('hex');
 }
 
-/** The first file of that name in any letter case, at any depth. */
+/** The first file with this name in any letter case, at any depth. */
 async function findFile(folder: string, name: string): Promise<string | undefined> {
   for (const entry of await readdir(folder, { withFileTypes: true })) {
     const path = join(folder, entry.name);

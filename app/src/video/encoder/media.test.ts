@@ -13,7 +13,7 @@ const made = (name: string, ...args: string[]) => {
   return join(folder, name);
 };
 
-test('a quarter turn is in the size, and a cover is no picture', async () => {
+test('the size includes a quarter turn, and a cover image does not count as video', async () => {
   expect(await probe('/usr/bin/ffprobe', await film('turned.mp4'))).toMatchObject({
     ...{ width: 720, height: 1280, fps: 30, has_video: true, has_audio: true, audio_codec: 'aac' },
   });
@@ -25,7 +25,7 @@ test('a quarter turn is in the size, and a cover is no picture', async () => {
   );
 });
 
-test('a file from outside never leads to another one', async () => {
+test('a file from outside cannot make the encoder read another file', async () => {
   const secret = made('secret.mp4', '-f', 'lavfi', '-i', 'color=d=1');
   writeFileSync(join(folder, 'list.mp4'), `#EXTM3U\n#EXTINF:1,\n${secret}\n#EXT-X-ENDLIST\n`);
   writeFileSync(join(folder, 'list.ffconcat'), `ffconcat version 1.0\nfile '${secret}'\n`);
@@ -35,12 +35,12 @@ test('a file from outside never leads to another one', async () => {
     await expect(probe('/usr/bin/ffprobe', join(folder, name)), name).rejects.toThrow(`cannot read ${name}`);
 });
 
-test('every silence is found, also more than the encoder’s last words hold, and one that lasts to the end', async () => {
+test('every silence is found, even a thousand, and one that lasts to the end', async () => {
   const beeps = "aevalsrc='if(lt(mod(t,0.4),0.2),0.5*sin(2000*t),0)':s=8000:d=400.1";
   const file = made('beeps.wav', '-f', 'lavfi', '-i', beeps);
   expect(await silences('/usr/bin/ffmpeg', file, { min_silence: 0.15 })).toHaveLength(1000);
   const quiet = made('quiet.wav', '-f', 'lavfi', '-i', 'anullsrc=d=1');
-  const [whole] = await silences('/usr/bin/ffmpeg', quiet); // some encoders say nothing of its end
+  const [whole] = await silences('/usr/bin/ffmpeg', quiet); // some encoders don't report its end
   expect([whole?.from, whole && whole.to >= 1]).toEqual([0, true]);
 });
 

@@ -1,4 +1,7 @@
-/** What a media file holds, and how one from outside is opened: as plain media, never as a list that names other files. */
+/**
+ * Reads what a media file contains. Files from outside are opened as plain media, never as a list that names other
+ * files.
+ */
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { asFields, asNumber, asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
@@ -8,7 +11,7 @@ import { printed, run } from './run.ts';
 
 export interface MediaSummary {
   duration: number;
-  /** As it is shown: a quarter turn is in it. */
+  /** As shown, so with rotation applied. */
   width: number;
   height: number;
   fps: number;
@@ -22,25 +25,25 @@ export interface MediaSummary {
   format: string;
 }
 
-/** With what only a render needs to know. */
+/** With fields that only a render needs. */
 export interface MediaFile extends MediaSummary {
-  /** How its colours are written; empty when it doesn't say. */
+  /** How the colours are encoded; empty if the file doesn't say. */
   color_space: string;
 }
 
 const SUMMARY_MS = 60_000;
 
-/** Each holds its pictures and sounds itself. */
+/** Formats that contain their own picture and sound, and can't refer to other files. */
 const PLAIN_FORMATS = [
   'mov,mp4,m4a,3gp,3g2,mj2,matroska,webm,avi,flv,asf,mpeg,mpegts,mpegvideo,mxf,dv,h264,hevc,m4v,ivf,obu,nut,rm',
   'mp3,wav,w64,aiff,au,caf,aac,ac3,eac3,flac,ogg,amr,ape,wv,tta',
   'gif,apng,png_pipe,jpeg_pipe,webp_pipe,bmp_pipe,tiff_pipe',
 ].join(',');
 
-/** Stands before the "-i" of every file that was not made here. */
+/** Goes before "-i" for every file that wasn't made here. */
 export const asPlainMedia = ['-format_whitelist', PLAIN_FORMATS, '-protocol_whitelist', 'file'];
 
-/** A pipe or a device would be read for ever. */
+/** Rejects pipes and devices, which might never end. */
 export async function checkPlainFile(file: string) {
   if (!(await stat(file)).isFile()) throw new Error(`cannot read ${basename(file)}: it is not a file`);
 }
@@ -96,7 +99,7 @@ function rate(fraction: unknown): number {
   return below && Number.isFinite(above / below) ? Math.round((above / below) * 100) / 100 : 0;
 }
 
-/** One that is still open at the file's end goes on to infinity. */
+/** A silence at the end of the file ends at infinity. */
 export async function silences(
   ffmpeg: string,
   file: string,
@@ -124,7 +127,7 @@ export async function silences(
   return open === undefined ? found : [...found, { from: open, to: Infinity }];
 }
 
-/** Stretches in which there is next to nothing to see. */
+/** Finds black stretches. */
 export async function blackSpans(ffmpeg: string, file: string, { signal }: { signal?: AbortSignal } = {}) {
   const found: TimeRange[] = [];
   const detector = 'blackdetect=d=0.5:pix_th=0.06';

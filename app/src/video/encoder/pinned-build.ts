@@ -1,11 +1,11 @@
-/** The one build of the encoder that this app may install. It comes with a release; a checkout has none. */
+/** The only build of the encoder that this app may install. It comes with a release; a source folder has none. */
 import { fileURLToPath } from 'node:url';
 import { readJson } from '../../foundation/json-file.ts';
 import { asFields, asList, asNumber, textOrJson } from '../../foundation/outside-values.ts';
 
 export interface PinnedBuild {
   version: string;
-  /** Where the very same archive lies, in the order in which they are tried. */
+  /** Addresses of the same archive, in the order in which they are tried. */
   urls: string[];
   sha256: string;
   bytes: number;

@@ -1,4 +1,4 @@
-/** One run of the encoder or the media reader: its progress, its lines, its end, and a stop that is felt at once. */
+/** Runs ffmpeg or ffprobe, with progress and cancelling. */
 import type { Readable } from 'node:stream';
 import { recordCrash } from '../../foundation/crash-log.ts';
 import { startProgram } from '../../foundation/process-tree.ts';
@@ -7,28 +7,28 @@ export interface RunOptions {
   signal?: AbortSignal;
   /** Seconds of output written so far. */
   onProgress?(seconds: number): void;
-  /** Each whole line of what it tells about its work. */
+  /** Called for each line of the program's log. */
   onLine?(line: string): void;
-  /** What it reads as its input. When that fails, the run ends with the same failure. */
+  /** The program's standard input. If it fails, the run rejects with that failure. */
   input?: Readable;
-  /** 0 is no limit. */
+  /** 0 means no limit. */
   timeoutMs?: number;
 }
 
 export interface RunAnswer {
   code: 0;
-  /** Only the end of it. */
+  /** Only the last part. */
   stderr: string;
 }
 
 const KEPT_CHARACTERS = 24_000;
-/** An encoder that is stopped would still finish its file; nobody wants that one. */
+/** How long a stopped encoder may take to end. Nobody needs the file that it would still finish. */
 const GRACE_MS = 200;
 
-/** What an encoder tells of itself even when it was cut short. It would hide the reason. */
+/** Statistics that an encoder prints even after a failure. They would hide the reason. */
 const STATISTICS = /^\[(libx264|aac) @ \w+\] (?!.*(error|fail|invalid))/i;
 
-/** On a full disk it may leave half a file, say so, and end as if all were well. */
+/** On a full disk the encoder may leave half a file, log this and still end with code 0. */
 const UNFINISHED = /Error (closing file|writing trailer)/;
 
 export const cancelled = () => Object.assign(new Error('cancelled'), { cancelled: true });
@@ -80,7 +80,7 @@ export async function run(
   throw Object.assign(ended, { stderr });
 }
 
-/** What a short program prints on its standard output; fails as the program does. */
+/** Answers what a short program prints. Rejects if the program fails. */
 export async function printed(bin: string, args: string[], timeoutMs: number): Promise<string> {
   const most = 16 * 1024 * 1024;
   let [text, complaint, tooMuch] = ['', '', ''];
@@ -104,7 +104,7 @@ export async function printed(bin: string, args: string[], timeoutMs: number): P
   throw startFailure ?? new Error(tooMuch || complaint.trim() || `it ended with ${exitCode}`);
 }
 
-/** Calls back for each whole line of a text that comes in pieces. */
+/** Calls `hear` for each complete line of a text that comes in pieces. */
 function lines(hear: (line: string) => void) {
   let rest = '';
   return (piece: string) => {

@@ -1,31 +1,31 @@
 import type { EncoderInfo } from '../encoder/encoder.ts';
 import type { MediaFile } from '../encoder/media.ts';
-import type { PageGround } from '../pages/page-frames.ts';
+import type { PageFiles } from '../pages/page-frames.ts';
 import type { CaptionWord, Fit, VideoPlan } from '../plan/video-plan.ts';
 import type { Frame } from './encoder-args.ts';
 
-/** What the steps of one export share. */
+/** Shared by all steps of an export. */
 export interface ExportContext {
   plan: VideoPlan;
   ff: EncoderInfo;
-  /** For its working files; the render removes it. */
+  /** The folder for temporary files; the render deletes it. */
   dir: string;
   frame: Frame;
   signal: AbortSignal;
-  ground: PageGround;
-  /** By the source's text. */
+  pageFiles: PageFiles;
+  /** The files by source, as the plan names it. */
   sources: ReadonlyMap<string, string>;
-  /** Of footage and b-roll, by their files. */
+  /** Facts about footage and b-roll, by file. */
   info: ReadonlyMap<string, MediaFile>;
-  /** Counts the working files. */
+  /** Number for the next temporary file. */
   seq: number;
-  /** Of footage that names none; empty is chosen by its shape. */
+  /** For footage that doesn't say how it fits. If empty, its shape decides. */
   fit: Fit | '';
   agentId: string;
-  /** What all exports of a render have in common once one of them knows it. */
+  /** Results that all exports of a render share. */
   shared: { baseWords?: CaptionWord[]; voiceWords?: CaptionWord[] };
-  /** What the platform took for its hearing, in USD. */
+  /** The cost of speech recognition in USD. */
   cost: number;
-  /** What this export is doing, and how much of it is done, from 0 to 1. */
+  /** Reports the present stage and the finished part, from 0 to 1. */
   tick(stage: string, fraction: number): void;
 }

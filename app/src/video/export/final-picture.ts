@@ -1,4 +1,4 @@
-/** The last pass: b-roll and the page layer over the joined scenes, and the file as it is kept. */
+/** The last encoding: puts b-roll and the layer with captions over the joined scenes, and writes the final file. */
 import { asPlainMedia, type MediaFile } from '../encoder/media.ts';
 import { fitFilter } from '../plan/picture-filters.ts';
 import { round3 } from '../plan/values.ts';
@@ -17,7 +17,7 @@ import {
 export interface Timeline {
   plan: VideoPlan;
   frame: Frame;
-  /** The joined scenes, and their seconds. */
+  /** The file with the joined scenes. */
   base: string;
   total: number;
   fileOf(source: string): string;
@@ -29,7 +29,7 @@ export const brollsOf = ({ plan, total }: Timeline) =>
     (overlay): overlay is BrollOverlay => overlay.kind === 'broll' && overlay.start < total,
   );
 
-/** How a b-roll is opened: only what is seen of it is read. */
+/** The arguments that open a b-roll and read only the part that is shown. */
 export const brollInput = (
   { in: from, duration, start, source }: BrollOverlay,
   { total, fileOf }: Timeline,
@@ -38,7 +38,7 @@ export const brollInput = (
   ...[...asPlainMedia, '-i', fileOf(source)],
 ];
 
-/** Inputs: the scenes, the sound, then the layer's pictures through the standard input, and every b-roll. */
+/** Inputs: the scenes, the sound, the layer's pictures from standard input, then each b-roll. */
 export function finalPicture(timeline: Timeline, sound: string, hasLayer: boolean) {
   const { base, frame } = timeline;
   const inputs = ['-i', base, '-i', sound, ...(hasLayer ? picturesInput(frame) : [])];

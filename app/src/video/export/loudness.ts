@@ -1,17 +1,17 @@
-/** A sound as loud as wished. The encoder's filter alone misses short ones, so it is told first what it will hear. */
+/** Brings a sound to the wished loudness. The encoder's filter misses short sounds, so it is measured first. */
 import type { EncoderInfo } from '../encoder/encoder.ts';
 import { run } from '../encoder/run.ts';
 import { asFields } from '../../foundation/outside-values.ts';
 
 const PEAK = -1.5;
 const RANGE = 11;
-/** What is left after it is made up for by a plain gain, under a limiter. */
+/** A larger difference in LU is corrected with a plain gain and a limiter. */
 const FINE_ENOUGH = 0.2;
 const PLAIN = ['-c:a', 'pcm_f32le', '-ar', '48000', '-ac', '2'];
 
 type Run = { ff: EncoderInfo; signal: AbortSignal };
 
-/** `target` is in LUFS. Answers the file to use: the same one for what is silent. */
+/** `target` is in LUFS. Answers the new file, or the same one if it is silent. */
 export async function evenLoudness(context: Run, sound: string, target: number): Promise<string> {
   const { ff, signal } = context;
   const wished = `loudnorm=I=${target}:TP=${PEAK}:LRA=${RANGE}`;
@@ -31,7 +31,7 @@ export async function evenLoudness(context: Run, sound: string, target: number):
   return final;
 }
 
-/** Undefined when there is nothing to hear. */
+/** Undefined for silence. */
 async function measure({ ff, signal }: Run, sound: string, wished: string) {
   const report = ['-af', `${wished}:print_format=json`, '-f', 'null', '-'];
   const { stderr } = await run(ff.ffmpeg, ['-i', sound, ...report], { signal });

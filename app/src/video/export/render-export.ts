@@ -1,4 +1,7 @@
-/** One aspect of a plan becomes one file: scenes, joined, with everything that lies over them, and looked at once more. */
+/**
+ * Makes one video file of a plan in one aspect ratio: renders and joins the scenes, adds overlays and sound, and checks
+ * the result.
+ */
 import { writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { createFreely } from '../../foundation/atomic-write.ts';
@@ -35,7 +38,7 @@ export interface VideoOutput {
   captions: { words: number; first: string } | null;
 }
 
-/** The shares of an export's time, as its bar shows it. */
+/** Parts of the progress bar: up to here scenes are rendered, then joined. */
 const SCENES = 0.6;
 const JOINED = 0.65;
 
@@ -60,10 +63,7 @@ export async function renderExport(
     encodeFinal(context, { base, total, sounds, notes }, layer, part),
   );
 
-  const [file, black] = await Promise.all([
-    probe(ff.ffprobe, path),
-    blackSpans(ff.ffmpeg, path, { signal }),
-  ]);
+  const [file, black] = await Promise.all([probe(ff.ffprobe, path), blackSpans(ff.ffmpeg, path, { signal })]);
   if (Math.abs(file.duration - total) > 0.25)
     notes.push(`${aspect}: the file is ${round3(file.duration)}s, the timeline ${round3(total)}s`);
   if (black.length) {
@@ -141,7 +141,7 @@ async function renderScenes(context: ExportContext): Promise<Scenes> {
   return { base, total: (await probe(ff.ffprobe, base)).duration, sounds, notes };
 }
 
-/** A page may name a file as its sound that has none, or that can't be read. */
+/** False if a page's sound file has no sound or can't be read. */
 const isHeard = (ffprobe: string, file: string) =>
   probe(ffprobe, file).then(
     ({ has_audio }) => has_audio,
@@ -169,7 +169,7 @@ async function captionWords(context: ExportContext, base: string): Promise<Capti
   return offsetWords(shared.voiceWords, voiceover.start);
 }
 
-/** Undefined when nothing lies over the scenes but footage. */
+/** Undefined without captions and page overlays. */
 async function writeLayer(context: ExportContext, words: CaptionWord[], total: number) {
   const { plan, dir, frame } = context;
   const overlays = plan.overlays.flatMap((overlay) =>
@@ -184,7 +184,7 @@ async function writeLayer(context: ExportContext, words: CaptionWord[], total: n
 }
 
 async function encodeFinal(context: ExportContext, scenes: Scenes, layer: string | undefined, part: string) {
-  const { plan, ff, dir, frame, sources, info, ground, signal, tick } = context;
+  const { plan, ff, dir, frame, sources, info, pageFiles, signal, tick } = context;
   const { base, total, sounds } = scenes;
   const onProgress = (done: number) => tick('mixing and encoding', JOINED + (1 - JOINED) * Math.min(1, done));
   onProgress(0);
@@ -201,7 +201,10 @@ async function encodeFinal(context: ExportContext, scenes: Scenes, layer: string
     return;
   }
   const faces = captionFonts.map((name) => [name, join(shell.app.folder('assets'), name)] as const);
-  const withFaces = { ...context, ground: { ...ground, assets: new Map([...ground.assets, ...faces]) } };
+  const withFaces = {
+    ...context,
+    pageFiles: { ...pageFiles, assets: new Map([...pageFiles.assets, ...faces]) },
+  };
   await encodePage(withFaces, args, { page: layer, seconds: total, transparent: true, onProgress });
 }
 

@@ -1,4 +1,4 @@
-/** Each scene becomes a clip of one common form: as many frames as it says, with sound of the same length. */
+/** Renders each scene as a clip in the common format, with exactly its frames and sound of the same length. */
 import { copyFile, open, rename, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { PassThrough } from 'node:stream';
@@ -34,9 +34,9 @@ export async function htmlClip(
   return (await encodePage(context, args, { page, seconds: duration, onProgress })).sounds;
 }
 
-/** The page is drawn while the encoder runs. Whichever fails first ends both, and is what went wrong. */
+/** Draws the page and encodes it at the same time. If one fails, both stop, and that failure is thrown. */
 export async function encodePage(
-  { ff, frame, ground, signal }: ExportContext,
+  { ff, frame, pageFiles, signal }: ExportContext,
   args: string[],
   page: Pick<FrameOptions, 'page' | 'seconds' | 'transparent' | 'onProgress'>,
 ) {
@@ -52,7 +52,7 @@ export async function encodePage(
     ...frame,
     ...page,
     ...together,
-    ground,
+    pageFiles,
     async onFrame(picture) {
       if (!pictures.write(picture)) await once(pictures, 'drain', together);
     },
@@ -76,7 +76,7 @@ export async function imageClip(
 ) {
   const { frame, dir, plan, ff, signal } = context;
   const ending = await pictureEnding(file);
-  const picture = join(dir, `image-${context.seq++}${ending}`); // whatever it was called, it is one picture
+  const picture = join(dir, `image-${context.seq++}${ending}`); // a fixed name, because the encoder would read some names as patterns
   await copyFile(file, picture);
   const moves = ending === '.gif';
   const frames = framesOf(scene.duration, context);
@@ -100,7 +100,10 @@ const beginnings: [ending: string, bytes: RegExp][] = [
   ['.tif', /^(II\*\0|MM\0\*)/],
 ];
 
-/** By what it is: pictures from the web often bear another kind's name, and the encoder goes by the name. */
+/**
+ * The right ending by the file's first bytes. Pictures from the web often have a wrong one, and the encoder relies on
+ * it.
+ */
 async function pictureEnding(path: string): Promise<string> {
   const file = await open(path);
   try {
@@ -141,7 +144,7 @@ export async function footageClip(
   for (const [index, piece] of pieces.entries()) {
     const part = join(dir, `seg-${context.seq++}.mov`);
     const graph = await graphArgs(footageGraph(scene, info, piece, look, frame), dir, ff);
-    // a little more than is used: the last frame may begin late
+    // a little more than needed, since the last frame may begin late
     const seek = ['-ss', String(piece.from), '-t', String(round3(piece.length + 0.1 * speed))];
     const args = ['-y', ...seek, ...asPlainMedia, '-i', file, ...silentInput, ...graph];
     await run(ff.ffmpeg, [...args, ...clipOutput(context, part)], {
@@ -163,7 +166,7 @@ const clipOutput = ({ frame }: ExportContext, clip: string) => [
   ...['-map', '[v]', '-map', '[a]', ...intermediate(frame), clip],
 ];
 
-/** Clips of the same form are put one behind the other as they are. */
+/** Joins clips of the same format without encoding them again. */
 async function concatCopy({ ff, dir, signal, seq }: ExportContext, parts: string[], output: string) {
   const [only] = parts;
   if (only && parts.length === 1) return rename(only, output);
@@ -172,7 +175,7 @@ async function concatCopy({ ff, dir, signal, seq }: ExportContext, parts: string
   await run(ff.ffmpeg, ['-y', '-f', 'concat', '-safe', '0', '-i', list, '-c', 'copy', output], { signal });
 }
 
-/** Answers the frames by which neighbours overlap. */
+/** Answers by how many frames neighbouring clips overlap. */
 export async function joinClips(
   context: ExportContext,
   clips: string[],
@@ -190,7 +193,7 @@ export async function joinClips(
   const graph = await graphArgs(transitionGraph(type, lengths, overlap, frame), dir, ff);
   const inputs = clips.flatMap((clip) => ['-i', clip]);
   const total = lengths.reduce((sum, length) => sum + length - overlap, overlap) / frame.fps;
-  // else the encoder may end with one frame twice
+  // otherwise the encoder may repeat the last frame
   const until = ['-t', String(Math.floor(total * 1e6) / 1e6)];
   await run(ff.ffmpeg, ['-y', ...inputs, ...graph, ...until, ...clipOutput(context, output)], {
     signal,

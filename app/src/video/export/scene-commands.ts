@@ -1,4 +1,4 @@
-/** The graphs that make a scene's clip. Inputs: 0 is the picture, 1 generated silence. Outputs: [v] and [a]. */
+/** Filter graphs for a scene's clip. Inputs: 0 is the picture, 1 is silence. Outputs: [v] and [a]. */
 import type { MediaFile } from '../encoder/media.ts';
 import { atempoChain, fitFilter } from '../plan/picture-filters.ts';
 import type { Fit, FootageScene, ImageScene, PunchIn, VideoGrade } from '../plan/video-plan.ts';
@@ -13,7 +13,7 @@ import {
   type Frame,
 } from './encoder-args.ts';
 
-/** How much an image moves. */
+/** How far an image is zoomed or moved. */
 const MOTION = 0.1;
 const LONGEST_FADE = 0.012;
 
@@ -23,7 +23,7 @@ export const pageGraph = (frames: number, { fps }: Frame) =>
     `[1:a]${soundOfFrames(0, frames, fps)}[a]`,
   ].join(';');
 
-/** A still picture is read and fitted once, and then held; `moves` says that it is none. */
+/** A still picture is scaled once and then repeated. `moves`: the image is an animation. */
 export function imageGraph(
   scene: ImageScene,
   frames: number,
@@ -50,21 +50,21 @@ export function imageGraph(
   ].join(';');
 }
 
-/** A stretch of footage in whole frames of its scene. */
+/** A part of the footage, in whole frames of the scene. */
 export interface FootagePiece {
-  /** Where the source is read from, in seconds: a little before its first frame, so that this one is surely there. */
+  /** Where reading begins, in seconds: a little before the first frame, so as not to miss it. */
   from: number;
-  /** How much earlier that is. */
+  /** How many seconds before the first frame that is. */
   lead: number;
-  /** Seconds that are read of it. */
+  /** How many seconds are read. */
   length: number;
   firstFrame: number;
   frames: number;
 }
 
 /**
- * Rounded on the running time, so that nothing adds up. Each begins with a whole frame of the source: between two, picture
- * and sound would drift apart by one. A piece that is shorter than a frame may have none.
+ * Turns times into frames, rounding the running total so that errors don't add up. Each piece begins at a whole frame
+ * of the source; otherwise picture and sound would drift apart. Pieces shorter than a frame may be dropped.
  */
 export function piecesInFrames(
   segments: [number, number][],
@@ -128,7 +128,7 @@ export function footageGraph(
   ].join(';');
 }
 
-/** On a picture of twice the size, since the filter moves in whole pixels. */
+/** Works on a picture of twice the size, because the filter moves in whole pixels. */
 function zoomChain(zooms: PunchIn[], offset: number, seconds: number, { width, height, fps }: Frame): string {
   const own = zooms.filter(({ start, end }) => end >= offset && start <= offset + seconds);
   const zoom = zoomExpressions(own, offset);
@@ -138,8 +138,8 @@ function zoomChain(zooms: PunchIn[], offset: number, seconds: number, { width, h
 }
 
 /**
- * Clips that overlap by a transition of `overlap` frames. Inputs: every clip in order. A picture that has been read to
- * its end would break the transition off, so each that is left by one goes on without end.
+ * Joins clips with transitions of `overlap` frames. Inputs: the clips in order. Each clip that is left by a transition
+ * repeats its last frame without end, because the transition stops when a clip ends.
  */
 export function transitionGraph(type: string, lengths: number[], overlap: number, { fps }: Frame): string {
   const samples = Math.round((overlap * 48_000) / fps);

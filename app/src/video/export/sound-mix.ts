@@ -1,4 +1,4 @@
-/** All that is heard, mixed: the scenes, sounds of their pages, b-roll, music that steps back under speech, a voiceover. */
+/** Mixes all sound: scenes, their pages' sounds, b-roll, voiceover, and music that gets quieter under speech. */
 import { asPlainMedia } from '../encoder/media.ts';
 import { round3 } from '../plan/values.ts';
 import type { Music } from '../plan/video-plan.ts';
@@ -10,14 +10,14 @@ export interface SceneSound {
   /** Seconds on the final timeline. */
   at: number;
   media_start: number;
-  /** 0 is to the file's end. */
+  /** 0: up to the file's end. */
   duration: number;
   volume: number;
 }
 
 const DUCKING = 'threshold=0.025:ratio=9:attack=12:release=380:makeup=1';
 
-/** The graph's output is [a]. */
+/** The result is the graph's output [a]. */
 export function soundMix(timeline: Timeline, sounds: SceneSound[]): { inputs: string[]; graph: string } {
   const { plan, total, base, fileOf, infoOf } = timeline;
   const { voiceover, music } = plan;
@@ -42,7 +42,7 @@ export function soundMix(timeline: Timeline, sounds: SceneSound[]): { inputs: st
     if (mute || volume <= 0 || !infoOf(fileOf(source)).has_audio) continue;
     mixed.push(add(`broll${index}`, brollInput(broll, timeline), `volume=${volume}`, delayed(start)));
   }
-  /** What the music steps back under: the voiceover, else the scenes. */
+  /** The sound under which the music gets quieter: the voiceover, or else the scenes. */
   let speech = '0:a';
   if (voiceover) {
     const { source, volume, start } = voiceover;

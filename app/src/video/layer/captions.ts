@@ -1,4 +1,4 @@
-/** Which words of the captions are shown together, how long, and where. */
+/** Decides which words of the captions are shown together, how long and where. */
 import { round3 } from '../plan/values.ts';
 import type { CaptionPosition, CaptionWord } from '../plan/video-plan.ts';
 
@@ -11,20 +11,20 @@ export interface CaptionPage {
 
 export interface CaptionBox {
   fontPx: number;
-  /** From the frame's bottom edge to the box's. */
+  /** The distance between the bottom edges of frame and box. */
   bottomPx: number;
   centered: boolean;
   maxWidthPx: number;
   vertical: boolean;
 }
 
-/** A shorter gap between two pages doesn't leave the picture empty. */
+/** Shorter gaps between captions are closed by showing the first one longer. */
 const SHORTEST_GAP = 0.8;
-/** With closing marks behind it. The last two are Arabic. */
+/** Punctuation after which a new caption begins. The last two marks are Arabic. */
 const ENDS_PHRASE = /[.!?…:;,،؟]["'”’)]*$/;
 const RIGHT_TO_LEFT = /[\u0590-\u05FF\uFB1D-\uFB4F\u0600-\u06FF\u0750-\u077F\uFB50-\uFDFF\uFE70-\uFEFF]/;
 
-/** Hebrew and Arabic. */
+/** Whether the text has Hebrew or Arabic letters. */
 const isRtlText = (text: string) => RIGHT_TO_LEFT.test(text);
 
 export function captionPages(
@@ -61,7 +61,7 @@ export function captionPages(
 
 export const isVertical = (width: number, height: number) => height > 1.2 * width;
 
-/** Other apps cover the lowest quarter of a vertical video with their controls. */
+/** In vertical videos captions stay above the lowest quarter, which other apps cover with their controls. */
 export function captionLayout(
   width: number,
   height: number,

@@ -1,4 +1,4 @@
-/** One see-through page over the whole timeline: the captions, and every overlay that is a page. */
+/** Builds one transparent page for the whole video, with the captions and all overlays that are pages. */
 import { withClock } from '../pages/clock.ts';
 import type { HtmlOverlay, VideoCaptions } from '../plan/video-plan.ts';
 import { captionLayout, captionPages, isVertical, type CaptionPage } from './captions.ts';
@@ -7,19 +7,19 @@ import { runLayer, type LayerData } from './layer-script.ts';
 export interface LayerOptions {
   width: number;
   height: number;
-  /** With their words on the final timeline. */
+  /** With words timed on the final timeline. */
   captions: VideoCaptions | null;
   overlays: HtmlOverlay[];
-  /** Where style sheets of web fonts come from; none when empty. */
+  /** The address of style sheets for web fonts; none if empty. */
   fontService?: string;
 }
 
-/** The app's own faces, which the page finds among its assets under these names. */
+/** The app's own fonts, served to the page as assets under these names. */
 export const captionFonts = ['heebo-hebrew-wght-normal.woff2', 'heebo-latin-wght-normal.woff2'] as const;
 
 const HEBREW = 'U+0307-0308,U+0590-05FF,U+200C-2010,U+20AA,U+25CC,U+FB1D-FB4F';
 
-/** Without the clock. */
+/** The page's HTML, without the clock script. */
 export function buildLayerPage({ width, height, captions, overlays, fontService }: LayerOptions): string {
   const vertical = isVertical(width, height);
   const pages = captionPages(captions?.words ?? [], {
@@ -52,7 +52,7 @@ ${fontService ? `<link rel="stylesheet" href="${escapeHtml(`${fontService}/css2?
 <script>(${runLayer.toString()})(${JSON.stringify(data).replaceAll('<', '\\u003c')})</script></body></html>`;
 }
 
-/** A page's own background would hide the video. */
+/** Removes the page's background, which would hide the video. */
 function transparentPage(html: string, transparent: boolean): string {
   if (!transparent) return html;
   const rule = '<style>html, body { background: transparent !important; }</style>';
@@ -60,7 +60,7 @@ function transparentPage(html: string, transparent: boolean): string {
   return at < 0 ? rule + html : html.slice(0, at) + rule + html.slice(at);
 }
 
-/** What two spellings of a keyword have in common. */
+/** Without letter case, vowel marks and punctuation, to compare keywords. */
 const normalize = (text: string) =>
   text
     .toLowerCase()

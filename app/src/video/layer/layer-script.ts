@@ -1,4 +1,4 @@
-/** What runs in the layer page. It is sent as text, so it uses nothing from outside itself. */
+/** The script of the layer page. It is sent as source text, so it uses nothing from outside itself. */
 import type { ClockedWindow } from '../pages/clock.ts';
 
 export interface LayerData {
@@ -36,7 +36,7 @@ export function runLayer({ pages, overlays, style }: LayerData) {
     container.append(box);
   }
 
-  /** Answers all that the captions' look depends on. */
+  /** Draws the captions at time `t`. The answer changes whenever their look changes. */
   function paint(t: number): string {
     const page = pages.find(([start, end]) => start <= t && t < end);
     if (page !== painted) {
@@ -66,7 +66,7 @@ export function runLayer({ pages, overlays, style }: LayerData) {
   layer.__qvSeekAsync = async (ms) => {
     const t = ms / 1000;
     const captions = paint(t);
-    await seekClock(ms); // also until their face is there
+    await seekClock(ms); // also waits for the captions' font
     let isAlone = true;
     await Promise.all(
       overlays.map(async ([id, start, duration]) => {

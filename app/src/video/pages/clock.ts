@@ -1,6 +1,6 @@
 /**
- * The clock of a page that becomes a video: time stands still until `__qvSeek` moves it, and with it everything that
- * moves on the page. It is sent as text, so it uses nothing from outside itself.
+ * The clock of a page that becomes a video. Time stands still until `__qvSeek` sets it, which also moves animations and
+ * videos. The function is sent as source text, so it uses nothing from outside itself.
  */
 import type { PageAudio } from './page-audio.ts';
 
@@ -31,7 +31,7 @@ function installClock() {
   let now = 0;
   let lastId = 0;
   let callbacks = new Map<number, FrameRequestCallback>();
-  /** What was waited for in vain holds no later frame up. */
+  /** Elements that didn't load in time. Later frames don't wait for them. */
   const givenUp = new WeakSet<Element>();
   const moved = new WeakSet<Element>();
 
@@ -54,7 +54,7 @@ function installClock() {
     try {
       step();
     } catch {
-      // one broken part of a page holds none of the others up
+      // an error in one part of the page must not stop the others
     }
   }
 
@@ -119,7 +119,7 @@ function installClock() {
       (seconds - startOf(video)) * numberOf(video, ['data-playback-rate'], 1) + mediaStartOf(video);
     target = Math.max(0, target);
     if (duration > 0) target = loop ? target % duration : Math.max(0, Math.min(target, duration - 0.001));
-    // one that was never moved may have drawn nothing yet
+    // a video that was never moved may have drawn nothing yet
     if (moved.has(video) && Math.abs(video.currentTime - target) <= 0.0005) return;
     moved.add(video);
     const arrived = happens(video, 'seeked');
@@ -140,7 +140,7 @@ function installClock() {
       ...[...document.querySelectorAll('video')].map((video) => bringTo(video, ms / 1000).catch(() => {})),
       ...[...document.images].map(loaded),
     ]);
-    void document.documentElement.offsetWidth; // a face is asked for when its first text is laid out
+    void document.documentElement.offsetWidth; // fonts are only requested when their first text is laid out
     if (document.fonts.status !== 'loaded') await Promise.race([fontsReady(), pause(LONGEST_WAIT)]);
     return true;
   };
@@ -153,7 +153,7 @@ function installClock() {
       try {
         await (frame.contentWindow as unknown as ClockedWindow | null)?.__qvReady?.();
       } catch {
-        // of another origin
+        // a frame from another origin
       }
     }
     return true;
@@ -171,7 +171,7 @@ function installClock() {
 
 const CLOCK = `(${installClock.toString()})();`;
 
-/** The page's text with the clock as its first script. */
+/** Adds the clock to the page as its first script. */
 export function withClock(html: string): string {
   const script = `<script>${CLOCK}</script>`;
   const after = (tag: RegExp, added: string) => html.replace(tag, (found) => found + added);

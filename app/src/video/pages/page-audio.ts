@@ -1,13 +1,15 @@
-/** A sound that a page wants in its video. A page can answer anything, and this becomes part of a filter graph. */
+/**
+ * Reads which sounds a page wants in its video. The answer can't be trusted, and its numbers go into a filter graph.
+ */
 import { asFields, asList, textOrJson } from '../../foundation/outside-values.ts';
 import { clamp, num } from '../plan/values.ts';
 
-/** Times in seconds of the scene, `media_start` in those of the file. */
+/** Times are in seconds of the scene, `media_start` in seconds of the file. */
 export interface PageAudio {
   src: string;
   start: number;
   media_start: number;
-  /** 0 is to the file's end. */
+  /** 0: up to the file's end. */
   duration: number;
   volume: number;
 }

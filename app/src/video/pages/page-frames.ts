@@ -1,25 +1,25 @@
-/** A page that an agent wrote becomes pictures: one for each frame, by its clock and not by this computer's speed. */
+/** Draws a page frame by frame. Its own clock sets the time, so this computer's speed doesn't matter. */
 import { basename } from 'node:path';
 import { serveFile } from '../../foundation/serve-file.ts';
 import { makeBarrier } from '../../platform/page-barrier.ts';
 import { shell, type HiddenPage, type PageRequest, type PageTrouble } from '../../shell/index.ts';
 import { decoded } from '../../shared/web-address.ts';
 import { cancelled } from '../encoder/run.ts';
-import { within } from '../patience.ts';
+import { within } from '../time-limits.ts';
 import { platformPath } from '../sources.ts';
 import { isPublicAddress } from '../../foundation/public-host.ts';
 import { readPageAudio, type PageAudio } from './page-audio.ts';
 
-/** What the pages of one render may read, and what they asked for in vain. */
-export interface PageGround {
-  /** By the name under which a page finds them in "assets/". */
+/** Shared by the pages of a render: the files that they may read, and the requests that were refused. */
+export interface PageFiles {
+  /** Files by their names in the page's "assets/" folder. */
   assets: ReadonlyMap<string, string>;
   refused: Set<string>;
 }
 
 export interface FrameOptions {
-  ground: PageGround;
-  /** The page's file; its text begins with the clock. */
+  pageFiles: PageFiles;
+  /** The page's file, with the clock script. */
   page: string;
   width: number;
   height: number;
@@ -27,25 +27,25 @@ export interface FrameOptions {
   seconds: number;
   transparent?: boolean;
   signal?: AbortSignal;
-  /** Gets a PNG, and the next once it has taken this one. */
+  /** Called with a PNG for each frame; the next one waits until the promise resolves. */
   onFrame(picture: Buffer, index: number): unknown;
   onProgress?(fraction: number): void;
 }
 
 export interface PageSound extends PageAudio {
-  /** Missing when it is none of the named assets. */
+  /** Missing if the sound isn't one of the assets. */
   file?: string;
 }
 
 const LIMITS = { loadMs: 60_000, readyMs: 30_000, seekMs: 30_000, pictureMs: 8000 };
 const MOST_REFUSED = 20;
-/** What a page says after it was given a file could hold the file. */
+/** Used instead of the page's own words, which could contain a file that it has read. */
 const REFUSED_LATER = 'requests after the page was given a file';
 const FAILED_LATER = 'a page failed after it was given a file';
 const PROGRESS_EVERY = 5;
 
 export async function renderFrames(options: FrameOptions): Promise<{ frames: number; sounds: PageSound[] }> {
-  const { ground, page: file, width, height, fps, seconds, transparent, signal } = options;
+  const { pageFiles, page: file, width, height, fps, seconds, transparent, signal } = options;
   let origin = '';
   let hasLoaded = false;
   const over = new AbortController();
@@ -58,7 +58,7 @@ export async function renderFrames(options: FrameOptions): Promise<{ frames: num
 
   const assetNameIn = (address: string) =>
     /(?:^|\/)assets\/([^/]+)$/.exec(new URL(address).pathname)?.[1] ?? '';
-  const assetAt = (address: string) => ground.assets.get(decoded(assetNameIn(address)));
+  const assetAt = (address: string) => pageFiles.assets.get(decoded(assetNameIn(address)));
   async function serve(request: Request): Promise<Response> {
     const asset = assetAt(request.url);
     if (asset) {
@@ -74,10 +74,10 @@ export async function renderFrames(options: FrameOptions): Promise<{ frames: num
     return isOwn || (isPublicAddress(address) && barrier.mayPass(address));
   }
   function onTrouble(trouble: PageTrouble) {
-    if (trouble.kind !== 'refused' || ground.refused.size >= MOST_REFUSED) return;
-    ground.refused.add(barrier.isClosed() ? REFUSED_LATER : trouble.address.slice(0, 200));
+    if (trouble.kind !== 'refused' || pageFiles.refused.size >= MOST_REFUSED) return;
+    pageFiles.refused.add(barrier.isClosed() ? REFUSED_LATER : trouble.address.slice(0, 200));
   }
-  /** In the page's own words only while it can't know any file. */
+  /** Hides the page's own error message once it may have read a file. */
   const runInPage = (page: HiddenPage, script: string) =>
     page.runInPage(script).catch((failure: unknown) => {
       throw barrier.isClosed() ? new Error(FAILED_LATER) : failure;
@@ -122,15 +122,15 @@ export async function renderFrames(options: FrameOptions): Promise<{ frames: num
     let last: { look: unknown; picture: Buffer } | undefined;
     for (let index = 0; index < frames; index++) {
       const time = (index * 1000) / fps;
-      // only a page that says how it looks can look the same as before
+      // only pages that report their look can reuse the last picture
       const sought = runInPage(page, `__qvSeekAsync(${time}).then(() => globalThis.__qvLook)`);
       const look = await within(LIMITS.seekMs, sought, `a page was not ready for its picture at ${time} ms`);
       const isSame = typeof look === 'string' && last?.look === look;
       const picture = isSame && last ? last.picture : await pictureOf(page, width, height);
       last = { look, picture };
-      await taken; // the encoder reads a frame while the next one is drawn
+      await taken; // the encoder reads this frame while the next one is drawn
       taken = Promise.resolve(onFrame(picture, index));
-      taken.catch(() => {}); // told by the wait for it
+      taken.catch(() => {}); // a failure is thrown by the next `await taken`
       if (index % PROGRESS_EVERY === 0) onProgress?.(index / frames);
     }
     await taken;
@@ -142,7 +142,7 @@ async function load(page: HiddenPage, address: string) {
   const outcome = await within(LIMITS.loadMs, page.load(address), 'a page did not load within a minute');
   if (!outcome.loaded) throw new Error(`a page did not load: ${outcome.reason}`);
   const ready = page.runInPage('globalThis.__qvReady?.()');
-  await within(LIMITS.readyMs, ready, '').catch(() => {}); // it is pictured as far as it has come
+  await within(LIMITS.readyMs, ready, '').catch(() => {}); // draw it as far as it has loaded
 }
 
 async function readSounds(page: HiddenPage): Promise<PageAudio[]> {

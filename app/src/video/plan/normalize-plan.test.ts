@@ -43,7 +43,7 @@ test('a bare plan gets its usual values', () => {
   });
 });
 
-test('what is out of bounds or nearly right is put right', () => {
+test('values that are out of bounds or nearly right are corrected', () => {
   const read = (more: object) => plan(more) as unknown as Record<string, unknown>;
   for (const [given, field, expected] of [
     [{ fps: 100 }, 'fps', 60],
@@ -133,7 +133,7 @@ test.each([
   expect(() => normalizePlan(raw)).toThrow(new PlanError(message));
 });
 
-test('each local file is listed once, also one whose asset is named like a part of every record', () => {
+test('each local file is listed once, even if an asset is named "__proto__"', () => {
   const assets: unknown = JSON.parse('{"__proto__": "/b/../b/c.png", "a.mp4": "/clips/a.mp4"}');
   const sources = plan({
     scenes: [footage],

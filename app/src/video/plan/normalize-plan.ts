@@ -1,6 +1,6 @@
 /**
- * A plan as an agent wrote it becomes the record that a render reads. What is out of bounds is bounded; what makes no
- * sense is refused, with the place that is wrong.
+ * Turns an agent's plan into the record that a render reads. Values out of bounds are limited; what makes no sense is
+ * refused with a message that names the place.
  */
 import { asFields, asList, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { checkSource } from './plan-sources.ts';
@@ -30,7 +30,7 @@ import {
 
 const MAX_SCENES = 80;
 const MAX_OVERLAYS = 80;
-/** The longest scene of a page or an image. */
+/** The longest scene made of a page or an image. */
 const MAX_SECONDS = 1800;
 const MAX_HTML_CHARS = 400_000;
 const MAX_EXPORTS = 4;
@@ -77,7 +77,7 @@ export function normalizePlan(raw: unknown): VideoPlan {
   };
 }
 
-/** Words with their times, as a plan or the speech service gives them: `[text, start, end]`, or a record. */
+/** Words with times from a plan or the speech service, as `[text, start, end]` or as records. */
 export function cleanWords(list: unknown, where: string): CaptionWord[] {
   return asList(list)
     .slice(0, MAX_WORDS)
@@ -140,7 +140,7 @@ function readScene(raw: Fields, where: string): VideoScene {
   };
 }
 
-/** Absent is not null: without one the plan's grade holds. */
+/** A missing grade means the plan's grade; null means none. */
 const ownGrade = (raw: Fields) => ('grade' in raw ? { grade: raw.grade } : {});
 
 const readSilenceRemoval = (raw: Fields): SilenceRemoval => ({
@@ -177,7 +177,7 @@ function cleanZooms(list: unknown, where: string): PunchIn[] {
     });
 }
 
-/** One overlay too many is only told once those before it have passed. */
+/** Reads the overlays before it checks their number, so that a mistake in one is reported first. */
 function readOverlays(list: unknown[]): VideoOverlay[] {
   const overlays = list
     .slice(0, MAX_OVERLAYS)
@@ -290,7 +290,7 @@ function readExports(list: unknown[], aspect: Aspect): VideoExport[] {
   return exports;
 }
 
-/** A map, since "__proto__" is a good name too. */
+/** A map, because a file may be called "__proto__". */
 function readAssets(raw: Fields): Map<string, string> {
   const entries = Object.entries(raw);
   if (entries.length > MAX_ASSETS) throw new PlanError(`at most ${MAX_ASSETS} assets`);

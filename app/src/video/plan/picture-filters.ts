@@ -1,9 +1,9 @@
-/** Parts of a filter graph, made only of numbers and of the words that stand here. */
+/** Builds filters from numbers and fixed words only, so that a plan can't add others. */
 import { textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { clamp, num, oneOf, round3 } from './values.ts';
 import { GRADE_PRESETS, type Fit, type VideoGrade } from './video-plan.ts';
 
-/** A source whose shape differs more than this from the frame's would lose too much to a crop. */
+/** If the shapes of source and frame differ more than this, cropping would lose too much. */
 const MOST_CROPPED = 1.45;
 const WARMTH = { warm: 0.05, cool: -0.05 };
 
@@ -25,7 +25,7 @@ export function autoFit(width: number, height: number, frameWidth: number, frame
   return Math.max(shapes, 1 / shapes) > MOST_CROPPED ? 'blur' : 'cover';
 }
 
-/** From the stream `[from]` to a picture of exactly this size in `[to]`. `focusX` is the point that a crop keeps. */
+/** Fits the stream `[from]` into exactly this size as `[to]`. A crop keeps the point `focusX`. */
 export function fitFilter(
   fit: Fit | '',
   width: number,
@@ -51,7 +51,7 @@ export function fitFilter(
   return `[${from}]scale=${size}:force_original_aspect_ratio=increase:flags=lanczos,${crop},setsar=1[${to}]`;
 }
 
-/** A chain without labels; empty when nothing changes. */
+/** The filters of a colour grade; empty if it changes nothing. */
 export function gradeChain(grade: VideoGrade): string {
   const isRecord = grade !== null && typeof grade === 'object';
   const wish = (isRecord ? grade : { preset: grade ? textOrJson(grade) : 'natural' }) as Fields;
@@ -85,7 +85,7 @@ export function gradeChain(grade: VideoGrade): string {
   return chain.join(',');
 }
 
-/** One such filter only changes the tempo by half or double. Empty at the normal speed. */
+/** Splits a speed into several filters, as each can only halve or double it. Empty at normal speed. */
 export function atempoChain(speed: number): string {
   const steps: string[] = [];
   let rest = speed;

@@ -1,4 +1,4 @@
-/** What a plan may name as a source: a file of this computer, one of the platform, or a public address. */
+/** Where a source comes from: this computer, the platform or a public address. Empty if it isn't valid. */
 import { resolve } from 'node:path';
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { PlanError, type VideoPlan } from './video-plan.ts';
@@ -23,13 +23,13 @@ export function checkSource(source: unknown, where: string): string {
   return text;
 }
 
-/** Every source that the plan names, in its order; the same one may come twice. */
+/** All sources of a plan in their order, maybe with repetitions. */
 export function sourcesOf({ scenes, overlays, voiceover, music, assets }: VideoPlan): string[] {
   const shown = [...scenes, ...overlays].flatMap((part) => ('source' in part ? [part.source] : []));
   return [...shown, ...[voiceover, music].flatMap((sound) => sound?.source ?? []), ...assets.values()];
 }
 
-/** The files of this computer among them, as absolute paths, each once. */
+/** The plan's files on this computer, as absolute paths without repetitions. */
 export function localSources(plan: VideoPlan): string[] {
   const local = sourcesOf(plan).filter((source) => sourceKind(source) === 'local');
   return [...new Set(local.map((source) => resolve(source)))];

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { atempoChain, autoFit, fitFilter, gradeChain } from './picture-filters.ts';
 import { keepSegments, sceneStarts, subtractRanges } from './timeline.ts';
 
-test('what stays of a source', () => {
+test('which parts of a source are kept', () => {
   expect(
     subtractRanges(0, 10, [
       { from: 3, to: 6 },

@@ -1,25 +1,25 @@
-/** Which stretches of the footage stay, and when each scene begins. All in seconds. */
+/** Calculates which parts of the footage are kept and when each scene begins. All times are in seconds. */
 import { round3 } from './values.ts';
 import type { CaptionWord, TimeRange } from './video-plan.ts';
 
 export type Piece = [from: number, to: number];
 
-/** Cutting out less would only look like a jump. */
+/** Shorter silences aren't cut out, as that would only look like a jump. */
 const SHORTEST_CUT = 0.1;
 
 export interface KeepOptions {
   duration: number;
   inPoint?: number;
-  /** Null is the end of the source. */
+  /** Null: the end of the source. */
   outPoint?: number | null;
   cuts?: TimeRange[];
   silences?: TimeRange[];
-  /** What stays of a silence at each side. */
+  /** Seconds of silence that are kept at each side. */
   keep?: number;
   minPiece?: number;
 }
 
-/** What is left of a stretch, in order. */
+/** The parts that remain, in order. */
 export function subtractRanges(start: number, end: number, remove: TimeRange[]): Piece[] {
   let pieces: Piece[] = [[start, end]];
   for (const { from, to } of [...remove].sort((one, other) => one.from - other.from)) {
@@ -50,7 +50,7 @@ export function keepSegments({
     .map(([from, to]) => [round3(from), round3(to)]);
 }
 
-/** `overlap` is the length of a transition. */
+/** `overlap`: the length of a transition. */
 export function sceneStarts(durations: number[], overlap = 0): { starts: number[]; total: number } {
   let time = 0;
   const starts = durations.map((duration, index) => {

@@ -1,19 +1,19 @@
-/** How a field of a plan is read: leniently for what a writer may get nearly right, and never as more than it is. */
+/** Reads the fields of a plan. Nearly right values are accepted. */
 
-/** `otherwise` is also what a record or a list gives. Without it the answer may be NaN, which fails every comparison. */
+/** Answers `otherwise` for anything but a number. Without it the answer may be NaN, which fails every comparison. */
 export function num(value: unknown, otherwise = NaN): number {
   const isReadable = value === null || ['number', 'string', 'boolean'].includes(typeof value);
   const read = isReadable ? Number(value) : NaN;
-  if (Math.abs(read) < 1e-6) return 0; // written with an exponent, which the encoder doesn't read as a time
+  if (Math.abs(read) < 1e-6) return 0; // it would be written with an exponent, which the encoder can't read as a time
   return Number.isFinite(read) ? read : otherwise;
 }
 
 export const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
 
-/** To milliseconds, where it is a time. */
+/** Rounds to three decimals, milliseconds for a time. */
 export const round3 = (value: number) => Math.round(value * 1000) / 1000;
 
-/** A number with its usual value and its bounds. */
+/** Reads a number, with a default and limits. */
 export const bounded = (value: unknown, usual: number, least: number, most: number) =>
   clamp(num(value, usual), least, most);
 

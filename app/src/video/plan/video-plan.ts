@@ -1,10 +1,10 @@
-/** The plan of a video, as every step of a render reads it. `normalizePlan` alone makes one. */
+/** The record of a video plan. Only `normalizePlan` creates it. */
 
 export const PLAN_VERSION = 1;
 export const ASPECTS = ['9:16', '16:9', '1:1', '4:5'] as const;
-/** Pixels of the output's short side. */
+/** The short side of the video in pixels. */
 const QUALITY_SHORT_SIDE = { '720p': 720, '1080p': 1080, '4k': 2160 } as const;
-/** All but "cut" are names that the encoder's cross-fade knows. */
+/** All but "cut" are names of the encoder's "xfade" transitions. */
 export const TRANSITIONS = [
   'cut',
   'fade',
@@ -34,10 +34,10 @@ export type Fit = (typeof FITS)[number];
 export type CaptionStyle = (typeof CAPTION_STYLES)[number];
 export type CaptionPosition = (typeof CAPTION_POSITIONS)[number];
 
-/** A preset's name, or a record of settings. `gradeChain` alone reads it. */
+/** The name of a preset, or a record of settings. Only `gradeChain` reads it. */
 export type VideoGrade = unknown;
 
-/** In seconds of the source, without its end. */
+/** In seconds of the source; `to` is excluded. */
 export interface TimeRange {
   from: number;
   to: number;
@@ -46,11 +46,11 @@ export interface TimeRange {
 export interface SilenceRemoval {
   threshold_db: number;
   min_silence: number;
-  /** Seconds of quiet that stay at each side. */
+  /** Seconds of silence that are kept at each side. */
   keep: number;
 }
 
-/** In seconds of the finished scene. `x` and `y` are the focus, as fractions of the frame. */
+/** A zoom. Times are in seconds of the finished scene; `x` and `y` are the focus as fractions of the frame. */
 export interface PunchIn {
   start: number;
   end: number;
@@ -72,7 +72,7 @@ export interface ImageScene {
   duration: number;
   motion: (typeof MOTIONS)[number];
   fit: Fit;
-  /** Only where the scene names one. */
+  /** Missing if the scene has no own grade. */
   grade?: VideoGrade;
 }
 
@@ -80,13 +80,13 @@ export interface FootageScene {
   kind: 'footage';
   source: string;
   in: number;
-  /** Null is the end of the source. */
+  /** Null: the end of the source. */
   out: number | null;
   cuts: TimeRange[];
   remove_silences: SilenceRemoval | null;
   speed: number;
   zooms: PunchIn[];
-  /** Empty is chosen for each export. */
+  /** If empty, chosen for each export. */
   fit: Fit | '';
   focus_x: number;
   volume: number;
@@ -96,7 +96,7 @@ export interface FootageScene {
 
 export type VideoScene = HtmlScene | ImageScene | FootageScene;
 
-/** In seconds of the final timeline. */
+/** Times in seconds of the final timeline. */
 interface Placed {
   start: number;
   duration: number;
@@ -154,9 +154,9 @@ export interface VideoCaptions {
   highlight: string[];
   accent: string;
   color: string;
-  /** 0 is automatic. */
+  /** 0: automatic. */
   max_words: number;
-  /** Empty is automatic. */
+  /** Empty: automatic. */
   font: string;
   size: number;
 }
@@ -169,7 +169,7 @@ export interface VideoExport {
 export interface VideoPlan {
   version: typeof PLAN_VERSION;
   title: string;
-  /** Never empty, without an ending. */
+  /** Never empty; without a file ending. */
   filename: string;
   output_dir: string;
   assets: Map<string, string>;
@@ -183,17 +183,17 @@ export interface VideoPlan {
   music: Music | null;
   captions: VideoCaptions | null;
   grade: VideoGrade;
-  /** In LUFS; null leaves the sound as loud as it is. */
+  /** In LUFS. Null: not changed. */
   loudness: number | null;
   exports: VideoExport[];
 }
 
-/** Its message tells the plan's writer, in one sentence, which place is wrong. */
+/** The message names the wrong place in the plan, for its author. */
 export class PlanError extends Error {
   readonly code = 'invalid_plan';
 }
 
-/** Any ratio of two numbers; both sides come out even, as the encoder wants them. */
+/** The frame's size for any aspect ratio. Both sides are even, as the encoder requires. */
 export function sizeFor(aspect: string, quality: string = '1080p'): { width: number; height: number } {
   const [across = 0, down = 0] = aspect.split(':').map(Number);
   if (!across || !down) throw new PlanError(`unknown aspect ${aspect}`);

@@ -1,12 +1,12 @@
-/** Punch-ins as expressions of the encoder's zoom filter. They hold commas: quote them in a graph. */
+/** Turns zooms into expressions for the encoder's zoom filter. They contain commas, so quote them in a graph. */
 import { round3 } from './values.ts';
 import type { PunchIn } from './video-plan.ts';
 
 const GROUP = 16;
 
 /**
- * For a piece that begins at the scene time `offset`; undefined without punch-ins. Overlapping ones add up, and the later
- * in the list has the focus.
+ * For a piece that begins at scene time `offset`; undefined without zooms. Overlapping zooms add up, and the later one
+ * sets the focus.
  */
 export function zoomExpressions(zooms: PunchIn[], offset = 0) {
   if (!zooms.length) return undefined;
@@ -33,7 +33,7 @@ export function zoomExpressions(zooms: PunchIn[], offset = 0) {
   };
 }
 
-/** The encoder reads only some 90 levels, and to it each further part of a sum is one. So a long one is made of groups. */
+/** Groups long sums, because the encoder reads only about 90 nested levels and counts each term as one. */
 function combined(parts: string[], sign: '+' | '*'): string {
   const groups: string[] = [];
   for (let at = 0; at < parts.length; at += GROUP) groups.push(parts.slice(at, at + GROUP).join(sign));
@@ -42,7 +42,7 @@ function combined(parts: string[], sign: '+' | '*'): string {
 
 const during = ({ start, end }: PunchIn, time: string) => `between(${time},${start},${end})`;
 
-/** 0 outside `from` and `to`, 1 inside, with smooth flanks of `ease` seconds. */
+/** 1 between `from` and `to`, 0 outside, with a smooth change of `ease` seconds. */
 function easedWindow(from: number, to: number, ease: number, time: string): string {
   const rise = ease > 0 ? `clip((${time}-${from})/${ease},0,1)` : `gte(${time},${from})`;
   const fall = ease > 0 ? `clip((${to}-${time})/${ease},0,1)` : `lte(${time},${to})`;

@@ -1,4 +1,4 @@
-/** No wait is endless: what takes longer fails with its reason. The work itself may go on. */
+/** Rejects with `reason` if the work takes longer than `ms`. The work itself isn't stopped. */
 import { inTime } from '../foundation/in-time.ts';
 
 export async function within<Result>(ms: number, work: Promise<Result>, reason: string): Promise<Result> {
@@ -12,7 +12,7 @@ export async function within<Result>(ms: number, work: Promise<Result>, reason: 
 
 const UNANSWERED_MS = 30_000;
 
-/** An answer has to begin in time; its body may take as long as it keeps coming. */
+/** Limits only the wait for the answer's beginning; its body may take as long as it keeps coming. */
 export async function answerOf(
   ask: (signal: AbortSignal) => Promise<Response>,
   signal?: AbortSignal,
