@@ -1,4 +1,4 @@
-// Runs in the window's page of a capture, where each request of the captured application is judged before it leaves.
+// Judges each request of the captured application before it is sent. Runs in the window's own page.
 import { methodOverride } from '../shared/method-override.ts';
 import { isStaticResource, requestGuard, type SealRequest } from './core/seal-rules.ts';
 import type { RefusedRequest } from './refused-request.ts';
@@ -6,9 +6,12 @@ import { sourceRequestDecision } from './request-policy.ts';
 
 export interface BarrierRule {
   origin: string;
-  /** The one address that may pass here unjudged: the next layer refuses it, and so proves that it stands. */
+  /**
+   * The one address that isn't judged here. The next layer of the barrier refuses it, which proves that this layer
+   * works.
+   */
   canary: string;
-  /** A form of the page holds values that no request may carry away. */
+  /** A form is being filled with test values, which no request may send. */
   filling: boolean;
 }
 
@@ -22,7 +25,7 @@ interface ElementRequest {
 
 const MOST_BYTES = 262_144;
 
-/** Empty when it holds a file, is too long or wasn't told. */
+/** Empty if the body contains a file, is too long or isn't known. */
 function textOf({ raw, formData }: NonNullable<ElementRequest['body']> = {}): string {
   if (formData) {
     const pairs = Object.entries(formData).flatMap(([name, values]) =>
@@ -46,7 +49,7 @@ function judgeRequest(rule: BarrierRule, request: ElementRequest): RefusedReques
     isStaticResource,
     requestGuard: (judged: SealRequest) => requestGuard(judged, { filling: rule.filling }),
   };
-  // at the second step the body is gone, and all but the headers was judged
+  // a second call with the headers has no body any more; everything else was judged in the first
   const override = headers && methodOverride(headers);
   const decision = headers
     ? { allow: !override, reason: `method:${override?.toUpperCase()}`, contract: true }

@@ -1,5 +1,5 @@
-// For whom a capture runs: an account of the platform in one session, its way to the platform, and what is kept of its
-// captures. Another account or another session is another owner.
+// The owner of a capture: an account on the platform in one session, its calls to the platform and its stored captures.
+// Another account or session counts as another owner.
 import { join } from 'node:path';
 import { apiBase } from '../platform/address.ts';
 import { api, type PlatformError } from '../platform/client.ts';
@@ -21,7 +21,7 @@ export interface Account {
   credential: string;
 }
 
-/** Who is signed in, as the platform says. */
+/** Asks the platform who is signed in. */
 export async function signedInAccount(): Promise<Account> {
   const answer = await api<Fields>('GET', '/api/auth/me', undefined, { timeoutMs: PATIENCE_MS }).catch(
     (failure: Partial<PlatformError>) => {
@@ -47,7 +47,7 @@ export async function openOwner({ id, credential }: Account) {
 
   return {
     store,
-    /** The capture that the last run of the app left. */
+    /** The capture that was unfinished when the app last ended. */
     unfinished: kept['switching_state'] as { origin: string; current: string } | undefined,
     get summary() {
       return summary;
@@ -61,7 +61,7 @@ export async function openOwner({ id, credential }: Account) {
       if (!isSignedIn()) throw new Error('sign_in_required');
     },
 
-    /** Nothing but the routes of captures. */
+    /** Calls the platform with the owner's session. Only routes for captures are allowed. */
     async callPlatform(address: string, init: RequestInit): Promise<Response> {
       const { origin, pathname } = new URL(address);
       if (origin !== new URL(apiBase()).origin || !pathname.startsWith('/api/switching/'))
@@ -71,20 +71,20 @@ export async function openOwner({ id, credential }: Account) {
       const ends = [calls.signal, AbortSignal.timeout(PLATFORM_MS), ...(init.signal ? [init.signal] : [])];
       return fetch(address, { ...init, headers, redirect: 'error', signal: AbortSignal.any(ends) });
     },
-    /** Those under way, and all that follow. */
+    /** Ends all present calls and refuses later ones. */
     endCalls: () => calls.abort(),
     isRefused: () => calls.signal.aborted,
-    /** The refusal has passed: the same session is good again. */
+    /** Call when the platform accepts the session again. */
     allowCalls() {
       if (calls.signal.aborted) calls = new AbortController();
     },
 
-    /** Without room on the disk, what is shown stays in memory. */
+    /** If the disk is full, it is kept in memory only. */
     async keepSummary(ended: CaptureStatus) {
       summary = ended;
       await store.set({ summary }).catch(() => {});
     },
-    /** A screen that the platform has confirmed stays so, whatever becomes of its small picture. */
+    /** Without a picture if that can't be made small enough. */
     async keepScreen(captureId: string, screen: string, meta: Fields, files: ScreenFiles) {
       const image = await smallPicture(String(files['viewport']));
       visual = recordScreen(visual, captureId, screen, meta, image.length <= MOST_IMAGE ? image : '');
@@ -93,7 +93,7 @@ export async function openOwner({ id, credential }: Account) {
   };
 }
 
-/** Empty when it can't be had. */
+/** Empty if the picture can't be made. */
 async function smallPicture(picture: string): Promise<string> {
   if (picture.length >= MOST_PICTURE) return '';
   const bytes = Buffer.from(picture.slice(picture.indexOf(',') + 1), 'base64');

@@ -1,5 +1,5 @@
-// All that belongs to one application being captured, put together: its window, the bar above it, and the crawler with its
-// ways to that window, to the platform and to the disk.
+// Puts together the parts of one capture: the application's window, the bar above it, and the crawler with its access
+// to window, platform and disk.
 import { serveFiles } from '../foundation/serve-files.ts';
 import { apiBase } from '../platform/address.ts';
 import type { BarAction, CaptureStatus } from '../shared/records/capture.ts';
@@ -18,17 +18,17 @@ export interface CaptureSurroundings {
   theme(): Promise<string>;
   show?: boolean;
   owner: CaptureOwner;
-  /** False once another capture, or none, has taken its place: what comes late then changes nothing. */
+  /** False once this capture has been replaced or ended. Late events then change nothing. */
   isCurrent(): boolean;
   status(): CaptureStatus;
   act(action: Exclude<BarAction, 'reload'>): Promise<unknown>;
-  /** The window has left the crawler's reach. */
+  /** The window was closed or can't be controlled any more. */
   onInterrupted(reason: string): void;
-  /** The platform has refused the session. */
+  /** The platform rejected the session. */
   onRefused(): void;
   onPaused(reason: string, failure: string): void;
   onFinished(): void;
-  /** The last that a crawl does. */
+  /** Called when the crawl has ended and its data is sent. */
   onEnded(): void;
 }
 
@@ -68,7 +68,7 @@ export async function setUpCapture(origin: string, surroundings: CaptureSurround
   const host: CaptureHost = {
     ...pages.host,
     apiBase,
-    /** As the owner for whom it was begun. */
+    /** Refuses calls when another owner has signed in meanwhile. */
     async authFetch(address, init) {
       owner.assertSignedIn();
       assertCurrent();
@@ -81,7 +81,7 @@ export async function setUpCapture(origin: string, surroundings: CaptureSurround
       return answer;
     },
     storage: { local: owner.store },
-    /** Its sentence is for other surroundings. */
+    /** The message is ignored; it is for crawlers without this app. */
     notify: surroundings.onEnded,
     keepAlive: () => source.window?.keepAwake(true),
     release: () => source.window?.keepAwake(false),
@@ -106,14 +106,14 @@ export async function setUpCapture(origin: string, surroundings: CaptureSurround
   await engine.load();
   return {
     ...{ core, source, pages, engine, bar, renewal },
-    /** Where the owner signs in and hasn't pressed Start yet; empty otherwise. */
+    /** The address at which the owner is signing in before they press Start; empty otherwise. */
     pendingUrl: '',
-    /** Where the crawl begins: kept for another try when the platform refuses the first. */
+    /** The address at which the crawl begins. Kept in case the platform refuses the first start. */
     startUrl: '',
   };
 }
 
-/** The bar loads nothing but its own. */
+/** The bar's page loads only its own files. */
 const barHeaders = {
   'content-security-policy':
     "default-src 'self'; img-src 'self' data:; style-src 'self' 'unsafe-inline'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'",

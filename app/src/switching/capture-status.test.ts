@@ -44,5 +44,5 @@ test.each<[string, Partial<CaptureFacts>, object]>([
 ])('told of a capture: %s', (_case, given, expected) => {
   const status = captureStatus({ ...facts, ...given });
   expect(status).toMatchObject(expected);
-  expect(JSON.stringify(status)).not.toContain('page=2'); // where records and sign-ins stand
+  expect(JSON.stringify(status)).not.toContain('page=2'); // query parameters may contain sign-ins and records
 });

@@ -1,4 +1,4 @@
-// What the panel and the bar are told: of the crawl that exists, of the sign-in before it, or of the last that ended.
+// The status of a capture for the panel and the bar: of the present crawl, the sign-in before it, or the last capture.
 import type { CaptureStatus, CaptureVisual } from '../shared/records/capture.ts';
 import type { CrawlStatus } from './core/report.ts';
 import { displayUrl } from './visual.ts';
@@ -6,17 +6,17 @@ import { displayUrl } from './visual.ts';
 export const IDLE: CaptureStatus = { active: false, status: 'idle' };
 
 export interface CaptureFacts {
-  /** Running or paused. */
+  /** The crawl that is running or paused. */
   crawl: CrawlStatus | undefined;
-  /** Where the owner signs in and hasn't pressed Start yet; empty otherwise. */
+  /** The address at which the owner is signing in before they press Start; empty otherwise. */
   pendingUrl: string;
-  /** Whether the captured application stands in a window. */
+  /** Whether the application's window is open. */
   isOpen: boolean;
   isOutOfSight?: boolean;
-  /** Why that application can't be captured. */
+  /** Why this application can't be captured. */
   hindrance?: string;
   gaps: Iterable<string>;
-  /** Of the last capture that ended. */
+  /** The last capture that ended. */
   summary: CaptureStatus | null;
   visual: CaptureVisual;
 }

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { openCheckpoint } from './checkpoint.ts';
 import { displayUrl, recordScreen, restoreVisual } from './visual.ts';
 
-test('a capture is found again paused, each owner has their own, and a damaged file locks nobody out', async () => {
+test('a stored capture opens as paused, each owner has their own, and a damaged file does not block its owner', async () => {
   const folder = join(mkdtempSync(join(tmpdir(), 'checkpoint-')), 'switching');
   const store = await openCheckpoint(folder, 'https://p.example:dana');
   await Promise.all([

@@ -1,5 +1,5 @@
-// What a capture must remember beyond this run of the app: one file for each owner on each platform, written whole after
-// every step of the crawl.
+// Stores a capture's progress on disk, so that it can go on after a restart. There is one file for each owner on each
+// platform, written after every step of the crawl.
 import { createHash } from 'node:crypto';
 import { chmod, mkdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -19,7 +19,7 @@ export async function openCheckpoint(folder: string, identity: string) {
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const value = await read(file);
   const crawl = value['switching_state'] as CrawlRecord | undefined;
-  // nothing goes on by itself in an application to which nobody has signed in yet
+  // the owner has to sign in to the application again before the crawl goes on
   if (crawl) Object.assign(crawl, { status: 'paused', pause_reason: 'restart', windowId: null, tabId: null });
   let last: Promise<unknown> = Promise.resolve();
 
@@ -53,10 +53,10 @@ export async function openCheckpoint(folder: string, identity: string) {
   };
 }
 
-/** Plain data, also of what comes from the crawler's own surroundings. */
+/** Copies plain data only, because values from the crawler belong to another JavaScript context. */
 const structured = (value: Fields) => JSON.parse(JSON.stringify(value)) as Fields;
 
-/** A damaged file is kept under another name, and doesn't lock its owner out. One that can't be read stays a failure. */
+/** A damaged file is renamed and replaced by an empty record. Throws if the file can't be read. */
 async function read(file: string): Promise<Fields> {
   const found = await unlessMissing(stat(file));
   if (!found) return { schema: SCHEMA };

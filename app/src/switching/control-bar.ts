@@ -1,4 +1,4 @@
-// The bar above the captured application: what it shows, and what the owner asks for there.
+// The bar above the captured application: shows its state and receives the owner's clicks.
 import { inTime } from '../foundation/in-time.ts';
 import { currentLang } from '../settings/main-words.ts';
 import { captureFailureWord, pauseFailure } from '../shared/capture-failure.ts';
@@ -24,7 +24,7 @@ export interface ControlBarOptions {
 
 export type ControlBar = ReturnType<typeof makeControlBar>;
 
-/** One bar at a time is in use: a new one hears in its place. */
+/** The newest bar, which receives the clicks. */
 let current: ControlBar | undefined;
 
 export function makeControlBar(source: SourceWindow, { getState, onAction, theme }: ControlBarOptions) {
@@ -42,7 +42,7 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
       const status = await inTime(5000, getState()).catch(() => undefined);
       if (source.window !== window) return;
       const { address } = source.view;
-      /** What has paused the crawl is no longer true once the owner signs in again or goes on. */
+      /** Whether the owner is already dealing with the reason of the pause. */
       const isDealtWith = isPending || source.mode === 'login';
       const failure = status && !isDealtWith ? pauseFailure(status) : '';
       const hindrance = source.mode === 'login' ? source.hindrance : '';
@@ -74,7 +74,7 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
     async act({ page, address }: Sender, wanted: unknown) {
       const action = barActions.find((one) => one === wanted);
       if (!action || page !== source.window?.page || address !== barAddress) return;
-      if (action === 'back') return void (await onAction(action)); // whatever else takes its time
+      if (action === 'back') return void (await onAction(action)); // at once, even while another action is pending
       if (isPending) return;
       isPending = true;
       error = '';
@@ -90,7 +90,7 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
         void paint();
       }
     },
-    /** A new page, or the next act, makes what was said before untrue. */
+    /** Call when a new page has loaded, since the error is then out of date. */
     forgetError: () => void (error = ''),
     end() {
       clearInterval(timer);

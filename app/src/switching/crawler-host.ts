@@ -1,4 +1,4 @@
-// What the crawler asks of the desktop: the captured page's frames and scripts, its DevTools session and its pictures.
+// Gives the crawler access to the captured page: its frames, scripts, DevTools session and pictures.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { shell } from '../shell/index.ts';
@@ -23,7 +23,7 @@ export interface CrawlerHostOptions {
   onInterrupted(reason: string): void;
 }
 
-/** The members that concern the page; the service adds those that concern the platform and the owner. */
+/** The part of `CaptureHost` that concerns the page. `capture-setup.ts` adds the rest. */
 export type PageHost = Omit<
   CaptureHost,
   'apiBase' | 'authFetch' | 'storage' | 'notify' | 'keepAlive' | 'release' | 'onPaused' | 'onFinished'
@@ -32,10 +32,13 @@ export type PageHost = Omit<
 export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOptions) {
   const session = makePageSession(source, options.rules, options.onInterrupted);
   const { command, frames, evaluate, tabId, checkTab } = session;
-  /** Ends when the owner wants the walk to end. */
+  /** Aborted when the owner pauses or ends the crawl. */
   let patience = new AbortController();
 
-  /** A page may never come, and the browser waits for it for minutes. The empty one always does, and is there for safety. */
+  /**
+   * Loads an address, but gives up when the crawl is to end: the browser may wait for a page for minutes. The empty
+   * page always loads, and must.
+   */
   async function load(url: string, from?: string) {
     const { signal } = patience;
     if (url === 'about:blank') return source.view.load(url);
@@ -59,7 +62,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
       })
       .join('\n');
 
-  /** A picture never comes of a window that was minimised meanwhile, so it is taken again. */
+  /** Takes a picture, again if the window was minimised meanwhile, because then none comes. */
   async function picture(jpegQuality: number): Promise<Buffer> {
     for (;;) {
       await source.untilInSight(patience.signal);
@@ -84,7 +87,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
         origins.every((one) => one === `${source.origin}/*`),
     },
     windows: {
-      /** Only the owner's acts open it: one that they have closed would come back by itself. */
+      /** Doesn't open a window, or one that the owner has closed would come back. */
       async create() {
         if (!source.window) throw new Error('source_window_closed');
         return { id: WINDOW, tabs: [{ id: tabId() }] };
@@ -107,7 +110,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
           throw new Error('foreign_origin');
         const bare = (address: string) => address.replace(/#.*/s, '');
         source.strayedTo = '';
-        // only the part after "#" would change, and the old document would stay
+        // if only the part after "#" differs, the browser would keep the old document
         if (bare(view.address) === bare(url) && url !== 'about:blank') await view.load('about:blank');
         const outcome = await load(url, from);
         if (source.strayedTo) throw new Error('source_redirect_out_of_scope');

@@ -1,4 +1,4 @@
-// The crawler's way into the captured page: its DevTools session, its frames, and what is evaluated in them.
+// The DevTools session of the captured page, with its frames and the scripts that run in them.
 import { randomUUID } from 'node:crypto';
 import type { Inspector, ShellView } from '../shell/index.ts';
 import type { DetachListener, EventListener, Fields, ScriptRegistration } from './core/host.ts';
@@ -9,9 +9,9 @@ export const COMMAND_MS = 20_000;
 const CANARY_MS = 5000;
 
 interface Frame {
-  /** By which DevTools know it. */
+  /** The frame's id in DevTools. */
   frameId: string;
-  /** The same for the whole capture; 0 is the top document. */
+  /** Stays the same during the capture. 0 is the top document. */
   id: number;
 }
 
@@ -39,11 +39,11 @@ export function makePageSession(
   const numbers = new Map<string, number>();
   const mainContexts = new Map<string, number>();
   let attached: { view: ShellView; tabId: string; inspector: Inspector } | undefined;
-  /** Commands under way: the browser never answers those of a page that is gone. */
+  /** Commands without an answer yet. The browser never answers those of a page that is gone. */
   const unanswered = new Map<(failure: Error) => void, Inspector>();
   let canary: (() => void) | undefined;
 
-  /** A new page below the bar has a new one. */
+  /** Each page below the bar gets its own id. */
   const tabIds = new WeakMap<ShellView, string>();
   function tabId() {
     const { view } = source;
@@ -65,7 +65,7 @@ export function makePageSession(
         if (asked === inspector) fail(new Error('source_window_closed'));
       if (attached !== own) return;
       forget();
-      if (!source.window || source.view !== own.view) return; // its page was taken away on purpose
+      if (!source.window || source.view !== own.view) return; // the page was closed on purpose
       for (const listener of onDetach.listeners) listener({ tabId: own.tabId }, 'target_closed');
       if (source.mode === 'scan') onInterrupted('debugger_detached');
     });
@@ -111,7 +111,7 @@ export function makePageSession(
       };
       if (auxData.isDefault) mainContexts.set(auxData.frameId, id);
     } else if (event === 'Runtime.executionContextsCleared') mainContexts.clear();
-    else if (event === 'Page.frameDetached' && values['reason'] === 'swap') missFrame(); // it lives in a process of its own from now on
+    else if (event === 'Page.frameDetached' && values['reason'] === 'swap') missFrame(); // from now on the frame runs in another process
     const request = values['request'] as Parameters<typeof observedRequest>[0] | undefined;
     if (event === 'Fetch.requestPaused' && request?.url === source.canary) {
       const { requestId } = values;
@@ -125,7 +125,7 @@ export function makePageSession(
     tell(event, values);
     if (event !== 'Network.requestWillBeSent' || source.mode !== 'scan' || !request) return;
     if (request.url === source.canary) return;
-    // the browser doesn't always tell that the barrier has refused it
+    // the browser doesn't always report requests that the barrier refused
     const asked = observedRequest(request, String(values['type'] ?? ''));
     if (sourceRequestDecision(rules, source.origin, asked).allow === false)
       tell('Network.loadingFailed', {
@@ -136,7 +136,7 @@ export function makePageSession(
       });
   }
 
-  /** What the owner passes on the way to the start is not part of the capture. */
+  /** Records that a frame couldn't be captured. Frames seen while signing in don't count. */
   function missFrame() {
     if (source.mode === 'scan') source.gaps.add('cross_origin_frame_not_captured');
   }
@@ -157,7 +157,7 @@ export function makePageSession(
   }
 
   async function evaluate({ frameId }: Frame, expression: string, isMain: boolean): Promise<unknown> {
-    // the same world for all calls into one document, so that one call finds what another has left there
+    // the same context for all calls into a document, so that they can share data
     const worldName = 'qve2-switching-collector';
     const contextId = isMain
       ? mainContexts.get(frameId)
@@ -169,7 +169,7 @@ export function makePageSession(
     return (result as Fields)['value'];
   }
 
-  /** The crawler's interception counts only once a request was seen to end in it. */
+  /** Turns on the interception of requests, and checks with a test request that it works. */
   async function raiseInterception(values: object): Promise<Fields> {
     source.isProven = false;
     source.canary = `${source.origin}/__qve2_barrier_${randomUUID()}`;
@@ -197,7 +197,7 @@ export function makePageSession(
   const session = {
     onEvent,
     onDetach,
-    /** What runs before a page's own code, for as long as this connection lasts. */
+    /** Scripts that run before a page's own code. They are lost when the connection ends. */
     scripts: new Map<string, ScriptRegistration & { identifier: string }>(),
     tabId,
     checkTab,
@@ -211,7 +211,7 @@ export function makePageSession(
     frames,
     evaluate,
     raiseInterception,
-    /** Another origin has other frames. */
+    /** Call when the origin changes, as its frames are others. */
     forgetFrames: () => numbers.clear(),
   };
   return session;

@@ -1,7 +1,10 @@
-// What the owner is told of a capture that has paused by itself, wherever they are looking.
+// Chooses the notice for a capture that has paused by itself.
 import { captureFailureWord, pauseFailure, type CaptureFailureWord } from '../shared/capture-failure.ts';
 
-/** What it waits for: a sign-in to the application or to the platform, one of the two, room on the disk, or the owner. */
+/**
+ * What the capture waits for: a sign-in to the application (`login`) or the platform (`session`), disk space (`full`),
+ * or the owner.
+ */
 export type PauseNotice =
   'login' | 'session' | 'failed' | 'full' | 'unreachable' | 'refused' | 'unfinished' | 'slept';
 
@@ -15,7 +18,7 @@ const notices: Partial<Record<CaptureFailureWord, PauseNotice>> = {
   sw_disk_full: 'full',
 };
 
-/** Nothing when the owner has closed its window: they are back in the main window, where it says so. */
+/** Undefined if the owner closed the window: the main window, which they see then, shows that. */
 export function pauseNotice(pause_reason: string, last_error?: string): PauseNotice | undefined {
   const failure = pauseFailure({ status: 'paused', pause_reason, last_error });
   return failure ? (notices[captureFailureWord(failure)] ?? 'failed') : undefined;

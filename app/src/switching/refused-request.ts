@@ -1,12 +1,12 @@
-/** What the barrier in the window's page tells of a request that it refused. */
+/** A request that the barrier in the window's page refused. */
 export interface RefusedRequest {
   url: string;
   method: string;
-  /** As the element names it: "xmlhttprequest", "main-frame", "ping", "websocket" and the like. */
+  /** As the browser names it, such as "xmlhttprequest", "main-frame", "ping" or "websocket". */
   type: string;
   body: string;
   headerNames: string[];
   reason: string;
-  /** It shows where the application writes. */
+  /** Whether the request shows how the application saves data. */
   contract: boolean;
 }

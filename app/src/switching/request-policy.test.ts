@@ -7,7 +7,7 @@ const rules = { requestGuard, isStaticResource };
 const judge = (request: Partial<SealRequest> & { url: string }) =>
   sourceRequestDecision(rules, origin, { ...request, url: request.url.replace(/^\//, `${origin}/`) });
 
-test('only what is a read by its method, path and parameters leaves', () => {
+test('only requests that read by method, path and parameters are allowed', () => {
   const reads: (string | SealRequest)[] = [
     '/orders/new',
     '/orders/5/edit',
@@ -69,7 +69,7 @@ test('only what is a read by its method, path and parameters leaves', () => {
   expect(refusals.filter(([request]) => judge(asked(request)).allow)).toEqual([]);
 });
 
-test('the CRM that reads by POST is let through by its read calls to the letter', () => {
+test('the CRM that reads by POST may send only its exact read calls', () => {
   const host = 'https://app.fireberry.example';
   const ask = (path: string, body: object, more: Partial<SealRequest> = {}) =>
     requestGuard({
@@ -99,7 +99,7 @@ test('the CRM that reads by POST is let through by its read calls to the letter'
   ]).toEqual(Array(8).fill(false));
 });
 
-test('what the debugger has seen without its body stays undecided', () => {
+test('a request that the debugger saw without its body stays undecided', () => {
   const seen = { method: 'POST', url: `${origin}/api/query`, headers: {}, hasPostData: true };
   expect(sourceRequestDecision(rules, origin, observedRequest(seen)).allow).toBe(null);
   const overridden = { ...seen, headers: { 'X-HTTP-Method-Override': 'DELETE' } };

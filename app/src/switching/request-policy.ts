@@ -1,5 +1,5 @@
-// What may leave the captured page, for every layer of the barrier: the rules of `core/seal-rules.ts`, after what only
-// the app knows of a request, such as whether its body could be read.
+// Decides which requests may leave the captured page, for every layer of the barrier. Applies the rules of
+// `core/seal-rules.ts` and what only the app knows, such as whether a body could be read.
 import { methodOverride } from '../shared/method-override.ts';
 import type { isStaticResource, requestGuard, RequestDecision, SealRequest } from './core/seal-rules.ts';
 
@@ -14,10 +14,10 @@ export function sourceRequestDecision(
   request: SealRequest,
 ): RequestDecision {
   try {
-    // boot modules, styles and fonts may come from a content network
+    // scripts, styles and fonts may come from another server
     if (new URL(request.url).origin !== origin && !rules.isStaticResource(request))
       return { allow: false, reason: 'foreign-source' };
-    // what can't be read might be a CRM's query: the caller knows what a doubt means to it
+    // the hidden body may be a CRM's query that only reads, so the caller has to decide
     if (request.bodyKnown === false && request.method === 'POST' && !request.methodOverride)
       return { allow: null, reason: 'body-unavailable' };
     return rules.requestGuard(request, { sealed: true });

@@ -25,7 +25,7 @@ async function signedIn() {
   return { platform, profile };
 }
 
-test('a paused capture that can’t be made ready is not taken for none, or the next would take its place', async () => {
+test('a paused capture that can’t be made ready still counts, or the next one would replace it', async () => {
   const { platform, profile } = await signedIn();
   const store = await openCheckpoint(join(profile, 'switching'), `${platform.address}:${id}`);
   await store.set({ switching_state: { origin: 'https://shop.example', current: '' } });

@@ -1,5 +1,5 @@
-// The one owner of a capture in this process: what the panel and the bar ask of it, in which order that is done, and how a
-// capture ends. What a replaced capture still has under way changes nothing any more.
+// Runs captures, one at a time: handles what the panel and the bar ask for, in order, from the sign-in to the end. Late
+// events of a replaced capture are ignored.
 import { inTime } from '../foundation/in-time.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { apiBase } from '../platform/address.ts';
@@ -19,9 +19,9 @@ export interface CaptureServiceOptions {
   pagesFolder: string;
   /** Brings the owner back to the main window. */
   onReturn(): void;
-  /** The capture has paused by itself, wherever the owner is looking. */
+  /** The capture has paused by itself. The owner may be looking elsewhere. */
   onPaused(why: PauseNotice): void;
-  /** Of the main window: the bar lives apart and can't ask for it. */
+  /** The main window's theme; the bar has no access to it. */
   theme(): Promise<string>;
   show?: boolean;
   settings?: Partial<CrawlSettings>;
@@ -34,7 +34,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
   const turns = makeTurns();
   let owner: CaptureOwner | undefined;
   let capture: Capture | undefined;
-  /** Moves with every new capture and every disconnect. */
+  /** Changes with every new capture and disconnect, to recognise late events. */
   let epoch = 0;
 
   const queued = <Result>(work: () => Promise<Result>) => turns.take(['switching'], work);
@@ -71,7 +71,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
       const own = await beginCapture(opened, unfinished.origin);
       own.pendingUrl = unfinished.current || unfinished.origin;
     }
-    // not before: without its unfinished capture, a new one would take that one's place on the disk
+    // only now, or a new capture would replace the unfinished one on the disk
     return (owner = opened);
   }
 
@@ -90,7 +90,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
         );
         onReturn();
       },
-      onRefused: () => void interruptUnseen('sign_in_required').catch(() => {}), // the answer says it too
+      onRefused: () => void interruptUnseen('sign_in_required').catch(() => {}), // the failed call reports it too
       onPaused: tellPaused,
       onFinished: onReturn,
       onEnded: () =>
@@ -127,14 +127,14 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     return snapshot();
   }
 
-  /** What the owner has signed in to is sealed, and the crawl begins there. */
+  /** Seals the page to which the owner has signed in, and sets it as the crawl's start. */
   async function sealSource(own: Capture) {
     const { source, pages, engine, core } = own;
     const current = source.currentUrl();
     const assertInReach = async () => {
       if (await own.renewal.isNeeded()) throw new Error(source.hindrance);
     };
-    await assertInReach(); // first: its address alone may be one that nobody may open
+    await assertInReach(); // first, because the address itself may contain the session
     if (originToCapture(current, apiBase(), crawl()) !== source.origin) {
       source.bindSource(current);
       pages.forgetFrames();
@@ -158,7 +158,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     const own = capture;
     if (!own?.source.window) throw new Error('open_source_first');
     const { source, engine } = own;
-    // under the seal the crawler knows where it goes on, also from a page that didn't come
+    // once sealed, the crawler knows where to go on, even if the last page didn't load
     if (source.mode === 'login') {
       source.assertReady();
       await sealSource(own);
@@ -168,7 +168,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
       if (running) await engine.resume();
       else await engine.start({ startUrl, settings: { hud: false, ...options.settings } });
     } catch (failure) {
-      // the owner sees their application again, not an empty page; its arrival would wipe out what is said of the failure
+      // shows the application again instead of an empty page, after which the failure is reported
       if (!crawl() && source.window) await inTime(LONGEST_ARRIVAL_MS, source.view.load(startUrl));
       throw failure;
     }
@@ -180,18 +180,18 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     const store = owner?.store;
     const engine = capture?.engine;
     const generation = epoch;
-    /** Nor does anything pause a capture that the owner is finishing. */
+    /** True if the capture was replaced, or the owner is finishing it. */
     const isOver = () => generation !== epoch || !crawl() || crawl()?.status === 'stopped';
     if (!engine || !store || isOver()) return;
     await engine.pause().catch(() => {});
     if (isOver()) return;
     const { switching_state: stored } = await store.get(['switching_state']);
     if (!stored) return;
-    await store.set({ switching_state: { ...stored, pause_reason: reason } }).catch(() => {}); // read from memory then
+    await store.set({ switching_state: { ...stored, pause_reason: reason } }).catch(() => {}); // if the disk is full, `load` reads it from memory
     await engine.load();
   }
 
-  /** What paused it stands before nobody's eyes. */
+  /** Pauses the crawl for a reason that the owner can't see, and so notifies them. */
   async function interruptUnseen(reason: string) {
     const wasRunning = crawl()?.status === 'running';
     await interrupt(reason);
@@ -206,7 +206,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     await own?.source.dispose();
   }
 
-  /** Nothing of this owner goes on. What they have captured so far stays on disk for them. */
+  /** Ends everything of this owner. Their unfinished capture stays on disk. */
   async function endAll() {
     const own = owner;
     own?.endCalls();
@@ -221,7 +221,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
   }
 
   const service = {
-    /** At once, whatever else takes its time: it is where the owner sees how far that is. */
+    /** Doesn't wait for other actions, because it shows their progress. */
     status: async () => {
       if (!owner?.isSignedIn()) await queued(async () => owner?.isSignedIn() || identify());
       return snapshot();
@@ -235,9 +235,9 @@ export function makeCaptureService(options: CaptureServiceOptions) {
         return snapshot();
       }),
     stop() {
-      if (!crawl()) capture?.source.cancelLoading(); // so that an address that hangs lets the queue move
+      if (!crawl()) capture?.source.cancelLoading(); // so that a page that doesn't load can't block the queue
       return queued(async () => {
-        if (signedInOwner().isRefused()) await identify(); // else what has been captured could never be finished
+        if (signedInOwner().isRefused()) await identify(); // otherwise the capture could never be finished
         if (crawl()) await capture?.engine.stop();
         else {
           await endCapture();
@@ -254,16 +254,16 @@ export function makeCaptureService(options: CaptureServiceOptions) {
         capture.source.show();
         return true as const;
       }),
-    /** The page of the platform that shows what was captured. */
+    /** The address of the platform's page that shows the capture. */
     review(): string {
       const { summary } = signedInOwner();
       const id = crawl()?.capture_id ?? summary?.capture_id;
       return `/switching?${id ? `capture=${encodeURIComponent(id)}&` : ''}source=desktop`;
     },
     busy: () => crawl() !== undefined,
-    /** Whether there is a window that has to be emptied before it closes. */
+    /** Whether the application's window is open. Its page must be emptied before it closes. */
     isOpen: () => Boolean(capture?.source.window),
-    /** One that has paused before keeps its reason. */
+    /** Pauses only a running crawl, so that an earlier pause keeps its reason. */
     async interrupt(reason: string) {
       if (crawl()?.status === 'running') await interruptUnseen(reason);
     },

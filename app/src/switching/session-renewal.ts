@@ -1,6 +1,6 @@
-// Some applications renew the owner's sign-in by a request that writes, whenever a page of theirs loads; others have it in
-// their addresses. A capture lets no such request through and opens no such address, so they would ask for a sign-in again
-// and again. A second page, which can only read, finds out before the start.
+// Finds applications that can't be captured because they would ask for a sign-in again and again. Some renew the
+// sign-in with a request that writes whenever a page loads, others have it in their addresses; a capture allows
+// neither. Before the start, a second page that can only read tries it.
 import { setTimeout as pause } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
 import type { ShellView } from '../shell/index.ts';
@@ -8,10 +8,10 @@ import type { LoadedCore } from './crawler-core.ts';
 import { withoutCredential } from './source-address.ts';
 import type { SourceWindow } from './source-window.ts';
 
-/** What a page asks for by itself within this belongs to its loading. */
+/** Requests that a page sends by itself within this time belong to its loading. */
 const LOADING_MS = 10_000;
 const MOST_LOADING_MS = 15_000;
-/** A page that was refused its renewal shows its sign-in within this. */
+/** A page that can't renew its sign-in shows the sign-in form within this time. */
 const SIGNED_OUT_MS = 5000;
 const LOOK_MS = 250;
 
@@ -31,9 +31,9 @@ export function makeSessionRenewal(
   onFound: () => void,
 ) {
   let arrivedAt = 0;
-  /** The page that stands there has sent something by itself as it loaded. */
+  /** Whether the present page sent a write by itself while loading. */
   let hasWritten = false;
-  /** Its links carry a session, and it does without. */
+  /** The links contain a session, but pages load without it too. */
   let needsNoAddress = false;
   let trial: Promise<boolean> | undefined;
 
@@ -47,7 +47,7 @@ export function makeSessionRenewal(
       beside.on('refused', () => void (quietSince = Date.now()));
       await inTime(MOST_LOADING_MS, beside.load(address));
       const loadedAt = (quietSince = Date.now());
-      // some pages write for ever, and are refused for ever
+      // some pages send refused writes without end
       while (Date.now() - quietSince < SIGNED_OUT_MS && Date.now() - loadedAt < MOST_LOADING_MS) {
         if (await asksForSignIn(beside).catch(() => false)) return true;
         await pause(LOOK_MS);
@@ -60,7 +60,7 @@ export function makeSessionRenewal(
   }
 
   const renewal = {
-    /** Before the page goes anywhere. */
+    /** Watches a page's requests. Call before it loads anything. */
     async follow(view: ShellView) {
       const inspector = await view.inspect();
       inspector.on((event, values) => {
@@ -76,18 +76,18 @@ export function makeSessionRenewal(
         hasWritten = false;
       });
       view.on('loaded', () => {
-        // a portal may lead on to another application, which can be captured
+        // a portal may have led to another application, which can be captured
         if (!['null', source.origin].includes(originOf(view.address))) source.hindrance = '';
         void renewal.isNeeded().catch(() => {});
       });
     },
-    /** Whether the page that stands there can't do without its writes, or without the session in its address. */
+    /** Whether the present page needs its writes or the session in its address to stay signed in. */
     async isNeeded(): Promise<boolean> {
       if (source.mode !== 'login' || source.hindrance) return source.hindrance !== '';
       if (trial) return trial;
       const { view } = source;
       const { address } = view;
-      await pause(Math.max(0, arrivedAt + 1500 - Date.now())); // it may only begin to ask once it has loaded
+      await pause(Math.max(0, arrivedAt + 1500 - Date.now())); // a page may send its first requests only after loading
       const isThere = view.address === address && originOf(address) === source.origin;
       if (!isThere || (await asksForSignIn(view))) return false;
       const isInAddress = !needsNoAddress && (await linksCarrySession(view)) === true;

@@ -1,7 +1,7 @@
-// Which addresses the captured application may be opened at: those that carry nobody's sign-in.
+// Checks the addresses of captured applications: none may contain a sign-in.
 
 const CREDENTIAL = /token|password|secret|code|session|sessid|key/i;
-/** As some servers write it behind the path. */
+/** Some servers put the session after the path. */
 const BESIDE_PATH = /;\w*sess(?:ion|id)\w*=[^/?#]*/i;
 
 export const carriesCredential = (url: URL) =>
@@ -16,7 +16,7 @@ export function sourceUrl(address: string): URL {
   return url;
 }
 
-/** The same page, for whoever isn't signed in by the address itself. */
+/** The same address without a sign-in. */
 export function withoutCredential(address: string): string {
   const url = new URL(address);
   for (const name of [...url.searchParams.keys()]) if (CREDENTIAL.test(name)) url.searchParams.delete(name);

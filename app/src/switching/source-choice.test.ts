@@ -25,7 +25,7 @@ test.each([
   expect(outcome(() => openingOf(address, platform, crawl))).toEqual(expected);
 });
 
-test('Start captures what the sign-in has led to, and goes on only with the application that was paused', () => {
+test('Start captures the application to which the sign-in led, and resumes only the paused one', () => {
   const begun = (address: string, crawl?: typeof paused) =>
     outcome(() => originToCapture(address, platform, crawl));
   expect(begun('https://app.shop.example/home')).toBe('https://app.shop.example');

@@ -1,4 +1,4 @@
-// Which application may be captured, and what a wish to open one means to the capture that exists.
+// Decides what happens when the owner asks for an address while a capture may exist.
 import { sourceUrl } from './source-address.ts';
 
 interface ExistingCrawl {
@@ -6,7 +6,7 @@ interface ExistingCrawl {
   origin: string;
 }
 
-/** `act` says what is to be done: bring the running capture to the front, sign in to it again, or begin anew. */
+/** `act`: bring the running capture to the front, sign in to a paused one again, or begin a new one. */
 export function openingOf(address: string, platform: string, crawl: ExistingCrawl | undefined) {
   const { href, origin } = sourceUrl(address);
   refusePlatform(origin, platform);
@@ -16,7 +16,7 @@ export function openingOf(address: string, platform: string, crawl: ExistingCraw
   return { act: 'sign in', href } as const;
 }
 
-/** Where the sign-in has led is what is captured, unless a paused capture waits for another application. */
+/** The application to which the sign-in led. Throws if a paused capture waits for another one. */
 export function originToCapture(current: string, platform: string, crawl: ExistingCrawl | undefined): string {
   const { origin } = sourceUrl(current);
   refusePlatform(origin, platform);

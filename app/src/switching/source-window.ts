@@ -1,5 +1,5 @@
-// The window in which the owner signs in to an application, and in which it is captured. Until Start its page is a plain
-// browser; from Start on nothing that could change the application leaves it.
+// The window in which the owner signs in to an application and in which it is captured. Until Start it is a normal
+// browser; after that, nothing that could change the application is sent.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
@@ -17,16 +17,16 @@ const EMPTY_WITHIN_MS = 5000;
 export interface SourceWindowOptions {
   origin: string;
   rules: SealRules;
-  /** False leaves the window out of sight. */
+  /** False keeps the window hidden, for tests. */
   show: boolean;
-  /** Answers the requests of the bar's page. */
+  /** Serves the files of the bar's page. */
   barFiles(request: Request): Promise<Response>;
   onInterrupted(reason: string): void;
-  /** Whatever the bar shows may have changed. */
+  /** Call the bar to be drawn again. */
   onChange(): void;
-  /** Another document has come into the view. */
+  /** Another document has loaded. */
   onArrival(): void;
-  /** The new page below the bar, before it goes anywhere. */
+  /** Prepares a new page below the bar before it loads anything. */
   prepare(view: ShellView): Promise<void>;
 }
 
@@ -43,34 +43,34 @@ export function makeSourceWindow(options: SourceWindowOptions) {
   let open: { window: ShellWindow; view: ShellView } | undefined;
   let opening: Promise<ShellWindow> | undefined;
   let isDisposed = false;
-  /** On the way to the first address: the browser calls the empty page before it loaded. */
+  /** The first address is still loading. The browser reports the empty page before that as loaded. */
   let isArriving = false;
 
   const source = {
     origin: options.origin,
     mode: 'login' as 'login' | 'scan',
     loadFailed: false,
-    /** The other site for which the page wanted to leave during the scan. */
+    /** The other site to which the page tried to go during the crawl. */
     strayedTo: '',
-    /** The interception of the crawler stands, and was seen to work. */
+    /** The crawler's interception of requests is on and was tested. */
     isProven: false,
     canary: '',
-    /** Minimised, it holds up the scan. */
+    /** The window is minimised, which stops the crawl. */
     isOutOfSight: false,
-    /** A form of the page holds values that no request may carry away. */
+    /** A form is being filled with test values, which no request may send. */
     isFilling: false,
-    /** Why it can't be captured: a capture would only ever see its sign-in. */
+    /** Why the application can't be captured. Its pages would only show the sign-in. */
     hindrance: '' as '' | 'source_renews_session' | 'source_session_in_address',
     gaps,
     get window() {
       return open?.window;
     },
-    /** Fails when it is gone. */
+    /** Throws if the window was closed. */
     get view(): ShellView {
       if (!open) throw new Error('source_window_closed');
       return open.view;
     },
-    /** Under the seal the crawler goes where it wants, also from a page that never ends to load. */
+    /** Only during the sign-in; the crawler needn't wait for a page to load. */
     get isLoading(): boolean {
       return source.mode === 'login' && open !== undefined && (isArriving || open.view.isLoading);
     },
@@ -82,14 +82,17 @@ export function makeSourceWindow(options: SourceWindowOptions) {
       if (open) return Promise.resolve(open.window);
       return (opening ??= make(url).finally(() => (opening = undefined)));
     },
-    /** The owner stays signed in, but whatever the application wanted to send and kept for later is gone. */
+    /**
+     * Opens the window again for a sign-in. Cookies stay, but data that the application stored to send later is
+     * deleted.
+     */
     async allowLogin(url: string) {
       await destroy();
       await partition.clearStorage();
       source.mode = 'login';
       await source.open(url);
     },
-    /** Where the sign-in has led is what is captured. */
+    /** Sets the application to capture: the one to which the sign-in led. */
     bindSource(url: string) {
       const { address } = source.view;
       const { origin } = sourceUrl(url);
@@ -103,11 +106,11 @@ export function makeSourceWindow(options: SourceWindowOptions) {
       if (view.isLoading || view.address !== expected) throw new Error('source_changed');
       await source.seal();
       source.mode = 'scan';
-      // the page of the sign-in has open sockets and timers: it goes, and another document comes
+      // the sign-in page may have open sockets and timers, so it is replaced by a new document
       await view.load(EMPTY);
     },
     seal: () => sealPage(source.view),
-    /** Out of sight, signed in like the owner's page, and from its first document on it can only read. */
+    /** Opens a hidden second page with the owner's sign-in. From its first document on it can only read. */
     async openBeside(): Promise<ShellView> {
       if (!open) throw new Error('source_window_closed');
       const view = open.window.addView({ ...pageOptions, muted: true });
@@ -126,7 +129,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
       if (source.isLoading) throw new Error('source_loading');
     },
     cancelLoading: () => open?.view.stopLoading(),
-    /** Time doesn't run for a page that isn't drawn. */
+    /** Waits while the window is minimised, because its page isn't drawn then. */
     async untilInSight(patience: AbortSignal) {
       while (open && !patience.aborted && (await open.window.isMinimisedByNow().catch(() => false))) {
         source.isOutOfSight = true;
@@ -143,7 +146,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     },
   };
 
-  /** Called again for another canary, and when a form is filled. */
+  /** Call again when the test address changes or a form is filled. */
   function sealPage(view: ShellView) {
     const { origin, canary, isFilling: filling } = source;
     return view.seal({
@@ -183,7 +186,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     window.on('placed', () => void place());
     await barLoaded;
     await place();
-    if (options.show) window.show(); // not before there is something to press
+    if (options.show) window.show(); // only when the bar's buttons are there
     await view.load(EMPTY);
     await options.prepare(view);
     if (url !== EMPTY)
@@ -223,9 +226,9 @@ export function makeSourceWindow(options: SourceWindowOptions) {
       if (hasEnded) options.onChange();
     });
     view.on('loading', options.onArrival);
-    view.on('document-ready', () => (source.loadFailed = false)); // not told of the browser's own page for a failure
+    view.on('document-ready', () => (source.loadFailed = false)); // not raised for the browser's own error page
     view.on('failed', ({ reason }) => {
-      // what the barrier has refused is no failed load: the page stays
+      // a refused request isn't a failed load; the page stays
       if (/BLOCKED_BY_CLIENT/.test(reason)) return;
       source.loadFailed = true;
       options.onChange();
@@ -257,7 +260,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     for (const listener of refusedListeners) listener(request);
   }
 
-  /** The page goes first, while all that holds its writes back still stands. */
+  /** Empties the page first, while the barrier still holds back its writes. */
   async function destroy() {
     const own = open;
     if (!own) return;

@@ -35,7 +35,7 @@ function adviseWith(answer: unknown) {
   return { crawl, advisor, queue: () => crawl.now.queue.map(({ url }) => url.slice(origin.length + 1)) };
 }
 
-test('a plan orders one depth of the queue, and nothing else', async () => {
+test('a plan sorts the queue within each depth, and does nothing else', async () => {
   const order = [
     { id: `t:${origin}/a/{id}`, score: 0 },
     { id: `u:${origin}/c`, score: '80' },

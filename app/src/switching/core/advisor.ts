@@ -1,5 +1,5 @@
-// The platform holds every screen so far: it may say which of the waiting ones matter most, and in the end what is missing.
-// What it says orders the queue and nothing else, since it has read whatever the captured application shows.
+// Asks the platform's advisor which waiting screens matter most, and at the end which are missing. Its answer may only
+// sort the queue, because it has read untrusted text of the captured application.
 import type { CaptureClient } from './client.ts';
 import type { Crawl } from './crawl-record.ts';
 import type { Fields } from './host.ts';

@@ -1,10 +1,10 @@
-// A press on a control that a page function has numbered.
+// Clicks a control that a page function has numbered.
 import { pause } from './crawl-record.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { Readout } from './readout.ts';
 import { STAMP, type Seal } from './seal.ts';
 
-/** A row shows its controls within this. */
+/** Time in which a row shows its controls after the pointer has moved over it. */
 const REVEALED_MS = 200;
 
 export type Clicks = ReturnType<typeof makeClicks>;
@@ -14,16 +14,16 @@ export function makeClicks(calls: PageCalls, seal: Seal, { withHudHidden }: Read
 
   type Point = { x: number; y: number };
 
-  /** In the window, whatever frame it stands in. */
+  /** Converts a point in a frame to one in the window. */
   async function inWindow(point: Point | null, frameId?: number) {
-    // only now: to bring the control into view may have scrolled the page around the frame too
+    // only now, because showing the control may also have scrolled the page around the frame
     const place = point && frameId ? await exec(page.swFramePlace, [], frameId) : { x: 0, y: 0 };
     return point && place && { x: Math.round(point.x + place.x), y: Math.round(point.y + place.y) };
   }
 
   const move = (point: Point) => seal.command('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point });
 
-  /** Answers whether the control stands in the window, or has come there under the pointer. */
+  /** Moves the pointer to where the control should be. True if the control is visible in the window then. */
   async function reveal(swid: number | string, attribute: string, frameId?: number): Promise<boolean> {
     const placeAround = () => exec(page.swPlaceAround, [attribute, swid], frameId);
     const around = await placeAround();
@@ -36,7 +36,7 @@ export function makeClicks(calls: PageCalls, seal: Seal, { withHudHidden }: Read
     return !(await placeAround());
   }
 
-  /** As the owner's mouse would, which only the seal allows. */
+  /** Clicks with a real mouse event. Only allowed under the seal. */
   async function press(point: { x: number; y: number }) {
     calls.stirred++;
     const send = (type: string, more = {}) =>
@@ -47,9 +47,9 @@ export function makeClicks(calls: PageCalls, seal: Seal, { withHudHidden }: Read
   }
 
   const clicks = {
-    /** The last one wasn't pressed because it lies outside the window. */
+    /** The last control wasn't clicked, because it is outside the window. */
     wasOutside: false,
-    /** Answers whether it landed. */
+    /** Answers whether the click reached the control. */
     async click(
       swid: number | string,
       { attribute = STAMP, frameId = undefined as number | undefined } = {},

@@ -7,7 +7,7 @@ function clientOf(...answers: Response[]) {
   return { client: createClient({ apiBase: () => 'https://p.example', authFetch }), authFetch };
 }
 
-test('only what can’t be doubled is repeated, and only what may pass', async () => {
+test('only calls that can’t be doubled are repeated, and only after a temporary failure', async () => {
   vi.useFakeTimers();
   const busy = (status: number, after?: string) =>
     new Response('{"detail":"busy"}', { status, headers: after ? { 'retry-after': after } : {} });
@@ -34,7 +34,7 @@ test('only what can’t be doubled is repeated, and only what may pass', async (
   vi.useRealTimers();
 });
 
-test('a pause waits for nothing that can be sent again, and in the end for nothing at all', async () => {
+test('a pause ends repeatable calls at once, and the others after a time limit', async () => {
   const authFetch = vi.fn(
     (_url: string, { signal }: RequestInit) =>
       new Promise<Response>((_, reject) => {
@@ -60,7 +60,7 @@ test('a pause waits for nothing that can be sent again, and in the end for nothi
   expect(ended).toHaveLength(3);
 });
 
-test('no secret goes up, in whatever form it stands', () => {
+test('no secret is uploaded, in whatever form it is written', () => {
   const hidden = '[redacted]';
   const given = {
     Authorization: 'x',
@@ -102,7 +102,7 @@ test('no secret goes up, in whatever form it stands', () => {
   expect(scrub('<p>Hi<input name="a" value="half a sec')).toBe(`<p>Hi<input name="a" value="${hidden}"`);
 });
 
-test('screens stay two when what tells their addresses apart is hidden', async () => {
+test('two screens keep different keys when the part in which their addresses differ is hidden', async () => {
   const sent: string[] = [];
   const authFetch = async (_url: string, { body }: RequestInit) => {
     const { screen_key } = JSON.parse(String((body as FormData).get('meta'))) as { screen_key: string };
@@ -117,7 +117,7 @@ test('screens stay two when what tells their addresses apart is hidden', async (
   expect(sent[3]).toBe('https://shop.example/');
 });
 
-test('a secret is hidden whole, however a text spells its quotes, and what stands around it stays', () => {
+test('a secret is hidden completely, however its quotes are written, and the text around it stays', () => {
   const body = JSON.stringify({ password: 'a "b, 5ecre7', user: 1 });
   const field = '<input name="a" value="b> 5ecre7">';
   const cases = [

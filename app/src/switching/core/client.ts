@@ -1,4 +1,4 @@
-// The crawler's own way to the platform. What repeating could double is never repeated.
+// The crawler's calls to the platform. Calls that mustn't arrive twice are never repeated.
 import { pause } from './crawl-record.ts';
 import type { CaptureHost, Fields } from './host.ts';
 import { evidence, scrub } from './secrets.ts';
@@ -10,12 +10,12 @@ export interface PlatformFailure extends Error {
   retryAfterMs?: number;
 }
 
-/** The files of a screen, by part name. Pictures are data addresses or bytes. */
+/** A screen's files by part name. Pictures are data URLs or bytes. */
 export type ScreenFiles = Record<string, unknown>;
 
 export interface ScreenAnswer {
   screen?: { id?: string };
-  /** Only what has a path is kept. */
+  /** Files without a path weren't stored. */
   files?: Record<string, { bytes?: number; path?: string }>;
 }
 
@@ -26,7 +26,7 @@ const LONGEST_WAIT = 30_000;
 const PASSING = [408, 429, 500, 502, 503, 504];
 
 export const NO_ANSWER = 'platform_no_answer';
-/** No status at all: no answer came. */
+/** Whether a failure is temporary. Without a status, no answer came. */
 export const isPassing = (status: number | undefined) => status === undefined || PASSING.includes(status);
 
 const PARTS: [part: string, file: string, type: string][] = [
@@ -120,12 +120,12 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
 
   const of = (id: string, below = '') => `/api/switching/captures/${encodeURIComponent(id)}${below}`;
   return {
-    /** Ends what can be sent again: nobody waits for a platform that doesn't answer. */
+    /** Ends the calls that can be repeated later, so that nobody waits for a platform that doesn't answer. */
     interrupt() {
       repeatable.abort();
       repeatable = new AbortController();
     },
-    /** Ends the rest too, and whatever else is sent before `listen`. */
+    /** Ends all calls, and refuses new ones until `listen`. */
     hangUp() {
       repeatable.abort();
       single.abort();
@@ -144,7 +144,7 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
     uploadScreen(id: string, meta: { screen_key?: string }, files: ScreenFiles) {
       const form = new FormData();
       const safe = scrub(meta) as typeof meta;
-      // with a part hidden, such as that of "?code=flour", it would take the place of another screen
+      // with a part hidden, such as "flour" in "?code=flour", two screens would have the same key
       if (meta.screen_key && safe.screen_key !== meta.screen_key)
         safe.screen_key += `#${hashString(meta.screen_key)}`;
       form.append('meta', JSON.stringify(safe));
@@ -158,12 +158,12 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
     },
     uploadNetwork: (id: string, samples: object[]) =>
       call<{ stored?: number }>('POST', of(id, '/network'), { samples }),
-    /** Nobody waits for advice. */
+    /** Ended by `interrupt`, since advice isn't needed. */
     advise: (id: string, question: 'plan' | 'audit') =>
       call('POST', of(id, '/advise'), { question }, repeatable.signal),
     uploadAsset(id: string, url: string, kind: string, base64: string, contentType: string) {
       const form = new FormData();
-      form.append('url', String(scrub(url))); // as it stands in the record of its screen
+      form.append('url', String(scrub(url))); // hidden in the same way as in the screen's record
       form.append('kind', kind);
       form.append(
         'file',

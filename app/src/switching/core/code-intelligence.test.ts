@@ -10,7 +10,7 @@ import type { Seal } from './seal.ts';
 import { DEFAULTS } from './settings.ts';
 import type { Settling } from './settling.ts';
 
-test('a file that a pause cut off goes when its page is walked again; one that the platform refused doesn’t', async () => {
+test('a file whose upload a pause ended is sent when its page is captured again; one that the platform refused is not', async () => {
   const origin = 'https://shop.example';
   const now = newRecord({
     ...{ captureId: 'c', origin, allowedOrigins: [origin], settings: DEFAULTS, startUrl: origin },

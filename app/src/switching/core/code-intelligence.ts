@@ -1,4 +1,4 @@
-// How the captured application works inside, and the small files that give it its look.
+// Collects scripts, state and event handlers of the captured application, and small files such as icons and fonts.
 import type { CaptureClient, ScreenFiles } from './client.ts';
 import type { Crawl } from './crawl-record.ts';
 import type { CaptureHost, Fields } from './host.ts';
@@ -28,7 +28,7 @@ const base64Of = (bytes: Uint8Array) => {
   return btoa(text);
 };
 
-/** Nothing when it is longer: the rest isn't even read. */
+/** Undefined if the answer is longer; the rest isn't read then. */
 async function bytesWithin(answer: Response, most: number): Promise<Uint8Array | undefined> {
   const parts: Uint8Array[] = [];
   let size = 0;
@@ -76,7 +76,7 @@ export function makeCodeIntelligence(
       await client.uploadAsset(crawl.now.captureId, url, kind, base64, type);
     } catch {
       if (crawl.isRunning()) return false;
-      delete crawl.now.assetsSeen[url]; // it goes when its page is walked again
+      delete crawl.now.assetsSeen[url]; // so that it is sent when its page is captured again
       throw new Error('capture_interrupted');
     }
     crawl.count('assets');
@@ -84,7 +84,7 @@ export function makeCodeIntelligence(
     return true;
   }
 
-  /** Scripts are loaded with whatever their makers wrote into them. */
+  /** Hides secrets, which scripts may contain. */
   const sendText = (url: string, kind: string, text: string, type: string) =>
     send(url, kind, base64Of(new TextEncoder().encode(String(evidence('scripts', text)))), type, text.length);
 
@@ -162,14 +162,17 @@ export function makeCodeIntelligence(
           }));
         if (events.length) found.push({ swid, label, events });
       } catch {
-        // the others may still tell
+        // the other controls may still answer
       }
     }
     await seal.command('Runtime.releaseObjectGroup', { objectGroup: GROUP }).catch(() => {});
     return found;
   }
 
-  /** The source's own files with the owner's cookies; any other without, and each address on the way is judged. */
+  /**
+   * Loads a file. The application's own files are loaded with the owner's cookies, all others without, and each
+   * redirect is checked.
+   */
   async function fetchAssetB64(url: string, maxBytes: number, credentialed: boolean) {
     try {
       let answer = await (credentialed ? host.sourceFetch(url) : host.outsideFetch(url));
@@ -193,12 +196,12 @@ export function makeCodeIntelligence(
     });
 
   return {
-    /** Of every screen, its menus and dialogs too. */
+    /** The libraries of a screen, also of menus and dialogs. */
     async libraries(): Promise<Record<string, string>> {
       const frames = await execAllFrames(page.swFrameworkProbe, [], 'MAIN').catch(() => []);
       return Object.assign({}, ...frames.map(({ result }) => result)) as Record<string, string>;
     },
-    /** Each part is had or not: none of them holds up a screen. */
+    /** Adds what is known about the screen's code. Each part may be missing without holding up the screen. */
     async codeIntelligence(meta: ScreenMeta, files: ScreenFiles) {
       const { stateProbe, scripts, listeners } = crawl.now.settings;
       const cookie_names = (await exec(page.swCookieNames).catch(() => null)) ?? [];

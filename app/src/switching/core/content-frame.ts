@@ -1,4 +1,4 @@
-// In older applications the real screen stands in a frame of the page.
+// Finds the frame that holds the real content, as in many older applications.
 import type { Crawl } from './crawl-record.ts';
 import type { FrameResult } from './host.ts';
 import { page, type PageCalls } from './page-calls.ts';
@@ -14,7 +14,7 @@ export interface ContentFrame {
 export const withoutFragment = (url: string) => url.replace(/#.*/s, '');
 
 export function makeContentFrames(crawl: Crawl, { execAllFrames }: PageCalls) {
-  /** A frame's number holds only until the top document is loaded anew: it is found by its address, else by its size. */
+  /** Finds a frame by its address, or else the largest one: frame numbers change when the top document reloads. */
   async function frameByUrl(url: string): Promise<{ frameId: number; url: string } | undefined> {
     const frames = await execAllFrames(page.swFrameInfo).catch(() => []);
     const inner = frames.filter(({ result }) => result && !result.top);
@@ -29,7 +29,7 @@ export function makeContentFrames(crawl: Crawl, { execAllFrames }: PageCalls) {
     return found?.result ? { frameId: found.frameId, url: found.result.url } : undefined;
   }
 
-  /** The largest, if it fills much of the window. */
+  /** The largest frame, if it fills at least a quarter of the window. */
   async function contentFrame(
     record: PageRecord,
     frames: FrameResult<PageRecord>[],

@@ -4,7 +4,7 @@ import { mayFillForm, type FormDescription } from './fill-rules.ts';
 
 const control = (label: string, kind = 'button', more = {}) => ({ label, kind, high_stakes: false, ...more });
 
-test('what changes something is tried last, what signs out never, and without a seal only what reads', () => {
+test('controls that may change something are tried last, those that sign out never, and without a seal only reading ones', () => {
   const all = [
     control('Delete'),
     control('Save', 'submit'),
@@ -71,7 +71,7 @@ test.for<[reason: string, change: Partial<FormDescription>, context?: Partial<ty
       ],
     },
   ],
-])('a form is refused with the gravest reason: %s', ([reason, change, context]) => {
+])('a form is refused with the most serious reason: %s', ([reason, change, context]) => {
   expect(mayFillForm({ ...form, ...change }, { ...proven, ...context })).toEqual({ ok: false, reason });
 });
 

@@ -1,7 +1,7 @@
-// Which controls may be tried, and in which order: what changes something comes last.
+// Decides which controls of a page may be clicked, and in which order. Those that may change something come last.
 import { isDestructiveLabel, isSignOutLabel } from './safety.ts';
 
-/** As much of a control as these rules need. */
+/** The facts about a control that these rules need. */
 export interface Control {
   label: string;
   kind: string;
@@ -28,8 +28,8 @@ const probePriority = (control: Control) =>
   (PRIORITIES[control.kind] ?? 5) + (isDestructive(control) ? 5 : 0);
 
 /**
- * Those that may be tried, the harmless first. An application may sign out in the page itself, which no barrier sees, so
- * that control is left out as if it weren't there.
+ * The controls that may be clicked, harmless ones first. Controls that sign out are left out completely, because an
+ * application may do that without a request that the barrier could refuse.
  */
 export function inTurn<Item extends Control>(controls: Item[], sealed: boolean) {
   const known = controls.filter(({ label }) => !isSignOutLabel(label));

@@ -1,4 +1,4 @@
-// The one record of a capture that is kept on disk, and who reads and writes it.
+// The record of a capture, which is stored on disk after each step.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { CaptureHost, Fields } from './host.ts';
 import type { CrawlSettings } from './settings.ts';
@@ -36,14 +36,14 @@ export interface ReadinessReport {
   pending: object[];
 }
 
-/** How a capture ends. */
+/** The final status of a capture. */
 export type Ending = 'completed' | 'interrupted' | 'stopped';
 
 export interface ScreenBudget {
   pagerClicks: number;
   scrollSteps: number;
   fills: number;
-  /** Presses in what has opened on it. */
+  /** Clicks on controls inside opened menus and dialogs. */
   inside: number;
 }
 
@@ -84,19 +84,19 @@ export interface CrawlRecord {
   queue: CrawlItem[];
   visited: Record<string, true>;
   templates: Record<string, number>;
-  /** What the views of the pages have shown. */
+  /** What different views (queries) of the same pages have shown. */
   views?: {
-    /** How each address has looked. */
+    /** The layouts seen at each address. */
     looks: Record<string, string[]>;
-    /** How often each way of viewing has shown a known look, and how often it led nowhere new either. */
+    /** For each way of viewing: how often it showed a known layout, and how often it led to nothing new. */
     alike?: Record<string, number>;
     idle: Record<string, number>;
-    /** How many views of an address have shown nothing new since the last that did. */
+    /** For each address, how many views in a row showed nothing new. */
     inRow?: Record<string, number>;
-    /** What each address was made of, and how many views of it in a row were made of nothing new, whatever they were called. */
+    /** For each address, its parts, and how many views in a row had no new parts, whatever their titles. */
     makes?: Record<string, string[]>;
     madeAlike?: Record<string, number>;
-    /** What the queries have said. */
+    /** Words found in queries. */
     said?: Record<string, true>;
   };
   screenIds: Record<string, string>;
@@ -113,36 +113,36 @@ export interface CrawlRecord {
   warnings: Record<string, number>;
   stats: Partial<Record<Counter, number>>;
   pause_reason?: string;
-  /** The status that the platform hasn't heard of yet. */
+  /** A status that the platform hasn't confirmed yet. */
   untold?: 'paused' | Ending;
   updated_at?: number;
   last_error?: string;
   redirects?: Record<string, string>;
   readiness?: ReadinessReport | null;
   budgets?: Record<string, ScreenBudget>;
-  /** Characters of scripts and source maps so far. */
+  /** Characters of scripts and source maps stored so far. */
   scriptBytes?: number;
-  /** Each kind of form is filled once. */
+  /** Kinds of forms that were filled; each is filled once. */
   filledForms?: Record<string, { at: number; screen: string }>;
-  /** Items that failed before, and how: the next failure skips them. */
+  /** Pages that failed once, with the reason. After a second failure they are skipped. */
   failures?: Record<string, string>;
-  /** How many pages of a kind have failed of which none has come yet. */
+  /** How many pages of a kind have failed while none has loaded. */
   failedKinds?: Record<string, number>;
-  /** Pages below what may be the name of a record, and how many are the same below another. */
+  /** Pages whose path may contain a record's name, and how many look the same below another name. */
   named?: { pages: Record<string, { names: string[]; look: string }>; same: Record<string, number> };
-  /** How many addresses of each folder were no pages but files. */
+  /** For each folder, how many addresses were files instead of pages. */
   files?: Record<string, number>;
-  /** The first and the last page that came. */
+  /** The first and the last page that loaded. */
   proven?: string[];
-  /** Kinds of page that never came to rest, and were captured as they stood. */
+  /** Kinds of pages that never finished changing, and were captured anyway. */
   restless?: string[];
-  /** Kinds of page that ask for a password of themselves. */
+  /** Kinds of pages that ask for a password although the owner is signed in. */
   passwordPages?: Record<string, true>;
-  /** On pages of which names, and made of what, a link to each kind of page stands. */
+  /** For each kind of page, the names and parts of the pages that link to it. */
   ledFrom?: Record<string, string[][]>;
-  /** What pages of one kind hold, and how many of them held nothing new. */
+  /** For each kind of page, the layouts seen, and how many pages showed nothing new. */
   alike?: Record<string, { looks: string[]; times: number }>;
-  /** How long the capture has walked, without its pauses. */
+  /** How long the capture has run, without pauses. */
   walkedMs?: number;
 }
 
@@ -183,13 +183,16 @@ export function openCrawl({ storage }: CaptureHost) {
   const crawl = {
     record: undefined as CrawlRecord | undefined,
     lastError: '',
-    /** What controls have done. Pressed again after a restart, they do no harm. */
+    /** What each clicked control did. It isn't stored, since clicking again after a restart does no harm. */
     pressed: new Map<string, string>(),
-    /** Rows of lists, and where each was read first. In another order, or from its second page on, a list has no others. */
+    /**
+     * Rows that were read, with the list where each was found first. The same list sorted differently or on its second
+     * page has no new rows.
+     */
     rowsRead: new Map<string, string>(),
-    /** While the loop runs the record is its own: reading it anew would take the crawl back. */
+    /** While the crawl runs, the record in memory is newer than the stored one. */
     isWalking: false,
-    /** For steps that only run while there is a capture. */
+    /** The record. Throws if there is no capture. */
     get now(): CrawlRecord {
       if (!crawl.record) throw new Error('capture_interrupted');
       return crawl.record;
@@ -209,19 +212,21 @@ export function openCrawl({ storage }: CaptureHost) {
       record.last_error = crawl.lastError;
       await storage.local.set({ [KEY]: record });
     },
-    /** For what the owner has asked for, which is done also without room on the disk. The walk itself pauses without it. */
+    /**
+     * Saves without failing, for actions of the owner that must work on a full disk too. The crawl itself pauses then.
+     */
     keep: () => crawl.save().catch(() => {}),
     async clear() {
       crawl.record = undefined;
       crawl.pressed.clear();
       crawl.rowsRead.clear();
-      await storage.local.remove([KEY]).catch(() => {}); // the next write takes it from the disk too
+      await storage.local.remove([KEY]).catch(() => {}); // if this fails, the next write removes it
     },
     count(name: Counter, by = 1) {
       const { record } = crawl;
       if (record) record.stats[name] = (record.stats[name] ?? 0) + by;
     },
-    /** Each screen is looked through twice, and both looks share its budget. */
+    /** The limits of a screen. Its page and its content frame share them. */
     budget(screenId: string): ScreenBudget {
       const budgets = (crawl.now.budgets ??= {});
       return (budgets[screenId] ??= { pagerClicks: 0, scrollSteps: 0, fills: 0, inside: 0 });
@@ -233,7 +238,7 @@ export function openCrawl({ storage }: CaptureHost) {
   return crawl;
 }
 
-/** Ends the screen; any other failure of a step is only noted. */
+/** True for failures that end the screen. All others of a step are only counted. */
 export const endsScreen = (failure: unknown) => /^source_|^capture_interrupted$/.test(messageOf(failure));
 
 export const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));

@@ -1,7 +1,8 @@
-// One CRM reads its records by POST. Its read calls are known to the letter; whatever differs from them is a write.
+// Recognises the requests with which one CRM reads records by POST. They must match exactly; anything else counts as a
+// write.
 import { parseUrl } from './parse-url.ts';
 
-/** Under the CRM's present and its former domain. Configuration: the real names are entered here. */
+/** The CRM's present and former domains. The real names have to be entered here. */
 const WEB_HOSTS = ['app.fireberry.example', 'app.former-fireberry.example'];
 const API_HOSTS = ['api.fireberry.example', 'api.former-fireberry.example'];
 
@@ -37,7 +38,7 @@ const isListOf = (value: unknown, fits: (item: unknown) => boolean) =>
   Array.isArray(value) && value.length <= 500 && value.every(fits);
 const isText = (value: unknown) => typeof value === 'string' && value.trim() !== '';
 
-/** The path, when nothing but the path tells this call from another to the same host. */
+/** The path, if the address has nothing else that could change the request's meaning. */
 function pathOn(hosts: string[], { url: address, resourceType = '' }: ReadByPost): string | undefined {
   const url = parseUrl(address);
   if (!url || !/^(?:fetch|xhr|xmlhttprequest)$/i.test(resourceType)) return undefined;

@@ -5,12 +5,12 @@ import { createEngine } from './engine.ts';
 import type { CaptureHost } from './host.ts';
 import { DEFAULTS } from './settings.ts';
 
-/** Whatever else is asked of the window works, and answers nothing. */
+/** An object whose methods can all be called and do nothing. */
 const silent: object = new Proxy(async () => {}, {
   get: (_, name) => (name === 'then' ? undefined : silent),
 });
 
-/** A capture that has walked its last page, while the platform is being told so. */
+/** A capture whose last page is done, while the platform is being told so. */
 async function atItsEnd({ unanswered = ['completed'] } = {}) {
   const origin = 'https://shop.example';
   const settings = { ...DEFAULTS, hud: false, advisor: false };
@@ -68,7 +68,7 @@ test('a pause at the very end is the owner’s, and no failure', async () => {
   expect(onPaused).not.toHaveBeenCalled();
 });
 
-test('a platform that doesn’t answer holds up neither a pause nor going on for long, and hears of the pause later', async () => {
+test('a platform that doesn’t answer delays neither a pause nor a resume for long, and is told of the pause later', async () => {
   stopClock();
   const { engine, told, unanswered } = await atItsEnd({ unanswered: ['completed', 'paused', 'running'] });
   const paused = engine.pause();
@@ -83,7 +83,7 @@ test('a platform that doesn’t answer holds up neither a pause nor going on for
   expect(engine.status()).toMatchObject({ status: 'paused', last_error: '' });
 });
 
-test('finishing a paused capture waits for nothing that the platform was still being told', async () => {
+test('finishing a paused capture doesn’t wait for older calls to the platform', async () => {
   stopClock();
   const { engine, told, onPaused } = await atItsEnd({ unanswered: ['completed', 'paused', 'stopped'] });
   void engine.pause();
@@ -94,7 +94,7 @@ test('finishing a paused capture waits for nothing that the platform was still b
   expect(onPaused).toHaveBeenCalledWith('finalize_failed', 'platform_no_answer');
 });
 
-test('what is going up when the owner finishes the capture still arrives', async () => {
+test('an upload that runs when the owner finishes the capture still arrives', async () => {
   const { engine, told, arrive, onFinished } = await atItsEnd();
   const stopped = engine.stop();
   setTimeout(arrive, 20);
@@ -121,7 +121,7 @@ test('without room on the disk a capture that goes on says so, and ends all the 
   expect(engine.status()).toEqual({ active: false });
 });
 
-test('a window that was closed while the platform made the capture stays closed until its owner comes back', async () => {
+test('a window that was closed while the platform made the capture stays closed until the owner opens it again', async () => {
   const { engine, arrive } = await atItsEnd();
   arrive();
   await vi.waitFor(() => expect(engine.status()).toEqual({ active: false }));

@@ -1,14 +1,10 @@
-// One capture at a time, from its start to its end.
-//
-// The owner signs in to the application in a view behind a barrier. "Start" seals that view for good (`seal-rules.ts`).
-// The crawler then takes one screen after the other: it waits until the page stands still, reads it, pictures it, saves
-// it. Menus come first, then one page of each kind, then further pages of a known kind (`queue.ts`). On each page it
-// reads the lists to their end (`grid-walk.ts`) and presses each control once (`probing.ts`): what the press opens is a
-// screen of its own, what the page wanted to send is refused and noted. A page that fails is passed over; several in a
-// row pause the capture (`failed-pages.ts`).
-//
-// Functions that run in the page are exports of `page/functions.ts`. The build makes a text of each, so their module's
-// variables live for one call.
+// Runs a capture from start to end. The owner signs in to the application in a view behind a barrier. "Start" seals
+// this view (`seal-rules.ts`). Then the crawler captures one screen after the other: it waits until the page has
+// settled, reads it, takes pictures and uploads them. Menus come first, then one page of each kind, then more pages of
+// known kinds (`queue.ts`). On each page it reads the lists to their end (`grid-walk.ts`) and clicks each control once
+// (`probing.ts`): what opens is captured as a screen, and requests that write are refused and recorded. A page that
+// fails is skipped; several in a row pause the capture (`failed-pages.ts`). Functions that run in the page are in
+// `page/functions.ts`. The build turns each into source text, so variables of their modules last for one call only.
 import { makeAdvisor } from './advisor.ts';
 import type { CaptureClient } from './client.ts';
 import { makeClicks } from './clicks.ts';
@@ -93,7 +89,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
 
   async function walkScreen(item: CrawlItem, norm: string) {
     const screen = await screens.captureScreen(item, norm);
-    // a redirect may have led to another address than the one that was queued
+    // a redirect may have changed the address
     if (screen) await explore(screen, { ...item, url: screen.meta.url });
   }
 
@@ -102,7 +98,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     return walking;
   }
 
-  /** The owner waits for it: no page holds it up, and what is going up has ten seconds to arrive. */
+  /** Waits until the crawl has stopped. It stops waiting for pages, and running uploads get ten seconds. */
   async function untilWalked() {
     host.letGo(true);
     const limit = setTimeout(client.hangUp, LAST_CALL_MS);
@@ -122,14 +118,14 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     const { untold } = crawl.now;
     if (!untold) return;
     if (isEnding(untold)) return void (await finish(untold));
-    await telling.tell('paused').then(crawl.keep, () => {}); // and again, until it is heard
+    await telling.tell('paused').then(crawl.keep, () => {}); // tried again until the platform has confirmed it
   }
 
   async function publishPause() {
     const { record } = crawl;
     if (record?.status !== 'paused') return;
     if (record.pause_reason) host.onPaused(record.pause_reason, crawl.lastError);
-    if (isEnding(record.untold)) return; // its end is what the platform has to hear of
+    if (isEnding(record.untold)) return; // the platform has to be told of the end instead
     warnOfGaps();
     await telling.tell('paused');
   }
@@ -138,17 +134,17 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     const { record } = crawl;
     if (!record) return report.status();
     const isOwnEnd = crawl.isRunning();
-    /** The owner has paused or finished it meanwhile. */
+    /** Whether the owner has paused or finished the capture meanwhile. */
     const wasTaken = () => isOwnEnd && !crawl.isRunning();
     warnOfGaps();
     if (finalStatus === 'completed' && isOwnEnd && record.stats.screens)
-      await advisor.finalAudit().catch(() => {}); // only advice
+      await advisor.finalAudit().catch(() => {}); // only advice, so a failure doesn't matter
     if (wasTaken()) return report.status();
     try {
       await telling.tell(finalStatus);
     } catch (failure) {
       if (wasTaken()) {
-        if (record.status === 'paused') delete record.untold; // it isn't to end now
+        if (record.status === 'paused') delete record.untold; // the owner paused it, so it mustn't end now
         return report.status();
       }
       Object.assign(record, { status: 'paused', pause_reason: 'finalize_failed' });
@@ -158,7 +154,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     }
     if (record.settings.hud) await readout.remove();
     seal.stopListening();
-    // first, while all that holds its writes back still stands
+    // first, while the barrier still holds back its writes
     if (record.windowId) await host.windows.remove(record.windowId).catch(() => {});
     await seal.unregisterScripts();
     if (seal.fillDisabled()) report.warn(`מילוי טפסים היה כבוי: ${seal.fillDisabled()}`);
@@ -202,11 +198,11 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       if (crawl.record && crawl.record.status === 'running') {
         crawl.record.status = 'paused';
         report.say('control', 'הושהה');
-        client.interrupt(); // at once: its page is walked again
+        client.interrupt(); // at once, since the present page is captured again anyway
         telling.interrupt();
         await crawl.keep();
       }
-      await untilWalked(); // its end tells the platform
+      await untilWalked(); // the end of the loop tells the platform
       return report.status();
     },
     async resume() {
@@ -215,9 +211,9 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       await untilWalked();
       const { record } = crawl;
       if (record?.status !== 'paused') return report.status();
-      if (isEnding(record.untold)) record.pause_reason = ''; // it is no longer to end
+      if (isEnding(record.untold)) record.pause_reason = ''; // it doesn't end after all
       await telling.tell('running').catch(async (failure: unknown) => {
-        await crawl.keep(); // that it may have heard so
+        await crawl.keep(); // the platform may have received it
         throw failure;
       });
       Object.assign(record, { status: 'running', pause_reason: '' });
@@ -231,7 +227,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       if (crawl.record.status === 'paused') telling.interrupt();
       crawl.record.status = 'stopped';
       await crawl.keep();
-      await untilWalked(); // what is going up by now is never sent again, so it may arrive
+      await untilWalked(); // running uploads may finish, because they aren't sent again
       const untold = crawl.record?.untold;
       await finish(isEnding(untold) ? untold : 'stopped');
       if (crawl.record?.pause_reason) host.onPaused(crawl.record.pause_reason, crawl.lastError);
@@ -247,7 +243,10 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       return record;
     },
     leave: telling.end,
-    /** A page that asks for a password of itself, as the one to change it does: the capture has met it before. */
+    /**
+     * Whether this kind of page asks for a password although the owner is signed in, such as one to change the
+     * password.
+     */
     knowsAsPasswordPage: (url: string) => normalizeUrl(url).template in (crawl.record?.passwordPages ?? {}),
   };
 }

@@ -1,4 +1,4 @@
-// What lies behind a captured screen: the rest of its grids first, then what its controls open. In the page, then in its
+// Explores a captured screen: first all rows of its lists, then what its controls open; first in the page, then in its
 // content frame.
 import { endsScreen, type Crawl, type CrawlItem } from './crawl-record.ts';
 import type { GridHarvest } from './grid-harvest.ts';

@@ -13,7 +13,7 @@ function judging() {
     ...{ captureId: 'c', origin, allowedOrigins: [origin], settings: DEFAULTS, startUrl: origin },
   });
   const warnings: string[] = [];
-  /** Why no page comes any more. */
+  /** Why no page loads any more. */
   const all = { fail: '', stands: '' };
   const settling = {
     leftFor: async () => all.stands,
@@ -30,23 +30,23 @@ function judging() {
   };
 }
 
-test('a page that can’t be had is tried once more and passed over; when none comes, the capture pauses', async () => {
+test('a page that doesn’t load is tried once more and then skipped; when none loads, the capture pauses', async () => {
   const { judge, notePage, all, warnings } = judging();
   const dead = 'ERR_HTTP_RESPONSE_CODE_FAILURE';
-  expect(await judge(item('/'), dead)).toEqual({ pause: dead }); // nothing has come yet
+  expect(await judge(item('/'), dead)).toEqual({ pause: dead }); // nothing has loaded yet
   notePage(item('/'));
   notePage(item('/orders'));
   expect(await judge(item('/gone/1'), dead)).toEqual({ isPassedOver: false });
   expect(await judge(item('/gone/1'), 'source_http_404')).toEqual({ isPassedOver: true });
   expect(warnings).toEqual([`source_page_skipped:source_http_404: ${origin}/gone/1`]);
-  expect(await judge(item('/gone/2'), 'source_http_404')).toEqual({ isPassedOver: true }); // of a kind that is known
+  expect(await judge(item('/gone/2'), 'source_http_404')).toEqual({ isPassedOver: true }); // of a known kind
   all.fail = 'ERR_CONNECTION_REFUSED';
   expect(await judge(item('/orders/7'), 'source_blank')).toEqual({ pause: all.fail });
   all.fail = '';
   expect(await judge(item('/orders/7'), 'capture upload: 401')).toEqual({ pause: 'capture upload: 401' });
 });
 
-test('a kind of which two pages never came isn’t tried again, unless one of it comes', async () => {
+test('a kind of which two pages didn’t load isn’t tried again, unless one of it loads', async () => {
   const { judge, notePage, isHopeless, now } = judging();
   notePage(item('/'));
   await judge(item('/posts/1/edit'), 'source_still_loading');
@@ -55,7 +55,7 @@ test('a kind of which two pages never came isn’t tried again, unless one of it
   expect(isHopeless(item('/posts/3/edit'))).toBe(true);
   notePage(item('/posts/3/edit'));
   expect(isHopeless(item('/posts/4/edit'))).toBe(false);
-  // a record that was deleted says little of the others
+  // a deleted record says little about the others
   for (const gone of [1, 2, 3]) await judge(item(`/customers/${gone}`), 'source_http_404');
   expect(isHopeless(item('/customers/4'))).toBe(false);
   now.alike = { [`${origin}/orders/{id}`]: { looks: [], times: 0 } };
@@ -63,7 +63,7 @@ test('a kind of which two pages never came isn’t tried again, unless one of it
   expect(isHopeless(item('/orders/3'))).toBe(false);
 });
 
-test('a page that wants a password of its own is looked at again; a session that has ended pauses', async () => {
+test('a page that asks for a password of its own is captured; a session that has ended pauses', async () => {
   const { judge, notePage, all, now } = judging();
   notePage(item('/'));
   expect(await judge(item('/users/7/edit'), 'source_login')).toEqual({ isPassedOver: false });
@@ -73,7 +73,7 @@ test('a page that wants a password of its own is looked at again; a session that
   expect(await judge(item('/orders'), 'source_login')).toEqual({ pause: 'source_login' });
 });
 
-test('what the browser saves is no page; a load that ends with the window is tried again', async () => {
+test('a download is not a page; a load that ends with the window is tried again', async () => {
   const { judge, notePage, all, now } = judging();
   notePage(item('/'));
   expect(await judge(item('/feeds/1'), 'ERR_ABORTED')).toEqual({ isPassedOver: false });
