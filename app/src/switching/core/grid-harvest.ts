@@ -1,5 +1,5 @@
-// Reads the grids of a screen past the rows that its page happens to hold: by scrolling, and under the seal by turning
-// their pages. Afterwards the screen stands there as before.
+// Reads all rows of a screen's lists, not only those that the page has loaded: by scrolling and, under the seal, by
+// turning pages. Afterwards it restores the screen.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { Clicks } from './clicks.ts';
 import { endsScreen, pause, type Crawl, type CrawlItem } from './crawl-record.ts';
@@ -48,7 +48,7 @@ export function makeGridHarvest(
     if (frame) pass.frameId = (await settling.frameByUrl(frame.url))?.frameId ?? pass.frameId;
     const deadline = Date.now() + gridMsPerScreen;
     const seen = makeGridPictures(pass, crawl.now.settings, calls, pictures, () => Date.now() < deadline);
-    // no row is missing because of a picture
+    // time for pictures doesn't reduce the time for rows
     const hasTime = () => Date.now() < deadline + seen.tookMs();
     const results: GridResult[] = [];
     const grids = (await probe(pass))?.grids ?? [];
@@ -69,10 +69,10 @@ export function makeGridHarvest(
     if (results.length) await writeGridResults(screen, frame, results, seen.files);
   }
 
-  /** The pages of the list before may have been pages of all of them. */
+  /** Brings the page back if the previous list's paging has changed its address. */
   async function fromItsStart(pass: Pass, grid: GridEntry): Promise<GridEntry | undefined> {
     if (!(await settling.leftFor(pass.item))) return grid;
-    await bringBack(pass, settling).catch(() => false); // where it can't be had, nothing is found either
+    await bringBack(pass, settling).catch(() => false); // if this fails, the list isn't found below
     return (await probe(pass))?.grids[grid.meta_index];
   }
 
@@ -81,7 +81,9 @@ export function makeGridHarvest(
     await network.drain(screenId);
   }
 
-  /** A pause here ends the screen, which is walked again then; any other failure only keeps its controls alone. */
+  /**
+   * Restores the screen. If that fails, its controls aren't tried. After a pause the whole screen is captured again.
+   */
   async function returnFrom(pass: Pass, isMoved: boolean) {
     await settling.clearSubStamps(pass.frameId);
     try {
@@ -109,12 +111,12 @@ export function makeGridHarvest(
     const look: Look = { pass, walk, seen };
     await readAll(look, isSealed).catch(async (failure: unknown) => {
       if (!crawl.isRunning() || !endsScreen(failure)) throw failure;
-      // what was read of the list stays; whether the application is still there shows as the screen comes back
+      // keeps the rows read so far; restoring the screen shows whether the application still works
       await bringBack(pass, settling);
       report.warn(`list_ended_early:${messageOf(failure)}`);
       walk.breakOff();
     });
-    // paused meanwhile, it is read again
+    // after a pause the list is read again
     const added = crawl.isRunning() ? rowKeysOf(look).filter((key) => !crawl.rowsRead.has(key)) : [];
     for (const key of added) crawl.rowsRead.set(key, url);
     return close(look);
@@ -155,7 +157,7 @@ export function makeGridHarvest(
   async function turnPages(look: Look) {
     const { pass, walk } = look;
     for (;;) {
-      // a pager is drawn anew with each page, and its numbers with it
+      // the pager's controls are numbered again on each page
       const next = walk.nextIn(await pagerOf(look));
       if (!next) return walk.endPages('no-next-control');
       if (!walk.mayTurnNext()) return walk.endPages();
@@ -167,7 +169,7 @@ export function makeGridHarvest(
 
   const pagerOf = async ({ pass, walk }: Look) => (await probe(pass))?.grids[walk.grid.meta_index]?.pager;
 
-  /** Answers why there is no further page. */
+  /** Turns one page. Answers why there is no further one, or empty. */
   async function turnPage(look: Look, next: NextPage): Promise<string> {
     const { pass, walk } = look;
     const { meta_index } = walk.grid;
@@ -180,7 +182,7 @@ export function makeGridHarvest(
     const refusals = seal.watchRefusals(trigger);
     const putBack = await kept.remember();
     const hasLanded = await click(sub, { attribute: SUB, frameId: pass.frameId });
-    await putBack(); // at once, as after any press: some lists note their page
+    await putBack(); // at once, as after any click, because some lists store their page
     await pause(400);
     const hasRested = await settling.settle(pass.frameId, { wasRefused: () => refusals() > 0 });
     await putBack();
@@ -203,7 +205,7 @@ export function makeGridHarvest(
     return stop === 'paging-post-blocked' ? blockedBy(label) : stop;
   }
 
-  /** A list in a frame turns its pages there, and the window's address stays. */
+  /** The address of the list's document. In a frame, the window's address doesn't change. */
   async function addressOf({ frame, frameId }: Pass): Promise<string> {
     const inner = frame && (await exec(page.swFrameInfo, [], frameId).catch(() => null));
     return inner?.url ?? (await settling.tab()).url;

@@ -1,4 +1,4 @@
-// Pictures of what each grid shows as it is walked through, within what one screen may take.
+// Takes pictures of a list while it is scrolled and paged, within the screen's limits.
 import { messageOf } from '../../shared/error-mark.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { Pass } from './pass.ts';
@@ -21,7 +21,7 @@ export interface VisualCapture {
   incomplete_reason?: string;
 }
 
-/** What was seen, and where in the grid. */
+/** The rows shown in a picture, and their place in the list. */
 interface GridView {
   rows: string[][];
   idx: string[];
@@ -35,7 +35,7 @@ function visualOf({ meta }: CapturedScreen): VisualCapture {
   return visual ?? ((meta as ScreenMeta)['visual_capture'] = { snapshots: [], skipped_snapshots: 0 });
 }
 
-/** The platform hasn't confirmed these. */
+/** Marks pictures that the platform hasn't confirmed. */
 export function noteLost(screen: CapturedScreen, images: string[]) {
   const visual = visualOf(screen);
   for (const snapshot of visual.snapshots)
@@ -46,7 +46,7 @@ export function noteLost(screen: CapturedScreen, images: string[]) {
 
 export type GridPictures = ReturnType<typeof makeGridPictures>;
 
-/** Of one look through one document. */
+/** For one document of a screen. */
 export function makeGridPictures(
   pass: Pass,
   { visualSnapshotsPerScreen, visualBytesPerScreen }: CrawlSettings,
@@ -84,7 +84,7 @@ export function makeGridPictures(
       await exec(page.swGridRead, [{ metaIndex: grid, reveal: true }], pass.frameId).catch(() => null);
       const { data, quality } = await stable(false).catch((failure: unknown) => {
         if (messageOf(failure) !== 'source_visual_unstable') throw failure;
-        return { data: '', quality: {} }; // what never stands still has been read all the same
+        return { data: '', quality: {} }; // a list that never stops moving is read without pictures
       });
       tookMs += Date.now() - began;
       const size = Math.ceil((data.slice(data.indexOf(',') + 1).length * 3) / 4);

@@ -1,4 +1,4 @@
-// Reads all that a grid draws as it is scrolled, down and across. Nothing is pressed for it.
+// Reads all rows and columns that a list draws while it is scrolled. Clicks nothing.
 import type { Crawl } from './crawl-record.ts';
 import type { GridPictures } from './grid-pictures.ts';
 import type { FoundGrid, GridWalk } from './grid-walk.ts';
@@ -6,7 +6,7 @@ import { page, type PageCalls } from './page-calls.ts';
 import type { Pass } from './pass.ts';
 import type { Settling } from './settling.ts';
 
-/** At one grid of one document. */
+/** The list that is being read. */
 export interface Look {
   pass: Pass;
   walk: GridWalk;
@@ -20,14 +20,14 @@ export function makeGridReading(crawl: Crawl, { exec, coverSecrets }: PageCalls,
     const { meta_index: metaIndex } = walk.grid;
     const found = await exec(page.swGridRead, [{ metaIndex }], pass.frameId).catch(() => null);
     if (!found?.found) return null;
-    await coverSecrets(); // they may have left the page by the time the rows go up
+    await coverSecrets(); // at once, because secrets may have left the page when the rows are uploaded
     return found;
   }
 
   const scroll = ({ pass, walk }: Look, how: Parameters<typeof page.swGridScroll>[0]) =>
     exec(page.swGridScroll, [{ metaIndex: walk.grid.meta_index, ...how }], pass.frameId).catch(() => null);
 
-  /** All columns of the rows that the grid holds by now. Answers how many rows are new. */
+  /** Reads all columns of the present rows. Answers how many rows are new. */
   async function sampleColumns(look: Look): Promise<number> {
     const { pass, walk, seen } = look;
     const { horizontal, meta_index } = walk.grid;
@@ -79,7 +79,7 @@ export function makeGridReading(crawl: Crawl, { exec, coverSecrets }: PageCalls,
       walk.noteStep(step?.moved ?? false);
       crawl.budget(pass.screen.id).scrollSteps++;
       if (!step?.moved) break;
-      walk.noteBelow((await sampleColumns(look)) || (await sampleColumns(look))); // the page may be slow to draw them
+      walk.noteBelow((await sampleColumns(look)) || (await sampleColumns(look))); // a second try, as the page may draw slowly
     }
     await scroll(look, { to: 'top', waitMs: 150 });
   }

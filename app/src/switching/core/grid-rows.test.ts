@@ -13,7 +13,7 @@ const hold = (most = 100) => {
   return { deep, rows: holdRows(deep, [], most, 'page:1') };
 };
 
-test('rows with an id are held once, and gain the columns of later reads', () => {
+test('rows with an id are kept once, and get the columns of later reads', () => {
   const { deep, rows } = hold();
   expect(rows.take(read([['Honey', '']], { stable_ids: ['7'], column_indices: [1] }))).toBe(1);
   rows.scope = 'page:2';
@@ -28,7 +28,7 @@ test('rows with an id are held once, and gain the columns of later reads', () =>
   });
 });
 
-test('equal rows without ids stay two, and are others on the next page unless that begins with all of them', () => {
+test('equal rows without ids count as two, and as new ones on the next page unless it begins with all of them', () => {
   const { deep, rows } = hold();
   const twins = read([
     ['Honey', '1'],
@@ -41,7 +41,7 @@ test('equal rows without ids stay two, and are others on the next page unless th
   expect(deep.identity_ambiguous).toBe(true);
   const goods = read([['Honey'], ['Tea']]);
   expect(rows.take(goods)).toBe(2);
-  rows.scope = 'page:3'; // its answer was lost, and the old rows still stand there
+  rows.scope = 'page:3'; // the page didn't change, so the old rows are still there
   expect(rows.take(goods)).toBe(0);
   expect(rows.take(read([['Honey'], ['Tea'], ['Salt']]))).toBe(1); // "Load more" adds to them
 });
@@ -74,7 +74,7 @@ test('the record of a table keeps as many rows as it had, and gains columns and 
   expect(empty).toEqual({ columns: [{ header: 'Item' }], rows: [['Honey']], deep: found.deep });
 });
 
-test('rows are known from another page only: one that is walked again reads its own once more', () => {
+test('only rows of another page count as known: a page that is captured again reads its own again', () => {
   const read = new Map([
     ['Honey', '/items'],
     ['Tea', '/items'],

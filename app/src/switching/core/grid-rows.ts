@@ -1,4 +1,4 @@
-// The rows of one grid as they come together from many reads: each once, each cell in its column.
+// Collects the rows of one list from many readings: each row once, each cell in its column.
 import { hashString } from './url-identity.ts';
 
 export interface GridRead {
@@ -11,7 +11,7 @@ export interface GridRead {
   truncated?: boolean;
 }
 
-/** What the platform is told of the walk through one grid. */
+/** What the platform is told about reading a list. */
 export interface DeepRecord {
   mode: 'none' | 'scroll' | 'pages' | 'scroll+pages' | 'dom-only';
   rows_captured: number;
@@ -57,21 +57,24 @@ export const newDeepRecord = (given: Partial<DeepRecord>): DeepRecord => ({
   ...given,
 });
 
-/** By the pages on which rows were read first. One that is walked again after a pause is read as it was before. */
+/**
+ * Whether all rows were first read on another page. `read` maps rows to pages. A page captured again after a pause
+ * reads its rows again.
+ */
 export const wereReadElsewhere = (rows: string[], read: ReadonlyMap<string, string>, url: string) =>
   rows.length > 0 && rows.every((row) => (read.get(row) ?? url) !== url);
 
 export type HeldRows = ReturnType<typeof holdRows>;
 
-/** `scope` names the page on which rows without an id of their own stand. */
+/** `scope`: the page of the list, which identifies rows without an id. */
 export function holdRows(deep: DeepRecord, headers: string[], most: number, scope: string) {
   const held = new Map<string, { cells: string[]; covered: Set<number> }>();
   const seenColumns = new Set<number>();
   const places = new Map<string, string>();
 
   /**
-   * A page that begins with all rows of an earlier one is that one, whatever its address says by now: its answer was lost,
-   * its pager only looked as if it led on, or it has grown.
+   * A page that begins with all rows of an earlier one counts as that page, even if its address differs: it may not
+   * have loaded, its pager may have led nowhere, or the list has grown.
    */
   function placeOf({ keys, idx }: GridRead): string {
     if (idx.some(Boolean) || new Set(keys).size < 2) return rows.scope;
@@ -101,7 +104,7 @@ export function holdRows(deep: DeepRecord, headers: string[], most: number, scop
     },
     isFull: () => held.size >= most,
     all: () => [...held.values()].map(({ cells }) => cells),
-    /** Answers how many of them are new. */
+    /** Adds the rows of a reading, and answers how many are new. */
     take(read: GridRead): number {
       const columns = (read.column_indices ?? read.headers.map((_, at) => at + 1)).filter(
         (column) => Number.isInteger(column) && column >= 1 && column <= 256,
@@ -136,7 +139,7 @@ export function holdRows(deep: DeepRecord, headers: string[], most: number, scop
       }
       return added;
     },
-    /** Which columns no read has shown, and how many rows lack some. */
+    /** Notes which columns were never seen, and how many rows lack some. */
     close() {
       deep.rows_captured = held.size;
       if (deep.mode === 'none' && held.size) deep.mode = 'dom-only';
@@ -155,7 +158,7 @@ interface Column {
   [field: string]: unknown;
 }
 
-/** A table as the record of its screen has it. */
+/** A table in the record of its screen. */
 export interface TableRecord {
   columns: Column[];
   rows: string[][];
@@ -170,7 +173,7 @@ export interface GridResult {
   headers: string[];
 }
 
-/** The record keeps as many rows as it had; what all of them hold stands with the columns. */
+/** Adds what was read to the table. It keeps its number of sample rows; facts about all rows go to the columns. */
 export function fillTable(table: TableRecord, { deep, rows, headers }: GridResult) {
   table.deep = deep;
   if (!rows.length) return;
@@ -186,7 +189,7 @@ export function fillTable(table: TableRecord, { deep, rows, headers }: GridResul
 
 const WIDE_SAMPLE = 40;
 
-/** An even draw across all rows, so that the sample shows how often a value comes. */
+/** Takes samples evenly from all rows, so that they show how frequent a value is. */
 export function gridColumns(columns: Column[], rows: string[][]): Column[] {
   return columns.map((column, at) => {
     const values = rows.map((row) => row[at] ?? '').filter((value) => value.trim());

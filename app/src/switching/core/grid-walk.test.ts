@@ -4,7 +4,7 @@ import { beginGridWalk, pagerRefusal, type FoundGrid, type GridEntry } from './g
 const settings = { rowsPerGrid: 100, scrollStepsPerGrid: 4, pagesPerGrid: 3, probe: true };
 const next = { dir: 'next', label: 'Next', href: '' };
 
-/** At a grid of three rows, with what lies around it. */
+/** Starts reading a list with three rows. */
 function walking(pager?: object, given: { scroll?: object; horizontal?: object; probe?: boolean } = {}) {
   const grid = { meta_index: 0, headers: ['No'], rows_in_dom: 3, pager, stopped_because: '', ...given };
   const around = { hasTime: true, isRunning: true, wasSealLost: false };
@@ -19,7 +19,7 @@ function walking(pager?: object, given: { scroll?: object; horizontal?: object; 
 const read = (idx: string[], column_coordinates = 'static') =>
   ({ idx, column_coordinates, headers: ['No'], rows: idx.map((one) => [one]), keys: idx }) as FoundGrid;
 
-test('a grid is scrolled that has a scroller, or more rows than it shows and no pager, until two steps bring nothing', () => {
+test('a grid is scrolled that has a scroller, or more rows than it shows and no pager, until two steps show nothing new', () => {
   expect(walking({ total_reported: 3, candidates: [] }).walk.isScrolled).toBe(false);
   expect(walking({ total_reported: 480, candidates: [next] }).walk.isScrolled).toBe(false);
   expect(walking({ total_reported: 480, candidates: [] }).walk.isScrolled).toBe(true);
@@ -48,7 +48,7 @@ test.each<[string, { isSealed?: boolean; isKnown?: boolean; probe?: boolean }, s
   expect(walk.deep).toMatchObject({ stopped_because: refusal, mode: refusal ? 'none' : 'pages' });
 });
 
-test('pages are turned until one brings nothing, the budget is spent, or the control had better not be pressed', () => {
+test('pages are turned until one has nothing new, the budget is spent, or the control may not be clicked', () => {
   const { walk } = walking({ candidates: [next], current: 1 });
   walk.noteScope(2);
   expect(walk.notePage(20, 0)).toBe('');
@@ -71,7 +71,7 @@ test('pages are turned until one brings nothing, the budget is spent, or the con
   expect(pagerRefusal({ ...next, href: '/orders?delete=7' }, isOffLimits)).toBe('pager-url-refused');
 });
 
-test('columns further across are laid beside the same rows only, and what is missing is warned of', () => {
+test('columns are only joined for the same rows, and missing ones cause a warning', () => {
   const { walk, around } = walking(undefined, { horizontal: {} });
   const first = read(['1', '2']);
   const across = () => walk.deep.horizontal_stopped_because;
@@ -91,7 +91,7 @@ test('columns further across are laid beside the same rows only, and what is mis
   expect(walk.deep).toMatchObject({ stopped_because: 'time', mode: 'dom-only', rows_captured: 2 });
 });
 
-test('without a control that leads on, each number is pressed once; a list that says more than it gave says so', () => {
+test('without a "next" control each page number is clicked once, and a list with fewer rows than it reports causes a warning', () => {
   const { walk } = walking({ total_reported: 60, candidates: [next] });
   const showing = (numbers: string, current = 0) =>
     ({
@@ -102,11 +102,11 @@ test('without a control that leads on, each number is pressed once; a list that 
   expect(windows.map((numbers) => walk.nextIn(showing(numbers))?.page)).toEqual([2, 3, 4, 5, 6, undefined]);
   const { walk: other } = walking({ candidates: [next] });
   expect(other.nextIn({ candidates: [next] } as GridEntry['pager'])).toBe(next);
-  expect(other.nextIn(showing('1 2 3'))).toBeUndefined(); // its last page
+  expect(other.nextIn(showing('1 2 3'))).toBeUndefined(); // the last page
   walk.rows.take(read(['1', '2']));
   expect(walk.close()).toEqual(['grid_rows_missing (2/60)']);
   expect(walk.deep.stopped_because).toBe('total-not-reached');
-  // rows that nobody can tell apart are no gap where all of them are there
+  // rows that can't be told apart are no gap if the total is right
   for (const [total_reported, warnings] of [
     [2, []],
     [0, ['grid_identity_or_row_limit']],

@@ -1,4 +1,4 @@
-// How far one grid is read past the rows that its page holds, and why that ends: what is decided of it, without the page.
+// Decides how far a list is scrolled and paged, and records why it ends. Has no access to the page itself.
 import { holdRows, newDeepRecord, type DeepRecord } from './grid-rows.ts';
 import type { PagerCandidate } from './page/grid-probe.ts';
 import type { page } from './page-calls.ts';
@@ -10,7 +10,7 @@ export type FoundGrid = Extract<ReturnType<typeof page.swGridRead>, { found: tru
 
 export type NextPage = PagerCandidate & { page?: number };
 
-/** What ends a walk from outside, whatever the grid still holds. */
+/** Limits that end the reading of any list. */
 export interface WalkLimits {
   settings: Pick<CrawlSettings, 'rowsPerGrid' | 'scrollStepsPerGrid' | 'pagesPerGrid' | 'probe'>;
   hasTime(): boolean;
@@ -18,10 +18,10 @@ export interface WalkLimits {
   wasSealLost(): boolean;
 }
 
-/** So many steps down may bring nothing before the grid is at its end. */
+/** After so many steps without new rows, the list is at its end. */
 const MOST_DRY_STEPS = 2;
 
-/** Ends that don't replace what was said before. */
+/** Reasons that don't replace an earlier one. */
 const plainEnds = ['', 'no-next-control', 'page-budget'];
 
 const scopeOf = (place: number | string) => (typeof place === 'number' ? `page:${place}` : `url:${place}`);
@@ -36,13 +36,13 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
   const rows = holdRows(deep, headers, settings.rowsPerGrid, scopeOf(current || address));
   let drySteps = 0;
   let isNumbered = true;
-  /** Where only numbers turn the pages. */
+  /** The page numbers that were shown, for pagers without a "next" control. */
   const pagesShown = new Set<number>();
 
   return {
     grid,
     rows,
-    /** What the platform is told of it, for reading. */
+    /** The record for the platform; read only. */
     deep: deep as Readonly<DeepRecord>,
     hasPager: candidates.length > 0,
 
@@ -62,13 +62,13 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
     },
     noteBelow: (added: number) => void (drySteps = added ? 0 : drySteps + 1),
 
-    /** Whether the rows of both reads are surely the same, and their columns numbered alike. */
+    /** Whether both readings certainly show the same rows and number their columns alike. */
     fitsBeside(next: FoundGrid | null, first: FoundGrid): next is FoundGrid {
       const refusal = besideRefusal(next, first);
       if (refusal) deep.horizontal_stopped_because = refusal;
       return !refusal;
     },
-    /** All samples of a grid share the steps. */
+    /** The limit holds for all sideways scrolling of a list together. */
     mayStepAcross(): boolean {
       const ends: [isReached: boolean, reason: string][] = [
         [!hasTime(), 'time'],
@@ -85,7 +85,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       if (!hasMoved && !isAtEnd) deep.horizontal_stopped_because = 'no-horizontal-movement';
     },
 
-    /** Answers why its pages aren't turned, or nothing. `isKnown`: in another order all its rows were read before. */
+    /** Answers why its pages aren't turned, or empty. `isKnown`: all its rows were read before, in another order. */
     beginPages(isSealed: boolean, isKnown: boolean) {
       const refusal = isKnown
         ? 'rows-read-before'
@@ -100,7 +100,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
     },
     mayTurnNext: () =>
       deep.pages_visited < settings.pagesPerGrid && hasTime() && !rows.isFull() && isRunning(),
-    /** What leads on: a control that says so, else the first number whose page wasn't shown yet. */
+    /** The next control to click: one named "next", or else the first page number that wasn't shown yet. */
     nextIn(now: GridEntry['pager'] | undefined): NextPage | undefined {
       const forward = now?.candidates.find(({ dir }) => dir === 'next');
       isNumbered &&= !forward;
@@ -115,13 +115,13 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       return next;
     },
     noteRefused: (requests: number) => void (deep.blocked_paging_requests += requests),
-    /** The number of the page that is shown now, else its address: rows without an id of their own are others there. */
+    /** `place`: the number of the present page, or else its address. It identifies rows without an id. */
     noteScope(place: number | string) {
       const scope = scopeOf(place);
       if (scope === rows.scope) deep.page_identity_unconfirmed = true;
       rows.scope = scope;
     },
-    /** Why there is no further page, or empty. */
+    /** Answers why there is no further page, or empty. */
     notePage(added: number, refused: number): string {
       deep.pages_visited++;
       return added ? '' : refused ? 'paging-post-blocked' : 'no-new-rows';
@@ -130,11 +130,11 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       if (plainEnds.includes(reason)) deep.stopped_because ||= reason;
       else deep.stopped_because = reason;
     },
-    /** A page that can't be had ends it. */
+    /** Call when the next page fails to load. */
     breakOff: () =>
       void (deep.stopped_because = /pages/.test(deep.mode) ? 'pager-click-failed' : 'no-new-rows'),
 
-    /** Answers what the capture has to warn of. */
+    /** Completes the record and answers the warnings. */
     close(): string[] {
       if (!hasTime()) deep.stopped_because ||= 'time';
       rows.close();
@@ -154,7 +154,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
   };
 }
 
-/** Whatever the page calls it: "Save and next" is no pager. */
+/** Checks the control itself, whatever the page says about it: "Save and next" isn't a pager. */
 export function pagerRefusal(
   { label, href }: { label: string; href: string },
   isOffLimits: (address: string) => boolean,

@@ -1,4 +1,4 @@
-// What the crawler needs of whoever holds the window in which the captured application stands.
+// What the crawler needs from the app that has the window of the captured application.
 import type { RefusedRequest } from '../refused-request.ts';
 
 export type Fields = Record<string, unknown>;
@@ -58,7 +58,7 @@ export interface CaptureHost {
   };
   tabs: {
     get(id: string): Promise<Tab>;
-    /** `from` is the page whose link leads there. */
+    /** `from`: the page with the link. */
     update(id: string, change: { url: string; from?: string; active?: boolean }): Promise<Tab>;
     captureVisibleTab(windowId: string, options?: object): Promise<string>;
   };
@@ -75,27 +75,29 @@ export interface CaptureHost {
     onEvent: Listeners<EventListener>;
     onDetach: Listeners<DetachListener>;
   };
-  /** From the source's origin, with the owner's cookies. */
+  /** Loads a file of the captured application, with the owner's cookies. */
   sourceFetch(url: string): Promise<Response>;
-  /** From any other site, without anybody's cookies. A redirect is answered as it came, so that it can be judged. */
+  /**
+   * Loads a file from any other site, without cookies. Redirects aren't followed, so that the crawler can check them.
+   */
   outsideFetch(url: string): Promise<Response>;
-  /** While a form holds values of ours, nothing at all leaves the page. */
+  /** With true, all requests of the page are refused, because a form holds test values. */
   holdAll(holds: boolean): Promise<void>;
-  /** Lays pictures of the window's height below each other; answers a JPEG as a data address. */
+  /** Joins pictures below each other. Answers a JPEG as a data URL. */
   joinPictures(parts: { picture: string; y: number }[], height: number): Promise<string>;
-  /** Resolves once the window is not minimised: until then no page is drawn, and no time runs. */
+  /** Resolves when the window isn't minimised. Until then its page isn't drawn, and its timers stop. */
   untilInSight(): Promise<void>;
-  /** From now on neither a page that hangs nor a window out of sight holds the walk up; with false they do again. */
+  /** With true, the crawl no longer waits for pages or a minimised window, so that it can end. False undoes that. */
   letGo(isWanted: boolean): void;
-  /** The other site for which the page wanted to leave since it was last sent somewhere, or this was last forgotten. */
+  /** The other site to which the page tried to go since the last navigation or `forget`. */
   strayedTo(options?: { forget?: boolean }): string;
-  /** What the barrier has refused. No other layer sees such a request. */
+  /** Called for requests that the barrier refused. No other layer sees them. */
   onRefused(listener: (request: RefusedRequest) => void): void;
   diagnostics(): string[];
   notify(title: string, body: string): void | Promise<void>;
   keepAlive(): void;
   release(): void;
-  /** By itself, and not because the owner wished it. */
+  /** The capture has paused by itself. */
   onPaused(reason: string, failure: string): void;
   onFinished(summary: Fields): Promise<void>;
 }

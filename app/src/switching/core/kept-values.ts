@@ -1,11 +1,11 @@
-// What a page keeps in the browser is put back after each press: a cookie would go to the server with the next request,
-// which may remember for good what it says.
+// Restores cookies and storage after each click. The next request would send a changed cookie to the server, which
+// might store its value.
 import type { Crawl } from './crawl-record.ts';
 import type { NetworkEvidence } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { Seal } from './seal.ts';
 
-/** As the browser tells it. */
+/** A cookie as the browser describes it. */
 interface Cookie {
   name: string;
   value: string;
@@ -37,7 +37,7 @@ export function makeKeptValues(crawl: Crawl, { exec }: PageCalls, network: Netwo
     });
   }
 
-  /** Only what a script has written: the server's own cookies may be the session. */
+  /** Restores only cookies written by scripts. Those from the server may be the session. */
   async function putCookiesBack(before: Map<string, Cookie>) {
     const after = (await cookiesNow()) ?? new Map<string, Cookie>();
     for (const key of new Set([...before.keys(), ...after.keys()])) {
@@ -50,7 +50,7 @@ export function makeKeptValues(crawl: Crawl, { exec }: PageCalls, network: Netwo
   }
 
   return {
-    /** Answers how to put all back that has changed since; a page that is gone by then has changed nothing more. */
+    /** Remembers cookies and storage, and answers a function that restores them. */
     async remember() {
       network.cookiesAnswered.clear();
       const cookies = await cookiesNow().catch(() => undefined);

@@ -7,7 +7,7 @@ const control = (label: string, place = 1) => ({
   ...{ label, icon: '', kind: 'toggle', selector: `#main > div:nth-of-type(${place}) > button` },
 });
 
-test('what opens alike on two kinds of page is known on all others; what opens otherwise is pressed there too', () => {
+test('a control that opens the same on two kinds of page is known on all others; one that differs is clicked there too', () => {
   const { effectOf, note } = makeKnownControls({ pressed: new Map<string, string>() } as Crawl);
   const jump = control('Jump to …');
   expect(note(jump, at('/'), 'menu', ['Kitchen', 'Till'])).toBe(false);
@@ -23,7 +23,7 @@ test('what opens alike on two kinds of page is known on all others; what opens o
   expect(effectOf(options, at('/users?order=name', '/users'))).toBe('variant');
 });
 
-test('what a pause cut off is pressed again, and what came before it isn’t', () => {
+test('a control whose capture a pause ended is clicked again, earlier ones are not', () => {
   const { effectOf, note, noteInside, forgetLast } = makeKnownControls({
     pressed: new Map<string, string>(),
   } as Crawl);
@@ -43,7 +43,7 @@ test('what a pause cut off is pressed again, and what came before it isn’t', (
   expect(note(check, at('/orders'), 'modal', ['Limit'])).toBe(false);
 });
 
-test('each row of a list has the same menu, unless it says otherwise', () => {
+test('the menus in the rows of a list count as the same, unless they differ', () => {
   const { effectOf, note } = makeKnownControls({ pressed: new Map<string, string>() } as Crawl);
   for (const row of [1, 2]) note(control('…', row), at('/orders'), 'menu', ['Copy', 'Edit']);
   expect(effectOf(control('…', 3), at('/orders'))).toBe('menu');
@@ -72,7 +72,7 @@ test('each row of a list has the same menu, unless it says otherwise', () => {
   expect(effectOf(control('Open', 3), at('/orders'))).toBeUndefined();
 });
 
-test('the buttons above each long text are the same, while each form saves something else', () => {
+test('the buttons above text fields count as the same, but "Save" differs for each form', () => {
   const { effectOf, note } = makeKnownControls({ pressed: new Map<string, string>() } as Crawl);
   const above = (label: string, form: string) => ({
     ...{ label, icon: '', kind: 'button', selector: `#${form}-form > p > div.tools > button` },

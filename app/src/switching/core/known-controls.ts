@@ -1,34 +1,38 @@
-// What opens in the same way on many pages, such as a menu or the head of an application, is pressed and saved once.
+// Recognises controls that do the same on many pages, such as an application's menu, so that each is clicked and
+// captured once.
 import type { Crawl } from './crawl-record.ts';
 import type { InventoryEntry } from './page/record/collect-page.ts';
 import { isCommitLabel, isDestructiveLabel } from './safety.ts';
 import { hashString, kindOfPage, withoutMadeUp, withoutNumbers } from './url-identity.ts';
 
-/** Which record it is for, as in "Quick edit “Rye bread”". */
+/** The name of a record in a label, as in "Quick edit “Rye bread”". */
 const QUOTED = /“[^”]+”|„[^“”]+[“”]|«[^»]+»|"[^"]+"/g;
 
-/** Once so many rows of a list have opened something, each its own, the others need not. */
+/** When so many rows of a list have opened something, the others aren't clicked. */
 const ENOUGH_ROWS = 3;
 const IN_ROW = /(?:^| )t[rd]\b/;
 const ROW_PLACE = /((?:^| )tr[^ ]*?):nth-of-type\(\d+\)|\d+(?=[^ ]* > td)/g;
 
 type Named = Pick<InventoryEntry, 'label' | 'icon' | 'kind' | 'selector'>;
 
-/** "Save" sends something else from each form. */
+/** Such controls differ for each form. */
 const maySend = ({ label, kind }: Named) =>
   kind === 'submit' || isCommitLabel(label) || isDestructiveLabel(label);
 
-/** The page or frame in which it stands. */
+/** The page or frame that contains the control. */
 interface Place {
   url: string;
-  /** The same for all views of a page: they have the same controls. */
+  /** Equal for all views of a page, which have the same controls. */
   make: string;
 }
 
 export type KnownControls = ReturnType<typeof makeKnownControls>;
 
 export function makeKnownControls({ pressed }: Crawl) {
-  /** Wherever it stands among its like: each row of a list has the same menu, and each long text the same buttons. */
+  /**
+   * Identifies a control without its position, because each row of a list has the same menu, and each text field the
+   * same buttons.
+   */
   function nameOf(control: Named): string {
     const { label, icon, kind, selector } = control;
     const place = maySend(control) ? selector : selector.split(' > ').slice(-2).join(' > ');
@@ -42,13 +46,13 @@ export function makeKnownControls({ pressed }: Crawl) {
       (page) => `${nameOf(control)} ${hashString(withoutMadeUp(control.selector))} ${page}`,
     );
 
-  /** Of a list, by what it is called there, and by its column alone: a cell is called by what it holds. */
+  /** Identifies a control in a list by its name, and by its column alone, because a cell's label is its content. */
   const rowsOf = (control: Named, { make }: Place) => [
     `${nameOf(control)} rows ${make}`,
     `${hashString(control.selector.replace(ROW_PLACE, '$1'))} column ${make}`,
   ];
 
-  /** By the last control of a page that was noted. */
+  /** The keys added for the page's last control. */
   let added: string[] = [];
   function keep(key: string, effect: string) {
     if (!pressed.has(key)) added.push(key);
@@ -82,19 +86,19 @@ export function makeKnownControls({ pressed }: Crawl) {
   }
 
   return {
-    /** What it does, where pressing it again would tell nothing new. */
+    /** What a control does, if clicking it again would show nothing new. */
     effectOf: (control: Named, place: Place): string | undefined =>
       [...placesOf(control, place), ...rowsOf(control, place), `${nameOf(control)} everywhere`]
         .map((one) => pressed.get(one))
         .find((effect) => effect !== undefined),
-    /** Answers whether the same control has led to just this before. */
+    /** Stores what a control did. Answers whether it did exactly this before. */
     note(...noted: Parameters<typeof note>): boolean {
       added = [];
       return note(...noted);
     },
-    /** The same of what stands in a menu or dialog that the last control has opened: it is forgotten with that. */
+    /** The same for controls inside a menu or dialog. They are forgotten together with the control that opened it. */
     noteInside: note,
-    /** What the last control has opened wasn't captured to its end: it has to be pressed again. */
+    /** Forgets the last control and all inside what it opened, because its capture was interrupted. */
     forgetLast() {
       for (const key of added.splice(0)) pressed.delete(key);
     },

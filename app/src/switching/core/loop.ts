@@ -1,4 +1,4 @@
-// The walk: one address after the other, each kind of page before a second one of its kind.
+// The crawl's main loop: takes one address after the other, and each kind of page before a second one of its kind.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { Advisor } from './advisor.ts';
 import { pause, type Crawl, type CrawlItem, type CrawlRecord, type Ending } from './crawl-record.ts';
@@ -32,7 +32,7 @@ export function makeLoop(
   failedPages: FailedPages,
   ends: { finish(status: Ending): Promise<unknown>; publishPause(): Promise<void> },
 ) {
-  /** As if it had never been taken. */
+  /** Puts an item back into the queue as if it had never been taken. */
   function giveBack(item: CrawlItem, record: CrawlRecord) {
     const [{ normalized }, template] = [normalizeUrl(item.url), kindOfPage(item.url)];
     const reached = record.redirects?.[normalized];
@@ -55,7 +55,7 @@ export function makeLoop(
     await crawl.save();
   }
 
-  /** What ended it stays told when the owner has paused or stopped the capture meanwhile. */
+  /** Pauses with a reason, unless the owner has already paused or stopped the capture. */
   function stop(record: CrawlRecord, reason: string) {
     if (record.status !== 'running') return;
     crawl.fail(reason);
@@ -69,7 +69,7 @@ export function makeLoop(
       await walkScreen(item, normalized);
       failedPages.notePage(item);
     } catch (failure) {
-      // cut off by the owner, it may have failed in any way
+      // if the owner has stopped it, the failure says nothing
       if (record.status === 'running') {
         const reason = messageOf(failure);
         crawl.count('errors');
@@ -84,7 +84,7 @@ export function makeLoop(
     }
   }
 
-  /** False at the end of the crawl. */
+  /** Captures the next page. False at the end of the crawl. */
   async function next(record: CrawlRecord): Promise<boolean> {
     const { settings, stats } = record;
     const isFull = settings.maxScreens > 0 && (stats.screens ?? 0) >= settings.maxScreens;
@@ -125,7 +125,7 @@ export function makeLoop(
     await walk(item, normalized);
     record.inFlight = null;
     await crawl.save();
-    // it only ever helps: one that takes its time orders what is left then, and holds up neither the walk nor a pause
+    // late advice is still used, but neither the crawl nor a pause waits for it
     if (crawl.isRunning()) await Promise.race([consultAdvisor().catch(() => {}), pause(MOST_ADVICE_MS)]);
     await pause(settings.delayMs);
     return true;
@@ -145,7 +145,7 @@ export function makeLoop(
       await crawl.keep();
     } finally {
       await ends.publishPause().catch(async (failure: unknown) => {
-        if (!crawl.lastError) crawl.fail(failure); // what has paused it matters more
+        if (!crawl.lastError) crawl.fail(failure); // the reason for the pause matters more
         await crawl.keep();
       });
       crawl.isWalking = false;

@@ -1,9 +1,9 @@
-// Records that an address names by a word, such as the project in /projects/bakery/orders: known by pages below them that
-// differ in nothing but that name.
+// Recognises records that are named by a word in an address, such as the project in /projects/bakery/orders. The pages
+// below them differ only in that name.
 import type { Crawl } from './crawl-record.ts';
 import { hashString, normalizeUrl } from './url-identity.ts';
 
-/** So many more pages are the same below another name than differ. */
+/** So many more pages must be equal than different below two names. */
 const ENOUGH_SAME = 3;
 
 export function makeNamedRecords(crawl: Crawl) {
@@ -23,7 +23,7 @@ export function makeNamedRecords(crawl: Crawl) {
   const plain = (text: string) => text.toLowerCase().replace(/[^\p{L}]+/gu, ' ');
 
   return {
-    /** `look` is all that tells one page from another. */
+    /** `look`: the page's titles, columns and fields. */
     note(address: string, look: string) {
       const { pages, same } = known();
       for (const { name, place, page } of namesIn(address)) {
@@ -34,7 +34,7 @@ export function makeNamedRecords(crawl: Crawl) {
         same[place] = (same[place] ?? 0) + (first.look === own ? 1 : -1);
       }
     },
-    /** Whether the same page was seen below so many other records. */
+    /** Whether the same page was seen below at least `times` other records. */
     isSeen: (address: string, times: number) =>
       namesIn(address).some(({ name, place, page }) => {
         const { pages, same } = known();

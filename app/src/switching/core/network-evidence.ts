@@ -1,4 +1,4 @@
-// Every request that a page of the captured application makes, as evidence of the screen that caused it.
+// Records all requests of the captured application, each with the screen and the control that caused it.
 import { messageOf } from '../../shared/error-mark.ts';
 import { endsScreen, pause, type Crawl } from './crawl-record.ts';
 import type { CaptureClient } from './client.ts';
@@ -7,7 +7,7 @@ import { page, type PageCalls } from './page-calls.ts';
 import type { Report } from './report.ts';
 import { withoutWords } from './secrets.ts';
 
-/** The control that is being tried. */
+/** The control that is being clicked. */
 export interface Trigger {
   label: string;
   kind: string;
@@ -26,11 +26,11 @@ export interface NetworkRecord {
   request: Fields;
   resource_type: string;
   started: number;
-  /** By the browser's clock; 0 when it isn't known. */
+  /** By the browser's clock; 0 if unknown. */
   started_at: number;
   timing_ambiguous?: boolean;
   trigger?: Trigger;
-  /** When the last of its answer came. */
+  /** When the last part of the answer arrived. */
   heard?: number;
   status?: number;
   content_type?: string;
@@ -69,7 +69,7 @@ const bare = (url: string) => url.replace(/#.*/s, '');
 export const isStream = ({ resource_type, content_type = '' }: NetworkRecord) =>
   resource_type === 'EventSource' || /text\/event-stream/i.test(content_type);
 
-/** As the debugger tells them. */
+/** A network event of the DevTools protocol. */
 interface NetworkEvent {
   requestId: string;
   type?: string;
@@ -108,11 +108,11 @@ export function makeNetworkEvidence(
 
   const network = {
     inFlight,
-    /** Moves with every start and end, so that a request between two looks doesn't pass unseen. */
+    /** Changes at every start and end of a request, so that none is missed between two checks. */
     version: 0,
-    /** The names of those that answers have set. */
+    /** The names of cookies that were set by answers of the server. */
     cookiesAnswered: new Set<string>(),
-    /** Stamped on every request that begins while it is set. */
+    /** Stored with every request that begins while it is set. */
     trigger: undefined as Trigger | undefined,
     statusOf: (url: string) => documentStatus.get(bare(url)) ?? 0,
     forgetDocuments: () => void (documentStatus = new Map()),
@@ -130,7 +130,7 @@ export function makeNetworkEvidence(
       report.warn('network_buffer_limit');
       crawl.count('networkUnconfirmed');
     },
-    /** Before it is kept or sent: a form carries what the page shows under the name of a secret. */
+    /** Hides the page's secrets, since a submitted form contains them. */
     withoutPageWords: <Value>(value: Value) => withoutWords(value, calls.words),
     hear,
     drain,
@@ -223,7 +223,7 @@ export function makeNetworkEvidence(
       try {
         return { json: JSON.parse(text.slice(0, 200_000)) as unknown };
       } catch {
-        // then it is text
+        // not JSON, so it is text
       }
     }
     return { text: text.slice(0, 2000) };
@@ -284,7 +284,7 @@ export function makeNetworkEvidence(
       hearSocket(event, given);
   }
 
-  /** What the page itself has noted, where nothing outside it could listen. */
+  /** Requests that the page's own hook has recorded, used when there is no debugger. */
   async function fromPage(): Promise<NetworkRecord[]> {
     const frames = await calls.execAllFrames(page.swDrainNetHook, [], 'MAIN').catch((failure: unknown) => {
       if (endsScreen(failure)) throw failure;
@@ -304,17 +304,17 @@ export function makeNetworkEvidence(
   }
 
   async function drain(screenId: string, trigger?: Trigger): Promise<number> {
-    // answers that are still arriving belong to this screen
+    // waits for answers that are still arriving, because they belong to this screen
     const isArriving = () =>
       !debug.isAttached() || bodiesAwaited > 0 || [...inFlight.values()].some((one) => !isStream(one));
     for (let waited = 0; isArriving() && waited < LONGEST_ARRIVAL_MS; waited += 50) await pause(50);
     for (const socket of sockets.values()) keepFrames(socket);
-    await calls.coverSecrets().catch(() => {}); // the page that was shown may be gone
+    await calls.coverSecrets().catch(() => {}); // the page may be gone
     const records = debug.isAttached() ? buffer.splice(0) : await fromPage();
     const samples = records
       .filter(({ url }) => url && !DRAWN_WITH.test(url))
       .map((record) => {
-        const from = record.kind === 'cdp' ? record.trigger : trigger; // the others don't know when they began
+        const from = record.kind === 'cdp' ? record.trigger : trigger; // only these know which control was clicked when they began
         const source = record.response_metadata_source;
         return {
           screen_id: screenId,
@@ -334,7 +334,7 @@ export function makeNetworkEvidence(
     return samples.length;
   }
 
-  /** Once only: the platform adds rows, so that a repeat would double them. */
+  /** Not repeated after a failure, because the platform would store the rows twice. */
   async function upload(batch: object[]) {
     let stored = 0;
     try {

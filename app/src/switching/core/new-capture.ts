@@ -1,5 +1,5 @@
-// The platform's own record of a capture, which begins with a start. It is never asked for twice: one that was made although
-// its answer was lost would stay there, empty.
+// Creates the platform's record of a capture. If the answer to an earlier attempt was lost, it takes up that record
+// instead of leaving it empty.
 import { messageOf } from '../../shared/error-mark.ts';
 import { NO_ANSWER, type CaptureClient } from './client.ts';
 import type { Fields } from './host.ts';
@@ -10,13 +10,13 @@ export function makeNewCapture(
   client: Pick<CaptureClient, 'createCapture' | 'listCaptures'>,
   { ask }: Pick<Telling, 'ask'>,
 ) {
-  /** The last that was asked for without an answer. Its time is among its settings, by which it is known again. */
+  /** The last attempt without an answer. `asked_at` is stored in the capture's settings, to find it again. */
   let unheard: { origin: string; asked_at: number } | undefined;
 
   async function madeBefore(asked_at: number): Promise<string | undefined> {
     const { captures } = await ask(client.listCaptures).catch((failure: unknown): Fields => {
       if (messageOf(failure) === NO_ANSWER) throw failure;
-      return {}; // without a list there is nothing to take up
+      return {}; // without a list, a new capture is created
     });
     const list = Array.isArray(captures) ? (captures as Fields[]) : [];
     const found = list.find(({ settings }) => (Object(settings) as Fields)['asked_at'] === asked_at);

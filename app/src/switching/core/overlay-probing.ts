@@ -1,4 +1,5 @@
-// What lies in the menus and dialogs of a screen: captured, looked through to a fixed depth, and closed again.
+// Captures the menus and dialogs that a screen's controls open, also those opened from them up to a limit, and closes
+// them.
 import { inTurn, type Control } from './control-rules.ts';
 import { endsScreen, pause, type Crawl, type CrawlItem, type Via } from './crawl-record.ts';
 import type { KnownControls } from './known-controls.ts';
@@ -16,24 +17,24 @@ import { normalizeUrl } from './url-identity.ts';
 
 interface OverlayControl extends Control {
   swid: string;
-  /** By which the platform knows it. */
+  /** The control's name for the platform. */
   name: string;
-  /** Among those of the same name. */
+  /** Its position among those with the same name. */
   place: number;
 }
 
-/** One state of an overlay that is looked through. */
+/** A state of a menu or dialog whose controls are tried. */
 interface Level {
   parent: CapturedScreen;
-  /** The page on which it has opened. */
+  /** The id of the page on which it was opened. */
   pageId: string;
   item: CrawlItem;
   frameId: number | undefined;
-  /** How the states on the way here looked, this one last: the first is what a click on the page has opened. */
+  /** Hashes of the states that led here, this one last. The first was opened by a click on the page. */
   way: string[];
 }
 
-/** Why the look through one state of an overlay ended, as far as its outcomes matter. */
+/** Whether all controls of a state were tried, or it closed before. */
 type Ending = 'looked through' | 'gone';
 
 export type OverlayProbing = ReturnType<typeof makeOverlayProbing>;
@@ -55,7 +56,7 @@ export function makeOverlayProbing(
     return collectAndUpload({ url, norm, state, parentId, via, depth, fingerprint: hash });
   }
 
-  /** After a click on the page has opened it. False when the screen behind it didn't come back as it was. */
+  /** Captures what a click on the page has opened. False if the screen couldn't be restored afterwards. */
   async function explore(
     pass: Pass,
     { label, kind, selector }: Required<Pick<Via, 'label' | 'kind' | 'selector'>>,
@@ -93,7 +94,7 @@ export function makeOverlayProbing(
     return isClosed && !hasLeft && !hasFrameLeft ? true : bringBack(pass, settling);
   }
 
-  /** As they are numbered by now: each state that is captured numbers them anew. */
+  /** With new numbers, because each captured state numbers the controls again. */
   async function controlsOf(frameId: number | undefined): Promise<OverlayControl[]> {
     const most = 3 * crawl.now.settings.probesPerOverlay;
     const listed = await exec(page.swOverlayControls, [SUB, most], frameId).catch(() => null);
@@ -130,7 +131,7 @@ export function makeOverlayProbing(
         effects[control.name] = effect;
         continue;
       }
-      // dialogs that open further ones multiply: together they get as many presses as the page itself
+      // dialogs that open more dialogs add up, so all together may use as many clicks as the page itself
       const budget = crawl.budget(pageId);
       if (budget.inside >= probesPerScreen) {
         report.warn('overlay_control_limit');
@@ -140,7 +141,7 @@ export function makeOverlayProbing(
       ending = await tryInside(level, control, effects);
       if (ending === 'gone') break;
     }
-    // where a control wanted to leave for is told in any case: nothing else shows it
+    // the address to which a control led is reported in any case, because nothing else shows it
     const isTold =
       ending === 'looked through' || Object.values(effects).some((one) => /^navigate:/.test(one));
     if (!isTold || !Object.keys(effects).length) return;
@@ -150,7 +151,7 @@ export function makeOverlayProbing(
     await uploadScreenSafe(meta, {}, 'nested effects');
   }
 
-  /** By what has opened it: the same dialog may open on many pages. */
+  /** Identifies a control by what opened its dialog, since the same dialog may open on many pages. */
   function whereIn({ parent, item: { url } }: Level, { label, kind, name, place }: OverlayControl) {
     const opener = (parent.meta.via as Via | null)?.label ?? '';
     const selector = `${opener} > ${name}:nth-of-type(${place + 1})`;
@@ -168,7 +169,7 @@ export function makeOverlayProbing(
     const { parent, item, frameId } = level;
     const { name, place, label, kind } = control;
     const before = await look(frameId);
-    if (!before?.overlay) return 'gone'; // the page behind is never pressed
+    if (!before?.overlay) return 'gone'; // otherwise the page behind it would be clicked
     const found = (await controlsOf(frameId)).find((one) => one.name === name && one.place === place);
     const trigger = { label, kind, swid: Number(found?.swid), in_overlay: true };
     const outcome = found && (await press(trigger, frameId, parent.id, before));
@@ -198,7 +199,7 @@ export function makeOverlayProbing(
     return 'looked through';
   }
 
-  /** A further step, tab or dialog; false when it isn't a new one. */
+  /** Captures a further step, tab or dialog. False if it isn't new. */
   async function captureInside(
     { parent, pageId, item, frameId, way }: Level,
     via: Via,
@@ -206,7 +207,7 @@ export function makeOverlayProbing(
     hash: string,
   ): Promise<boolean> {
     if (way.includes(hash)) {
-      // captured anew, it would count as opened from itself
+      // capturing it again would make it its own parent
       report.say('nested', `חזר למצב שכבר נקלט: ${via.label}`);
       return false;
     }

@@ -1,21 +1,21 @@
-// How the crawler runs its functions inside the captured pages.
+// Runs the crawler's functions inside the captured pages.
 import type { Crawl } from './crawl-record.ts';
 import type { CaptureHost, FrameResult, PageFunction } from './host.ts';
 import type * as functions from './page/functions.ts';
 import { hideEverywhere } from './secrets.ts';
 
-/** The build gives each of them a text of its own, which the crawler's surroundings hold under its name. */
+/** The build defines these functions in the crawler's context by their names, each as self-contained source text. */
 export const page = globalThis as unknown as typeof functions;
 
 const INJECT_MS = 45_000;
 
-/** After these a page that had come to rest may move again. */
+/** After these functions a page that had settled may change again. */
 const STIRRING = ['swClick', 'swGridScroll', 'swDismissOverlay', 'swFillForm', 'swClearFill'];
 
 export type PageCalls = ReturnType<typeof makePageCalls>;
 
 export function makePageCalls(crawl: Crawl, host: CaptureHost) {
-  /** Time out of sight doesn't count: some pages do nothing meanwhile. */
+  /** Limits the time, not counting while the window is minimised, because some pages do nothing then. */
   async function bounded<Result>(execution: Promise<Result>, name: string): Promise<Result> {
     const late = Symbol('late');
     for (;;) {
@@ -50,9 +50,9 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
   ) => (await run(func, args, { allFrames: true }, world)) as FrameResult<Awaited<ReturnType<Function>>>[];
 
   const calls = {
-    /** How often something was done that a page may answer by moving. */
+    /** Counts the calls after which a page may change. */
     stirred: 0,
-    /** In one frame, the top document when none is named. */
+    /** Runs a function in one frame; by default in the top document. */
     async exec<Function extends PageFunction>(
       func: Function,
       args: Parameters<Function> | [] = [],
@@ -63,8 +63,9 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
     },
     execAllFrames,
     /**
-     * Before a picture is taken, and before anything goes up that the page may have received with it. Where it fails, the
-     * page itself mustn't go up. Answers whether there are any.
+     * Finds the secrets that the page shows, so that they are covered in pictures and hidden in all uploads. Call
+     * before taking a picture and before uploading data from the page. If it throws, the page mustn't be uploaded.
+     * Answers whether there are any secrets.
      */
     async coverSecrets(): Promise<boolean> {
       const frames = await execAllFrames(page.swShownSecrets);
@@ -72,7 +73,7 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
       calls.words = hideEverywhere(found);
       return found.length > 0;
     },
-    /** Those secrets of the page that was looked at last that are words like others. What it sends and receives holds them too. */
+    /** Secrets of the present page that are ordinary words. They are only hidden in data of this page. */
     words: [] as string[],
   };
   return calls;

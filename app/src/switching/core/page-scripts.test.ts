@@ -4,7 +4,7 @@ import type { CaptureHost, ScriptRegistration } from './host.ts';
 import { makePageScripts } from './page-scripts.ts';
 import type { Report } from './report.ts';
 
-test('what runs before the pages is set up once, and again in a new window', async () => {
+test('scripts that run before the pages are registered once, and again in a new window', async () => {
   const standing = new Map<string, ScriptRegistration>();
   let times = 0;
   const scripting = {

@@ -1,5 +1,5 @@
-// What runs in every document of the captured application before its own code: a hook that hears its requests where no
-// debugger does, and the guard without which no form is filled.
+// Registers scripts that run in every document of the captured application before its own code: a hook that records
+// requests when there is no debugger, and the guard without which no form is filled.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { Crawl } from './crawl-record.ts';
 import type { CaptureHost } from './host.ts';
@@ -19,7 +19,7 @@ export function makePageScripts(
 ) {
   let hasHook = false;
 
-  /** Answers whether it stands: a window that closed meanwhile, or a connection that broke, has taken it along. */
+  /** Answers whether the script is registered. It is lost when the window closes or the connection ends. */
   async function register(id: string, file: string): Promise<boolean> {
     const stands = (otherwise: boolean) =>
       host.scripting.getRegisteredContentScripts({ ids: [id] }).then(
@@ -37,7 +37,7 @@ export function makePageScripts(
   }
 
   return {
-    /** In place before any script of a page runs, or no form is filled. */
+    /** Registers the guard. Without it no form is filled. */
     async registerFillGuard() {
       if (!crawl.now.settings.fillForms || filling.disabled) return;
       try {
@@ -58,7 +58,7 @@ export function makePageScripts(
         report.say('warn', `לא הצלחתי להתקין מאזין רשת מוקדם: ${messageOf(failure).slice(0, 60)}`);
       }
     },
-    /** Better than nothing: what the page sent while it loaded is missing. */
+    /** Adds the hook to a page that has already loaded, so its first requests are missing. */
     async injectHookLate() {
       if (hasHook || isAttached()) return;
       const target = { tabId: crawl.now.tabId ?? '', allFrames: true };
@@ -66,7 +66,7 @@ export function makePageScripts(
         await host.scripting.executeScript({ target, files: [HOOK_FILE], world: 'MAIN' });
         report.say('warn', 'מאזין הרשת הותקן מאוחר — בקשות שנשלחו בזמן טעינת הדף לא נקלטו');
       } catch {
-        // the next page tries again
+        // tried again on the next page
       }
     },
     async unregisterScripts() {

@@ -1,4 +1,4 @@
-// One look through one document of a captured screen, and the way back to where it began.
+// The exploration of one document of a captured screen, with the way to restore it.
 import type { CrawlItem } from './crawl-record.ts';
 import type { CapturedScreen } from './screen-capture.ts';
 import type { ContentFrame } from './content-frame.ts';
@@ -9,7 +9,7 @@ export interface Pass {
   item: CrawlItem;
   /** The content frame, or null for the page itself. */
   frame: ContentFrame | null;
-  /** The frame's number by now: another document around it gives it another. */
+  /** The frame's present number, which changes when the document around it reloads. */
   frameId: number | undefined;
 }
 
@@ -18,10 +18,10 @@ export const beginPass = (screen: CapturedScreen, item: CrawlItem, frame: Conten
   frameId: frame?.frameId,
 });
 
-/** The record of the document that is looked through. */
+/** The record of the document that is explored. */
 export const recordOf = ({ screen, frame }: Pass) => (frame ? frame.meta : screen.meta);
 
-/** False when the screen came back with other controls, so that no number of the record can be trusted. */
+/** Restores the screen. False if its controls have changed, so that their numbers are wrong. */
 export async function bringBack(pass: Pass, { restoreScreen }: Settling): Promise<boolean> {
   const { screen, item, frame } = pass;
   const inFrame = frame?.meta?.interactive.length ?? 0;

@@ -1,4 +1,4 @@
-// What a page still waits for. The browser doesn't tell of every request that it has ended.
+// Finds the requests for which a page is still waiting. The browser doesn't report the end of every request.
 import type { Crawl } from './crawl-record.ts';
 import { isStream, type NetworkEvidence, type NetworkRecord } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';
@@ -6,14 +6,14 @@ import type { CompletedRequest } from './page/network.ts';
 import { parseUrl } from './parse-url.ts';
 import type { Seal } from './seal.ts';
 
-/** Nobody reads an answer of which nothing more has come for so long. */
+/** If no more data has come for so long, the page doesn't read the answer. */
 const UNREAD_MS = 2500;
-/** What was once waited for in vain is given so long from then on: the same address may answer other questions. */
+/** After an address never answered once, later requests to it are only waited for this long. */
 const ENDLESS_MS = 4000;
 
 const HOLDING = ['XHR', 'Fetch', 'Document', 'Image', 'Font', 'Stylesheet'];
 
-/** No value, secret or record's id is in it. */
+/** The address without values, secrets and ids. */
 function diagnosticEndpoint(address: string): string {
   const url = parseUrl(address);
   if (!url) return 'unavailable';
@@ -21,7 +21,7 @@ function diagnosticEndpoint(address: string): string {
   return (url.origin + url.pathname.split('/').map(plain).join('/')).slice(0, 240);
 }
 
-/** For whoever asks later why a page didn't settle. */
+/** Facts about a pending request, to explain later why a page didn't settle. */
 export const toldOf = (one: NetworkRecord, now: number) => ({
   endpoint: diagnosticEndpoint(one.url),
   method: one.method,
@@ -39,19 +39,19 @@ export function makePendingRequests(
   seal: Seal,
   isLoaded: () => Promise<boolean>,
 ) {
-  /** Addresses whose requests may stay open for ever, as where an application waits for its news. */
+  /** Addresses whose requests may never end, because applications wait for news there. */
   const endless = new Set<string>();
 
   function holds(one: NetworkRecord): boolean {
     const now = Date.now();
-    // a page that only wants to tell its server something never reads the answer, and so that never ends
+    // a page that doesn't read an answer never ends the request
     const isUnread = one.resource_type === 'Fetch' && now - (one.heard ?? now) > UNREAD_MS;
     const isEndless = endless.has(diagnosticEndpoint(one.url)) && now - one.started > ENDLESS_MS;
     return HOLDING.includes(one.resource_type) && !isStream(one) && !isUnread && !isEndless;
   }
   const holding = () => [...network.inFlight.values()].filter(holds);
 
-  /** A document that stands there whole, though nobody told that its request had ended. */
+  /** Ends requests of documents that have loaded although the browser never reported it. */
   async function retireDocuments() {
     const ended = [...network.inFlight].filter(
       ([, one]) => one.resource_type === 'Document' && (one.status ?? 0) >= 200,
@@ -68,7 +68,7 @@ export function makePendingRequests(
     }
   }
 
-  /** Never by age or silence: only the browser's own timing proves that a request has ended. */
+  /** Ends requests that have completed according to the browser's own timing. Their age alone proves nothing. */
   async function retireCompleted() {
     const isOpen = ({ resource_type, status = 200, started_at, timing_ambiguous }: NetworkRecord) =>
       /^(?:XHR|Fetch)$/.test(resource_type) &&
@@ -96,7 +96,7 @@ export function makePendingRequests(
     }
   }
 
-  /** What holds the page up, and a text that changes with every start and end. */
+  /** Requests that keep the page from settling, and a text that changes with each start and end of one. */
   async function underWay() {
     if (seal.isAttached())
       return { pending: holding(), count: holding().length, version: String(network.version) };
@@ -111,7 +111,7 @@ export function makePendingRequests(
 
   return {
     holding,
-    /** Nobody waits as long for them again. */
+    /** Call when the page never settled: from now on these addresses are waited for only briefly. */
     forgetHolding() {
       for (const { url } of holding()) endless.add(diagnosticEndpoint(url));
     },

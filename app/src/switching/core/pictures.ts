@@ -1,4 +1,4 @@
-// Pictures of a screen, taken only when it provably stood still.
+// Takes pictures of a screen, and checks that it didn't change meanwhile.
 import { messageOf } from '../../shared/error-mark.ts';
 import { endsScreen, type Crawl } from './crawl-record.ts';
 import type { CaptureHost } from './host.ts';
@@ -21,7 +21,7 @@ export function makePictures(
   { settle, isMoving }: Settling,
   { withHudHidden }: Readout,
 ) {
-  /** The window's own picture; one that nobody looks at gives it too. */
+  /** The visible part of the page. */
   async function viewport(): Promise<string> {
     if (seal.isAttached()) {
       try {
@@ -44,7 +44,7 @@ export function makePictures(
     }
   }
 
-  /** One window's height after the other: asked for more at once, the browser repeats the first. */
+  /** The whole page, one window height at a time: for a taller picture the browser would repeat the first part. */
   async function fullPage(): Promise<string> {
     try {
       const size = await exec(page.swScrollInfo);
@@ -54,7 +54,7 @@ export function makePictures(
       for (let y = 0; ; y += size.h) {
         await exec(page.swScrollTo, [y]);
         await settle();
-        if (y) await coverSecrets(); // some lists draw only what is in sight
+        if (y) await coverSecrets(); // some lists draw only the visible rows
         const picture = await host.tabs.captureVisibleTab(crawl.now.windowId ?? '', {
           format: 'jpeg',
           quality: 75,
@@ -82,7 +82,7 @@ export function makePictures(
     return { sample, version: network.version, hooks: JSON.stringify(hooks) };
   }
 
-  /** Answers whether no document has come since. */
+  /** Answers whether the covers stayed, which means that no new document has loaded. */
   async function endCover(): Promise<boolean> {
     const frames = await execAllFrames(page.swKeepCovered, [false]).catch(() => []);
     return frames.length > 0 && frames.every(({ result }) => result === true);
@@ -103,9 +103,9 @@ export function makePictures(
       const hasSameContent = first !== null && first.signature === second?.signature;
       const hasSameLayout = first?.layout_signature === second?.layout_signature;
       const isQuiet = before.version === after.version && before.hooks === after.hooks;
-      // a full picture scrolls, and what a page loads then is part of it
+      // a full picture scrolls the page, which may load more of it
       const stood = hasSameContent && (fullpage || (hasSameLayout && isQuiet));
-      // a page that never rests is shown as it stands, unless a document has come with secrets that nobody covered
+      // a page that never settles is taken as it is, unless a new document may show uncovered secrets
       const mayMove = isMoving() && (wasKept || (!hasSecrets && !(await coverSecrets())));
       if (second && !second.blank && (mayMove || (stood && !second.loading))) {
         return {

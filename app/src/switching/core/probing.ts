@@ -1,5 +1,5 @@
-// Tries every control of a captured screen once, under the seal, and captures what each one opens. Plain links are never
-// pressed: their addresses wait in the queue already.
+// Clicks every control of a captured screen once, under the seal, and captures what opens. Plain links aren't clicked,
+// because their addresses are already in the queue.
 import { messageOf } from '../../shared/error-mark.ts';
 import { inTurn, mayClick } from './control-rules.ts';
 import { endsScreen, pause, type Crawl, type CrawlItem } from './crawl-record.ts';
@@ -19,18 +19,18 @@ import type { Settling } from './settling.ts';
 import type { Look, Trying } from './trying.ts';
 import { normalizeUrl, sameOrigin } from './url-identity.ts';
 
-/** What the controls of one document did, by their numbers. */
+/** What each control did, by its number. */
 type Effects = Record<number, string>;
 
 interface ProbePass extends Pass {
   effects: Effects;
-  /** Overlays, moves of the frame and changes in place together. */
+  /** How many menus, dialogs, frames and changes were captured. */
   captures: number;
-  /** A press has led to another page, which still stands there, or the page waits for what was refused. */
+  /** The page must be restored: a click has led to another page, or it waits for a refused request. */
   isAway: boolean;
 }
 
-/** False ends the pass over this document: its numbers can't be trusted any more. */
+/** False ends the exploration of this document, because its controls' numbers can't be trusted any more. */
 type GoesOn = boolean;
 
 export type Probing = ReturnType<typeof makeProbing>;
@@ -56,7 +56,7 @@ export function makeProbing(
     const inventory = recordOf(pass)?.interactive ?? [];
     try {
       const candidates = candidatesOf(pass, inventory, await seal.raise());
-      // the page's own pass leaves the document as its last control has made it
+      // exploring the page first may have changed the document
       if ((frame || (await settling.leftFor(item))) && !(await bringBack(pass, settling))) {
         report.warn('בדיקת המסך נעצרה: לא ניתן לאמת את הפקדים אחרי שחזור');
         return;
@@ -74,7 +74,7 @@ export function makeProbing(
     }
     for (const control of inventory) control.effect = pass.effects[control.swid] ?? control.effect;
     await tellEffects(pass);
-    // whatever comes next loads a document of its own; only what was typed goes at once
+    // the next page replaces this document anyway; only typed test values must go at once
     if (crawl.now.settings.fillForms) await settling.navigate(item).catch(() => {});
   }
 
@@ -83,7 +83,7 @@ export function makeProbing(
     return { url, make: queue.makeOf(url, recordOf(pass) ?? pass.screen.meta) };
   }
 
-  /** Whether other pages have shown already what it does. */
+  /** Whether other pages have already shown what it does. */
   function isKnown(pass: ProbePass, control: InventoryEntry): boolean {
     const effect = known.effectOf(control, placeOf(pass));
     if (effect) pass.effects[control.swid] = effect;
@@ -111,10 +111,10 @@ export function makeProbing(
     return tried.slice(0, crawl.now.settings.probesPerScreen);
   }
 
-  /** False when the document can't be read any more, and with it all that was learned of it. */
+  /** False if the document can't be read any more. Its results are dropped then. */
   async function tryAll(pass: ProbePass, candidates: InventoryEntry[]): Promise<boolean> {
     for (const control of candidates) {
-      // the screen is walked again then, so that none of its controls is forgotten
+      // the whole screen is captured again later, so that no control is missed
       if (!crawl.isRunning()) throw new Error('capture_interrupted');
       if (seal.wasLost()) {
         report.warn('הפסקתי לבדוק פקדים במסך הזה: האטם ירד באמצע');
@@ -140,7 +140,7 @@ export function makeProbing(
     return true;
   }
 
-  /** The last press may have led elsewhere, or loaded the page anew. */
+  /** Restores the page if the last click has led elsewhere or reloaded it. */
   async function isBack(pass: ProbePass): Promise<boolean> {
     const isNumbered =
       !pass.isAway && (await exec(page.swIsNumbered, [STAMP], pass.frameId).catch(() => false));
@@ -148,7 +148,7 @@ export function makeProbing(
     if (isNumbered) return true;
     return bringBack(pass, settling).catch((failure: unknown) => {
       if (!crawl.isRunning()) throw failure;
-      return bringBack(pass, settling); // what the other page had begun may have got in the way
+      return bringBack(pass, settling); // again, as the other page may have interfered
     });
   }
 
@@ -174,7 +174,7 @@ export function makeProbing(
     }
     const address = await settling.leftFor(item);
     if (address) {
-      shown.length = 0; // the other page says by itself what it shows
+      shown.length = 0; // the other page is captured by itself
       note(`navigate:${address}`);
       return followMove(pass, control, address);
     }
@@ -195,13 +195,13 @@ export function makeProbing(
       await pause(150);
       return true;
     }
-    if (note('variant') || isFull || !shown.length) return true; // one that only hides something shows nothing new
+    if (note('variant') || isFull || !shown.length) return true; // a control that only hides something shows nothing new
     pass.captures++;
     await capture(pass, control, 'variant', { state: 'variant', fingerprint: after.hash });
     return true;
   }
 
-  /** The whole page has gone to another address, which is walked in its turn. */
+  /** Queues the address to which a click has led. */
   function followMove(
     pass: ProbePass,
     { label, kind, selector, swid }: InventoryEntry,
@@ -228,7 +228,7 @@ export function makeProbing(
     return bringBack(pass, settling);
   }
 
-  /** A failure of the capture itself is noted, and the pass goes on. */
+  /** Captures a state. If that fails, the exploration goes on. */
   async function capture(
     { screen, item }: ProbePass,
     { label, kind, selector }: InventoryEntry,
@@ -253,15 +253,16 @@ export function makeProbing(
   }
 
   /**
-   * A click may lead to what can't be captured: a broken page, a question for a new password, a wheel that turns for ever
-   * because its request was refused, a document that comes in the middle of a look. Whether the application itself is still there shows as its screen comes back.
+   * Goes on after a click that led to something that can't be captured, such as a broken page, a request for a new
+   * password, or an endless spinner because its request was refused. Restoring the screen shows whether the application
+   * still works.
    */
   async function recover(pass: ProbePass, control: InventoryEntry, failure: unknown): Promise<GoesOn> {
     if (!crawl.isRunning()) {
       known.forgetLast();
       throw failure;
     }
-    await pause(300); // a page that was on its way has arrived then
+    await pause(300); // a page that was loading has arrived by then
     report.warn(`control_led_nowhere:${messageOf(failure)}`);
     await seal.flushRefusedWrites(pass.screen.id);
     const address = await settling.leftFor(pass.item);

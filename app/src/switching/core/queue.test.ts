@@ -7,7 +7,7 @@ import { kindOfPage, normalizeUrl } from './url-identity.ts';
 
 const origin = 'https://shop.example';
 
-/** Walks every address as the crawl does; `linksOf` answers what a page is called, where it leads and what it lists. */
+/** Visits all addresses in the crawl's order. `linksOf` answers a page's title, its links and a column's name. */
 function walked(
   linksOf: (url: URL) => [string, string[], string?],
   labels: Record<string, string> = {},
@@ -57,7 +57,7 @@ test('a list that offers ever more orders and filters ends, and all it leads to 
   expect([...warnings]).toEqual(['page_view_limit']);
 });
 
-test('records that carry the order of their list are opened once each, and a few times more in all', () => {
+test('records that carry the order of their list are opened once each, with only a few repetitions in total', () => {
   const { seen } = walked(({ pathname, search }) => {
     if (pathname === '/') return ['Home', ['/users']];
     if (pathname !== '/users') return [pathname, []];
@@ -68,7 +68,7 @@ test('records that carry the order of their list are opened once each, and a few
   expect(seen.length).toBeLessThan(14 + 6 + 10);
 });
 
-test('pages that are walked again after a pause leave no other out', () => {
+test('pages that are captured again after a pause don’t displace others', () => {
   const pages = ({ pathname }: URL): [string, string[]] =>
     pathname === '/' ? ['Home', ['/users']] : ['Users', [...'abcdefgh'].map((column) => `?o=${column}`)];
   expect(walked(pages, {}, 0, 9).seen).toEqual(walked(pages).seen);
@@ -113,7 +113,7 @@ test('pages that one address shows under several names are all seen, however man
   expect(seen.length).toBeLessThan(pages.length + 14);
 });
 
-test('records are of one kind also where the query is parted by semicolons', () => {
+test('records are of one kind also where the query is separated by semicolons', () => {
   const { seen } = walked(({ pathname, search }) => {
     const orders = Array.from({ length: 9 }, (_, at) => `/order?Tab=notes;id=${at}`);
     return [search ? 'Notes' : pathname, pathname === '/' ? [...orders, '/prices?Year=next'] : []];
@@ -193,7 +193,7 @@ test('the tabs of one page don’t wait for all filters of another', () => {
   expect(seen.findLastIndex((address) => address.includes('tab='))).toBeLessThan(3 + 2 * 5 + 1);
 });
 
-test('what stands in a menu comes first, and is opened however late it is', () => {
+test('pages in a menu come first, and are opened however long the capture has run', () => {
   const menu = ['/staff', '/desk?do=rights&id=1', '/desk?do=backups&id=1', '/prices?for=shops'];
   const orders = Array.from({ length: 90 }, (_, at) => `/orders/${at}`);
   const { seen } = walked(
@@ -224,7 +224,7 @@ test('files that an editor lists beside each of them are no menu: once it is lat
   expect(seen.length).toBeLessThan(4 + 6);
 });
 
-test('records whose fields have names made up anew are of one make', () => {
+test('records whose fields get random names count as alike', () => {
   const { seen } = walked(
     ({ pathname }) => [
       pathname,
@@ -237,7 +237,7 @@ test('records whose fields have names made up anew are of one make', () => {
   expect(seen.length).toBeLessThan(6);
 });
 
-test('a link that only puts away a notice, or draws the same list otherwise, isn’t followed', () => {
+test('a link that only dismisses a notice or draws the same list in another way isn’t followed', () => {
   const links = {
     'Dismiss the welcome': '/?welcome=0',
     'Closed orders': '/orders?state=closed',
@@ -253,7 +253,7 @@ test('a link that only puts away a notice, or draws the same list otherwise, isn
   expect(seen.toSorted()).toEqual(['/', '/media', '/media?mode=plan', '/orders?state=closed']);
 });
 
-test('a chooser that notes where it was opened is no menu of its own', () => {
+test('a chooser whose address contains the page that opened it does not count as a menu', () => {
   const areas = Array.from('abcdefgh', (area) => `/${area}`);
   const { seen } = walked(({ pathname }) => {
     const [, area, part] = pathname.split('/');

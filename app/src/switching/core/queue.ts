@@ -1,4 +1,5 @@
-// What is left to walk: which addresses may join, and which are the same screen.
+// The queue of pages to capture: which addresses are added, in which order they are taken, and which are skipped
+// because they would show nothing new.
 import type { Crawl, CrawlItem, Via } from './crawl-record.ts';
 import { makeNamedRecords } from './named-records.ts';
 import { parseUrl } from './parse-url.ts';
@@ -21,32 +22,32 @@ import { carriesCredential } from '../source-address.ts';
 const MOST_ITEMS = 2000;
 
 /**
- * A list offers an order and a filter for each of its orders and filters, without an end. So many views of one kind may
- * look like an earlier one and lead nowhere new.
+ * After so many views of one kind without a new look or link, no more are opened. Lists offer endless combinations of
+ * orders and filters.
  */
 const MOST_IDLE_VIEWS = 8;
 
-/** Pages of one kind that all look alike, such as records: the others come last, and only while there is time. */
+/** When so many pages of a kind were alike, such as records, the others come last and only while there is time. */
 const ENOUGH_ALIKE = 3;
 const ENOUGH_RECORDS = 2;
 const PATIENCE_MS = 10 * 60_000;
-/** From then on only what is made of something new, so that a capture of a large application ends within an hour. */
+/** After this time only pages with new parts are opened, so that a large application takes less than an hour. */
 const MOST_PATIENCE_MS = 30 * 60_000;
 
-/** A link that stands on so many pages, each of another name, belongs to a menu. */
+/** A link found on so many pages with different names belongs to a menu. */
 const ENOUGH_LEADING = 3;
 
-/** What a browser shows without an application, or saves. */
+/** Addresses of files, which a browser displays by itself or downloads. */
 const FILE =
   /\.(?:png|jpe?g|gif|webp|svg|ico|tsv|ics|rss|atom|xml|json|txt|log|gz|tar|mp[34])$|\/(?:rss|atom|ical|ics)(?:\/|$)/i;
-/** A token against forged requests stands only in the address of what may change something. */
+/** Only addresses that may change something contain a token against forged requests. */
 const GUARDED = /[?&;][\w-]*(?:tok|csrf|nonce)=/i;
-/** So many files from one folder, and all else there is taken for files too. */
+/** If a folder has led to so many files, all its addresses count as files. */
 const ENOUGH_FILES = 2;
 
 const VIEWS = 2;
 
-/** How a page may draw what it lists, as in "?mode=grid". */
+/** Parameters that only choose how a list is drawn, as in "?mode=grid". */
 const DRAWN_BY = /(?:mode|view|layout|display|style)$/i;
 const DRAWN_AS =
   /^(?:list|grid|table|tiles?|cards?|icons?|thumb(?:nail)?s?|gallery|compact)(?:[-_ ]?view)?$/i;
@@ -75,7 +76,7 @@ export type Queue = ReturnType<typeof makeQueue>;
 export function makeQueue(crawl: Crawl, report: Report) {
   const namedRecords = makeNamedRecords(crawl);
 
-  /** Also what the window itself would refuse: queued, it would stop the crawl. */
+  /** Includes addresses that the window itself would refuse, since opening them would stop the crawl. */
   const isUnsafeNavigation = (address: string) => {
     const url = parseUrl(address);
     if (!url || carriesCredential(url) || isUnsafeUrl(address)) return true;
@@ -89,34 +90,37 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return isReached;
   }
 
-  /** An address without what its query says of it, but for a record's id. */
+  /** The address without its query, except for a record's id. */
   const pathOf = (address: string) => {
     const url = parseUrl(asRead(address));
     if (!url) return address;
     return [url.origin + url.pathname, normalizeUrl(address).hashRoute, ...recordIds(url)].join(' ');
   };
 
-  /** What a page is made of, whatever it says: its columns and fields. */
+  /** The parts of a page, without its content: table columns and form fields. */
   function partsOf({ tables, forms = [] }: Pick<LinkedScreen['meta'], 'tables' | 'forms'>): string[] {
     const fields = (forms as { fields?: { name?: string }[] }[]).flatMap((form) => form.fields ?? []);
     const columns = tables.flatMap((table) => table.columns.map(({ header }) => header));
     return [...columns, '', ...fields.map(({ name = '' }) => name)];
   }
 
-  /** The same for all views of a page. */
+  /** Identifies the parts of a page. Equal for all its views. */
   const makeOf = (address: string, meta: Pick<LinkedScreen['meta'], 'tables' | 'forms'>) =>
     hashString(withoutNumbers([kindOf(address), ...partsOf(meta)].join('\n')));
 
   const namesOf = (meta: LinkedScreen['meta']) => [meta.title, ...meta.headings.map(({ text }) => text)];
   const allOf = (meta: LinkedScreen['meta']) => [...namesOf(meta), ...partsOf(meta)].join('\n');
 
-  /** Without its numbers, which only count what is shown, unless the address names the page by one. */
+  /**
+   * Identifies a page's titles and parts. Numbers are left out, because they mostly count rows, unless the address
+   * contains them.
+   */
   function lookOf(meta: LinkedScreen['meta'], address: string): string {
     const named = new Set(parseUrl(asRead(address))?.searchParams.values());
     return hashString(allOf(meta).replace(/\d+/g, (number) => (named.has(number) ? number : '')));
   }
 
-  /** Of all pages that differ only by their query or by the records in their path. */
+  /** The same for all pages that differ only in their query or in the records in their path. */
   const kindOf = (address: string) => {
     const { origin, pathTemplate, hashRoute } = normalizeUrl(address);
     return `${origin}${pathTemplate} ${templatePath(hashRoute)}`;
@@ -125,10 +129,10 @@ export function makeQueue(crawl: Crawl, report: Report) {
   const pairsOf = (address: string) => [...(parseUrl(asRead(address))?.searchParams ?? [])];
 
   /**
-   * A query of one name is a way of viewing of its own, such as the pages of a list. Of several, those count that say
-   * something for the first time: `do=admin&page=users` is another page than `do=admin&page=rights`, while orders and
-   * filters soon only combine what was said. The same way through another record shows nothing else: each may carry the
-   * order of the list that it was opened from.
+   * Names the ways in which an address views a page. A query with one parameter is a way of its own, such as a list's
+   * pages. With several, those with new values count: `do=admin&page=users` is another page than
+   * `do=admin&page=rights`, while orders and filters soon only combine known values. Records aren't told apart, because
+   * each link to one may carry the order of its list.
    */
   function waysOf(address: string): string[] {
     const [kind, pairs] = [kindOf(address), pairsOf(address)];
@@ -156,7 +160,10 @@ export function makeQueue(crawl: Crawl, report: Report) {
     }
   }
 
-  /** Of records that a menu lists, one is enough. A chooser of records may add to each where it was opened. */
+  /**
+   * Whether the page was found in a menu and is new. Of records listed there one is enough, and links to a chooser may
+   * each carry the page on which they stand.
+   */
   function isNewInMenu(url: string): boolean {
     const { ledFrom = {}, templates } = crawl.now;
     const kind = kindOfPage(url);
@@ -168,7 +175,10 @@ export function makeQueue(crawl: Crawl, report: Report) {
     (crawl.now.alike?.[kindOfPage(url)]?.times ?? 0) >= enough ||
     namedRecords.isSeen(url, Math.min(enough, ENOUGH_RECORDS));
 
-  /** "Approve" in the menu of one order; "Purchases" in the menu of the application only leads there. */
+  /**
+   * Whether a link would change a record: "Approve" in an order's menu does, "Purchases" in the application's menu
+   * doesn't.
+   */
   function actsOnRecord({ label, href }: Link): boolean {
     const namesRecord = kindOfPage(href).includes('{id}');
     return namesRecord && isDestructiveLabel(label) && !opensForm(label);
@@ -180,8 +190,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
   };
 
   /**
-   * The same page, drawn as a list or as tiles. Such a choice is often remembered for good, and the owner would find another
-   * page than before.
+   * Whether a link only draws the same page in another way, such as tiles for a list. Applications often remember that
+   * choice, and the owner would find a changed page.
    */
   function onlyRedraws(address: string, from: string): boolean {
     const [to, here] = [address, from].map((one) => parseUrl(asRead(one))?.searchParams);
@@ -193,11 +203,11 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return changed.length === 1 && DRAWN_BY.test(name) && DRAWN_AS.test(to.get(name) ?? '');
   }
 
-  /** How often a view of this way has looked like an earlier one. */
+  /** How many views of this kind looked like an earlier one. */
   const timesAlike = (url: string) =>
     Math.min(...waysOf(url).map((way) => crawl.now.views?.alike?.[way] ?? 0));
 
-  /** Menus first, then plain addresses, views, what only repeats, and last what has failed once. */
+  /** The order of the queue: menus, plain addresses, views, repetitions, and last the pages that failed once. */
   function groupOf(url: string): number {
     if (normalizeUrl(url).normalized in (crawl.now.failures ?? {})) return 4;
     if (kindOfPage(url) in (crawl.now.failedKinds ?? {})) return 3;
@@ -207,13 +217,13 @@ export function makeQueue(crawl: Crawl, report: Report) {
 
   function rankOf({ url, depth }: CrawlItem): number[] {
     const group = groupOf(url);
-    // the tabs of one page don't wait for all filters of another
+    // so that the tabs of one page don't wait for all filters of another
     const ofView =
       group === VIEWS ? [timesAlike(url), crawl.now.views?.looks[pathOf(url)]?.length ?? 0] : [0, 0];
     return [group, ...ofView, crawl.now.templates[kindOfPage(url)] ?? 0, depth];
   }
 
-  /** The place of the item that comes before all others, or after them. */
+  /** The position of the item that comes first or, with the opposite test, last. */
   function placeOf(isWanted: (difference: number) => boolean): number {
     let [found, best] = [0, [] as number[]];
     for (const [at, item] of crawl.now.queue.entries()) {
@@ -224,12 +234,12 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return found;
   }
 
-  /** The pages that have told what they say of their like. */
+  /** Pages that were already counted for their kind. */
   const counted = new Set<string>();
 
   const isLate = (patience = PATIENCE_MS) => (crawl.now.walkedMs ?? 0) > patience;
 
-  /** No way of viewing it leads to anything new, or no view has done so for a while. */
+  /** Whether further views of this page would show nothing new. */
   function wasViewedEnough(url: string): boolean {
     const { idle = {}, inRow = {}, madeAlike = {} } = crawl.now.views ?? {};
     const viewed = inRow[pathOf(url)] ?? 0;
@@ -239,7 +249,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return isCombined || waysOf(url).every((way) => (idle[way] ?? 0) >= MOST_IDLE_VIEWS);
   }
 
-  /** So late, one of each kind is enough. */
+  /** Late in a capture, one page of each kind is enough. */
   const wasSampled = (url: string) =>
     isLate(MOST_PATIENCE_MS) && (crawl.now.templates[kindOfPage(url)] ?? 0) > 0;
 
@@ -295,13 +305,13 @@ export function makeQueue(crawl: Crawl, report: Report) {
     pathOf,
     templateLimitReached,
     queueRoute,
-    /** Each kind of page before a second one of its kind. */
+    /** Takes each kind of page before a second one of its kind. */
     takeNext: (): CrawlItem =>
       crawl.now.queue.splice(
         placeOf((difference) => difference < 0),
         1,
       )[0]!,
-    /** Whether one more look at such a page tells nothing. */
+    /** Whether the page is skipped, because it would show nothing new. */
     wasSeenEnough({ url }: CrawlItem): boolean {
       const { views, files = {} } = crawl.now;
       if ((files[folderOf(url)] ?? 0) >= ENOUGH_FILES) return true;
@@ -327,7 +337,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
       const { visited, queue } = crawl.now;
       const known = new Set([...Object.keys(visited), ...queue.map(({ url }) => url)].map(pathOf));
       const added = [...found].filter((url) => queueRoute(url, item, key, { label: '', kind: 'link' }));
-      // what opens in a page says nothing of its kind, nor does one that is walked again after a pause
+      // menus and dialogs say nothing about the kind of page, and a page captured again after a pause was counted
+      // before
       if (meta.state !== 'page' || counted.has(key)) return added.length;
       counted.add(key);
       noteLinks(meta, found, item);
