@@ -212,6 +212,26 @@ test('unsaved text outlives tabs, builds and other screens, and whose lines stay
   await app.text('.studio-editor').toBe('Select a file to view');
 });
 
+test('what was typed into a file that an agent has deleted stays in reach, and it isn’t made anew unless the owner says so', async () => {
+  const app = await inBuilder(await sharedApp());
+  const { page, platform } = app;
+  const path = 'pages/Menu.jsx';
+  const menu = await openFile(app, path);
+  await menu.fill('// Ours');
+  await app.qv2.create.call('DELETE', `/api/appfiles?path=${path}`, null, { 'X-App-Id': 'app-orders' });
+  await tab(app, 'Chat');
+  await tab(app, 'Code');
+  await app.text('.studio-editor [role=alert]').toContain('changed');
+  await expect.poll(() => menu.inputValue()).toBe('// Ours');
+  await press(app, 'Save');
+  await app.text('dialog[open] table').toMatch(/Ours[^]*removed elsewhere/);
+  await confirm(app, 'Use the newer version');
+  await app.texts('.studio-files li').not.toContain(path);
+  await app.text('.studio-editor').toBe('Select a file to view');
+  expect(platform.requests('POST /api/appfiles')).toEqual([]);
+  await expect.poll(() => page.locator('.studio-files .edited').count()).toBe(0);
+});
+
 test('a run of changes opens to its steps; one is restored and taken back, but not without the plan', async () => {
   const app = await inBuilder(await sharedApp());
   const { page, platform } = app;

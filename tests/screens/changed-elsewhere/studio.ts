@@ -50,8 +50,9 @@ export const studio: Area = {
   apart: {
     new: ['POST /api/apps/{app}/remix', 'POST /api/switching/*'],
     own: [
-      ...['POST /api/revert/{version}', 'POST /api/revert-undo/{undo}', 'POST /api/apps/{app}/subdomain'],
+      ...['POST /api/revert/{version}', 'POST /api/revert-undo/{undo}'],
       ...['POST /api/apps/{app}/share/*', 'PATCH /api/apps/{app}/share/*', 'PATCH /api/switching/*'],
     ],
+    fresh: ['POST /api/apps/{app}/subdomain'],
   },
 };

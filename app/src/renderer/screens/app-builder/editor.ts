@@ -51,7 +51,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     const isWanted = begin();
     let read: OpenFile;
     try {
-      read = await app.routes.file(path);
+      read = await fileNow(path);
     } catch (failure) {
       if (!isWanted()) return;
       const note = errorNote(failure, () => open(path), t('cr_st_file_failed'));
@@ -64,6 +64,13 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     await framePainted(); // the owner sees that it is coming
     if (isWanted()) show(read);
   }
+
+  /** One that was deleted elsewhere stays open for as long as it has edits. */
+  const fileNow = (path: string): Promise<OpenFile> =>
+    app.routes.file(path).catch((failure: unknown) => {
+      if (refusalOf(failure).status !== 404 || !edits.get(path)) throw failure;
+      return { path, content: '', type: (file?.path === path && file.type) || 'file', isGone: true };
+    });
 
   function show(read: OpenFile) {
     file = read;
@@ -121,6 +128,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
   function dropEdits() {
     if (!file || !area) return;
     edits.delete(file.path);
+    if (file.isGone) return onDeleted(file.path);
     area.value = saved;
     paintState();
     onEdit();
@@ -136,8 +144,12 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     try {
       const merged = await withLatest(own, mine, base);
       if (!merged) return;
+      if (merged.isGone) {
+        edits.delete(own.path);
+        return onDeleted(own.path);
+      }
       ({ text } = merged);
-      sent = { ...own, content: asInFile(text, own) };
+      sent = { ...own, content: asInFile(text, own), isGone: false };
       await app.routes.saveFile(sent);
     } catch (failure) {
       ctx.host.toast(errorText(failure), 'error');
@@ -158,36 +170,38 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     onEdit();
   }
 
-  /** Agents change files too: theirs and the owner's lines go out together, and whose stays is asked where they meet. */
-  function withLatest({ path }: OpenFile, mine: string, base: string) {
+  /**
+   * Agents change files too: theirs and the owner's lines go out together, and whose stays is asked where they meet. It is
+   * gone when the owner leaves it deleted.
+   */
+  async function withLatest({ path }: OpenFile, mine: string, base: string) {
     let merged: string | undefined;
-    return laidOver<{ text: string }>(
+    let isGone = false;
+    let isTheirs = false;
+    const value = await laidOver<{ text: string }>(
       {
         over({ text }) {
           merged = mergedLines(base, mine, text);
           return { text: merged ?? mine };
         },
         clashes: () => (merged === undefined ? ['text'] : []),
-        change() {},
+        change: () => (isTheirs = true),
         keepMine() {},
       },
       {
-        read: async () => ({ text: asTyped(await contentNow(path)) }),
+        async read() {
+          const now = await fileNow(path);
+          isGone = !!now.isGone;
+          return { text: asTyped(now.content) };
+        },
         nameOf: () => path,
-        sayValue: (_, text) => changedLines(base, String(text)),
+        sayValue: (_, text) =>
+          isGone && text === '' ? t('seen_gone') : changedLines(base, String(text)) || '–',
         signal: ctx.host.signal,
       },
     );
+    return value && { ...value, isGone: isGone && isTheirs };
   }
-  /** Nothing of a file that was deleted. */
-  const contentNow = (path: string) =>
-    app.routes.file(path).then(
-      ({ content: now }) => now,
-      (failure: unknown) => {
-        if (refusalOf(failure).status === 404) return '';
-        throw failure;
-      },
-    );
 
   async function askToDelete() {
     const path = file?.path ?? '';

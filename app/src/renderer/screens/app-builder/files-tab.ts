@@ -22,7 +22,9 @@ export function filesTab(ctx: MakingContext, app: OpenApp): TabView {
     failed: t('cr_st_files_failed'),
   });
 
-  function show(paths: string[]) {
+  function show(found: string[]) {
+    // what was typed into a file that was deleted elsewhere stays in reach
+    const paths = [...new Set([...found, ...edits.ids()])].sort((one, other) => one.localeCompare(other));
     if (rows.map(({ dataset }) => dataset.path).join('\n') !== paths.join('\n')) {
       rows = paths.map((of) =>
         h(

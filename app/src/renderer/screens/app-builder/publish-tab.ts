@@ -1,7 +1,8 @@
 // Where an app lives on the web, and the version that is live there.
 import { appInfo } from '../../shared/app-info.ts';
 import { isAsShown } from '../../controls/as-shown.ts';
-import { keepFields } from '../../controls/kept-fields.ts';
+import { keepFields, type Values } from '../../controls/kept-fields.ts';
+import { saveOver } from '../../controls/save-over.ts';
 import { openCopy } from '../../controls/working-copy.ts';
 import { failureLine } from '../../controls/fields.ts';
 import { isolated } from '../../words/isolated.ts';
@@ -19,6 +20,8 @@ import type { OpenApp, TabView } from './open-app.ts';
 import type { Publication } from './routes.ts';
 import { unsavedEdits } from './unsaved-edits.ts';
 import { t } from './words.ts';
+
+const asSubdomain = (typed: unknown) => String(typed).trim().toLowerCase();
 
 export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
   let paintButton = () => {};
@@ -115,15 +118,16 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
       }
 
       async function write() {
-        const wanted = box.value.trim().toLowerCase();
-        if (!wanted) return;
+        if (!asSubdomain(box.value)) return;
         fill(why);
         try {
-          await kept.send(async () => {
-            await app.routes.setSubdomain(wanted);
-            kept.end();
+          const saved = await saveOver<Values, unknown>(kept, {
+            read: async () => ({ box: (await app.routes.publication()).subdomain }),
+            write: (value) => app.routes.setSubdomain(asSubdomain(value.box)),
+            nameOf: () => label,
+            signal: ctx.host.signal,
           });
-          await view.reload();
+          if (saved) await view.reload();
         } catch (failure) {
           fill(why, errorText(failure));
           box.focus();

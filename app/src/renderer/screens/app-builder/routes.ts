@@ -29,6 +29,8 @@ export interface OpenFile {
   path: string;
   content: string;
   type: string;
+  /** Deleted since it was opened. */
+  isGone?: boolean;
 }
 
 export interface BuildRequest {
