@@ -82,5 +82,5 @@ test('a download is not a page; a load that ends with the window is tried again'
   expect(now.files).toEqual({ [`${origin}/feeds/`]: 1 });
   now.screenIds[`${origin}/desk?do=list`] = '1';
   await judge(item('/desk?do=export'), 'ERR_ABORTED');
-  expect(Object.keys(now.files!)).toEqual([`${origin}/feeds/`]); // where pages come from too, others may follow
+  expect(Object.keys(now.files!)).toEqual([`${origin}/feeds/`]); // in a folder that also has pages, others may be pages too
 });

@@ -43,7 +43,7 @@ test('equal rows without ids count as two, and as new ones on the next page unle
   expect(rows.take(goods)).toBe(2);
   rows.scope = 'page:3'; // the page didn't change, so the old rows are still there
   expect(rows.take(goods)).toBe(0);
-  expect(rows.take(read([['Honey'], ['Tea'], ['Salt']]))).toBe(1); // "Load more" adds to them
+  expect(rows.take(read([['Honey'], ['Tea'], ['Salt']]))).toBe(1); // "Load more" adds to the same page
 });
 
 test('the budget ends it, and the wide sample is drawn evenly', () => {

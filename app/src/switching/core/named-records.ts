@@ -9,7 +9,7 @@ const ENOUGH_SAME = 3;
 export function makeNamedRecords(crawl: Crawl) {
   const known = () => (crawl.now.named ??= { pages: {}, same: {} });
 
-  /** Each word of a path that may be a name: a further part follows. */
+  /** The words of a path that may be names, which are those with a further part after them. */
   function namesIn(address: string) {
     const { origin, pathTemplate } = normalizeUrl(address);
     const parts = pathTemplate.split('/').slice(1);

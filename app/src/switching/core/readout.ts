@@ -1,4 +1,4 @@
-// Keeps the card on the captured page up to date, and out of every picture.
+// Draws the card with the capture's progress on the captured page, and hides it while pictures are taken.
 import type { Crawl } from './crawl-record.ts';
 import { page, type PageCalls } from './page-calls.ts';
 
@@ -13,7 +13,7 @@ export function makeReadout(
   const isOn = () => crawl.record?.settings.hud === true;
 
   return {
-    /** What fails is made good by the next one. */
+    /** Draws the card. A failure doesn't matter, since it is drawn again soon. */
     async paintHud() {
       const { record } = crawl;
       if (!record || !isOn() || !record.tabId || hidden) return;
@@ -37,7 +37,7 @@ export function makeReadout(
         },
       ]).catch(() => {});
     },
-    /** Also for a press: what lies below the card is meant. */
+    /** Hides the card during a step: a picture, or a click on something below the card. */
     async withHudHidden<Result>(step: () => Promise<Result>): Promise<Result> {
       if (!isOn()) return step();
       hidden++;

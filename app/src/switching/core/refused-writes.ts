@@ -1,4 +1,5 @@
-// What the captured application wanted to change, and which control wanted it: held until its screen takes it along.
+// Collects the writes that the captured application tried to send, with the control that caused each, until they are
+// uploaded with their screen.
 import { messageOf } from '../../shared/error-mark.ts';
 import type { CaptureClient } from './client.ts';
 import type { Crawl } from './crawl-record.ts';
@@ -19,7 +20,7 @@ export interface WriteContract {
 
 const MOST_CONTRACTS = 300;
 
-/** The barrier's names for what the debugger calls otherwise. */
+/** The barrier and the debugger name types of requests differently. */
 const asDebugger = (type: string) => (type === 'xmlhttprequest' ? 'XHR' : type);
 
 export function makeRefusedWrites(
@@ -53,7 +54,7 @@ export function makeRefusedWrites(
   }
 
   host.onRefused((refused) => {
-    // a socket is refused before it says anything, but the control that wants one is about to tell something
+    // a socket is refused before it sends data, but a control that opens one probably wants to write
     const isSocket = refused.type === 'websocket' && network.trigger !== undefined;
     if (refused.contract || isSocket) hold({ ...refused, type: asDebugger(refused.type) });
   });
@@ -61,12 +62,12 @@ export function makeRefusedWrites(
   return {
     observedForms,
     hold,
-    /** Held back inside the page, where no interception sees it. */
+    /** Records a write that was held back inside the page, where no interception sees it. */
     keepWrite(contract: Omit<WriteContract, 'at'>) {
       if (contracts.length < MOST_CONTRACTS)
         contracts.push({ ...network.withoutPageWords(contract), at: Date.now() });
     },
-    /** Files what is refused from now on under this control. The answer counts those refused for their method. */
+    /** Assigns all writes refused from now on to this control. The answer counts those refused for their method. */
     watchRefusals(trigger: Trigger): () => number {
       const before = contracts.length;
       return () => {

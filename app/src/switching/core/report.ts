@@ -1,4 +1,4 @@
-// What the crawl says of itself: the lines of its report, its warnings, where it is, and how long it may still take.
+// The crawl's log, warnings, present step and remaining time.
 import type { Crawl, CrawlRecord } from './crawl-record.ts';
 
 export type Report = ReturnType<typeof makeReport>;
@@ -85,7 +85,7 @@ export function makeReport(
     },
     statusOf,
     status: () => (crawl.record ? statusOf(crawl.record) : { active: false as const }),
-    /** What the platform is told with every change of the status. */
+    /** Sent to the platform with every change of status. */
     captureStats() {
       const { stats, warnings, runs, queue, visited, advice, audit, redirects = {} } = crawl.now;
       return {

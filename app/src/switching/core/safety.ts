@@ -1,5 +1,5 @@
-// Which labels and addresses change something: the one vocabulary of the capture, in English and Hebrew. The lists are
-// texts of patterns because functions inside the captured pages compile the very same ones.
+// Decides which labels and addresses change something, in English and Hebrew, for the whole capture. The patterns are
+// strings, because functions inside the captured pages compile the same ones.
 import { parseUrl } from './parse-url.ts';
 import { isSecretName } from './secret-names.ts';
 
@@ -14,7 +14,7 @@ const ARROW = `(?:${[...FORWARD_ARROWS, ...BACKWARD_ARROWS].join('|')})`;
 /** One of the words, with or without an arrow at either side. */
 const pager = (...words: string[]) => `^(?:${ARROW}\\s*)?(?:${words.join('|')})(?:\\s*${ARROW})?$`;
 
-/** As many pages call their arrows. */
+/** Names that many pages give their arrows, such as "go to the next page". */
 const toPage = (which: string) => `(?:go to (?:the )?)?${which} page`;
 
 const MORE = ['(?:load|show|view) more(?: (?:data|rows|results|records|items|entries))?', 'more results'];
@@ -62,7 +62,7 @@ const PAGING_BACKWARD = [
   wholeLabel(...BACKWARD_ARROWS),
 ];
 
-/** Path words and actions that change something by a plain GET, whatever the rest of the address looks like. */
+/** Words and actions in an address that change something with a plain GET, whatever else it contains. */
 const ACTING_URL_PATTERNS = [
   '(?:^|/)(?:log-?out|sign-?out|exit|disconnect)(?:[/?#]|$)',
   '(?:^|/)(?:delete|remove|destroy|purge|toggle|enable|disable)(?:[/?#]|$)',
@@ -71,7 +71,7 @@ const ACTING_URL_PATTERNS = [
 const DOWNLOAD = '\\.(?:pdf|xlsx?|csv|docx?|zip|rar|7z|exe|msi|dmg|pkg|apk)(?:[?#]|$)';
 const OTHER_SCHEME = '^(?:mailto|tel|javascript|data|blob|file|chrome|chrome-extension|about):';
 
-/** Typed by the form filler; the owner can search for it afterwards. */
+/** The marker that the form filler types. The owner can search for it afterwards. */
 export const FILL_SENTINEL = 'QVE2SW-DO-NOT-USE';
 
 export const SAFETY = {
@@ -181,11 +181,11 @@ const plain = (label: string) => label.replace(/\s+/g, ' ').trim();
 export const isDestructiveLabel = (label: string) => matches(SAFETY.DESTRUCTIVE_LABELS, plain(label));
 export const isSignOutLabel = (label: string) => matches(SIGN_OUT, plain(label));
 
-/** "Dismiss this notice": a link that puts away a part of its page leads nowhere, and its server may remember it for good. */
+/** Such as "Dismiss this notice". The link only hides a part of its page, and the server may remember that for good. */
 const PUTS_AWAY = ["^(?:dismiss|hide|don[’']?t show|close)\\b", '^(?:הסתר|סגור|אל תציג)(?= |$)'];
 export const putsAway = (label: string) => matches(PUTS_AWAY, plain(label));
 
-/** A link that is called so leads to a form: only what is sent from there changes something. */
+/** Such links lead to a form. Only what is sent from there changes something. */
 const OPENS_FORM = [
   wholeWords('create', 'add new', 'new record', 'add'),
   wholeWords('update (?:my |your )?(?:profile|account|details|password|settings|preferences)'),
@@ -199,12 +199,12 @@ export const opensForm = (label: string) =>
   );
 
 export const isCommitLabel = (label: string) => matches(SAFETY.COMMIT_LABELS, plain(label));
-/** By all that a field says of itself. */
+/** `text`: all names and labels of a field. */
 export const isSecretField = (text: string) =>
   isSecretName(text) || matches(SAFETY.SECRET_FIELD_PATTERNS, text);
 export const isPaymentField = (text: string) => matches(SAFETY.PAYMENT_FIELD_PATTERNS, text);
 
-/** Nothing looser closes a dialog: "Close deal" is a change. */
+/** Strict on purpose: "Close deal" doesn't close a dialog but changes something. */
 export function isCloserLabel(label: string): boolean {
   const text = plain(label);
   if (!text || text.length > 12 || !matches(SAFETY.CLOSER_LABELS, text)) return false;
@@ -216,7 +216,7 @@ function isPageSizeLabel(label: string): boolean {
   return text.length <= 24 && matches(SAFETY.PAGE_SIZE_LABELS, text);
 }
 
-/** "Save and next" is no pager. */
+/** "Save and next" isn't a pager. */
 export function isPagingLabel(label: string): boolean {
   const text = plain(label);
   if (!text || text.length > 32 || isDestructiveLabel(text) || isPageSizeLabel(text)) return false;
@@ -225,7 +225,7 @@ export function isPagingLabel(label: string): boolean {
 
 export const isNoFillOption = (text: string) => matches(SAFETY.NO_FILL_LABELS, text);
 
-/** "new" and "edit" are missing on purpose: their addresses show forms, which the capture wants to see. */
+/** "new" and "edit" are missing on purpose: their addresses lead to forms, which should be captured. */
 const WRITE_WORDS = new Set(
   (
     'delete remove destroy drop purge erase wipe truncate logout signout signoff activate deactivate enable ' +
@@ -235,7 +235,10 @@ const WRITE_WORDS = new Set(
   ).split(' '),
 );
 
-/** "deleteUser", "delete_user" and "delete.user" are two words each; "settings" doesn't hold "set". */
+/**
+ * Splits a text into words: "deleteUser", "delete_user" and "delete.user" have two each. "settings" doesn't contain
+ * "set".
+ */
 function urlWords(text: string): string[] {
   const spaced = text.replace(/([a-z0-9])([A-Z])/g, '$1 $2').replace(/([A-Z]+)([A-Z][a-z])/g, '$1 $2');
   return spaced.toLowerCase().match(/[a-z0-9]+/g) ?? [];
@@ -244,21 +247,24 @@ function urlWords(text: string): string[] {
 export const isWriteWord = (word: string) => WRITE_WORDS.has(word);
 export const hasWriteWord = (text: string) => urlWords(text).some(isWriteWord);
 
-/** As the value of an action only: "/data/set" and "/surveys/7/take" may be pages. */
+/** Only count as the value of an action, since "/data/set" and "/surveys/7/take" may be pages. */
 const ACTIONS = new Set('set take untake steal claim'.split(' '));
 export const isWriteAction = (value: string) =>
   urlWords(value).some((word) => isWriteWord(word) || ACTIONS.has(word));
 
-/** What changes something by the name of a parameter, whatever stands behind it: "delete=5", "MoveRuleDown=1". */
+/** Parameter names that change something, whatever their value: "delete=5", "MoveRuleDown=1". */
 const ACTING_NAMES = new Set('delete remove destroy purge erase wipe save move reorder dismiss'.split(' '));
-/** These name columns and forms too, such as "update_time=2024" and "create=1": only with a button's label they act. */
+/**
+ * These may also name columns and forms, such as "update_time=2024" and "create=1". They only count with a button's
+ * label as value.
+ */
 const BUTTON_NAMES = new Set('add create insert update send approve reject'.split(' '));
 const ANY_BUTTON = /^(?:submit|commit|button|btn)$/;
-/** On a button beside a search they say nothing. */
+/** Labels that say nothing, because buttons beside a search have them too. */
 const PLAIN_LABEL = /^(?:submit|commit|apply|reset)$/;
 const isLabel = (value: string) => /^[\p{Lu}\p{Lo}]/u.test(value);
 
-/** A form that is sent by GET puts the pressed button's name and label in the address, as in "?name=all&save=Save". */
+/** Finds the clicked button in an address: a form sent by GET adds its name and label, as in "?name=all&save=Save". */
 export function isWriteParameter(name: string, value: string): boolean {
   const words = urlWords(name);
   if (!value || /^(?:0|no|off|false)$/i.test(value) || /^(?:is|has)$/.test(words[0] ?? '')) return false;
@@ -272,12 +278,14 @@ export function isWriteParameter(name: string, value: string): boolean {
 
 const CREDENTIAL_KEYS = /^(?:token|access_token|refresh_token|id_token|password|secret|session|api_key)$/i;
 
-/** Changes something by its very shape, also when it ends like a file. */
+/** Whether the address itself shows that it changes something, even if it ends like a file. */
 export const isActingUrl = (address: string) => matches(ACTING_URL_PATTERNS, address);
 export const isDownload = (address: string) => matches([DOWNLOAD], address);
 export const hasOtherScheme = (address: string) => matches([OTHER_SCHEME], address);
 
-/** Links are opened, not clicked under the seal, so what acts on a GET is refused here by its shape. */
+/**
+ * Links are opened instead of clicked under the seal, so addresses that change something with a GET are refused here.
+ */
 export function isUnsafeUrl(address: string): boolean {
   const text = address.trim();
   const url = text ? parseUrl(text, 'https://relative.invalid/') : null;

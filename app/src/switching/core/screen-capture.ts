@@ -1,4 +1,4 @@
-// One screen of the captured application becomes one upload: its record, its markup, its look, its text and its pictures.
+// Captures a screen of the application: collects its record, markup, styles, text and pictures, and uploads them.
 import type { Crawl, CrawlItem } from './crawl-record.ts';
 import type { CodeIntelligence } from './code-intelligence.ts';
 import type { NetworkEvidence } from './network-evidence.ts';
@@ -22,10 +22,10 @@ export interface CapturedScreen {
   key: string;
   id: string;
   meta: ScreenMeta;
-  /** Links of the other documents. */
+  /** Links in the page's frames. */
   frameLinks: string[];
   content: ContentFrame | null;
-  /** It didn't come back as it was: its controls are left alone. */
+  /** The screen couldn't be restored, so its controls aren't tried. */
   isUnsafeToProbe?: boolean;
 }
 
@@ -47,7 +47,7 @@ export function makeScreenCapture(
   const { exec, execAllFrames } = calls;
   const { gatherFiles } = makeScreenFiles(crawl, calls, settling);
 
-  /** Of a queued address; nothing when that leads to a screen that is known. */
+  /** Captures a queued address. Undefined if it redirects to a known screen. */
   async function captureScreen(item: CrawlItem, queuedNorm: string): Promise<CapturedScreen | undefined> {
     await settling.navigate(item);
     const { url: reached } = await settling.tab();

@@ -9,7 +9,7 @@ const record = (more: object = {}) =>
     ...more,
   }) as unknown as PageRecord;
 
-test('a document that is missing or cut is told, and only one without its text counts as such', () => {
+test('a document that is missing or cut is reported, and only one without text counts as missing', () => {
   const records = [record({ frames: [{}, {}] }), record()];
   expect(absentDocuments(records)).toEqual([{ kind: 'embedded_documents_unavailable', count: 1 }]);
   expect(absentDocuments([record({ frames: [{}] }), record()])).toEqual([]);

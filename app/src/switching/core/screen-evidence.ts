@@ -1,4 +1,4 @@
-// How complete the evidence of a screen is. What is missing or was cut is told, never hidden.
+// Judges how complete the evidence of a screen is, so that missing or cut parts are reported.
 import type { FrameResult } from './host.ts';
 import type { page } from './page-calls.ts';
 import type { PageRecord } from './page/record/collect-page.ts';
@@ -12,14 +12,14 @@ export interface Issue {
 
 const TEXT: keyof typeof page = 'swVisibleText';
 
-/** Frames that the documents name, and that haven't answered. */
+/** Counts frames that a document contains but that haven't answered. */
 export function absentDocuments(records: PageRecord[]): Issue[] {
   const named = records.reduce((sum, { frames }) => sum + frames.length, 0);
   const count = named + 1 - records.length;
   return count > 0 ? [{ kind: 'embedded_documents_unavailable', count }] : [];
 }
 
-/** Of documents that have answered before. */
+/** Problems of a collector, for documents that answered before. */
 export function issuesOf(collector: string, answers: FrameResult[], documents: number[]): Issue[] {
   return documents.flatMap((frameId) => {
     const answer = answers.find((one) => one.frameId === frameId)?.result as { truncated?: boolean } | null;
@@ -57,7 +57,7 @@ export function warningsOf(quality: ReturnType<typeof qualityOf>, url: string): 
   ];
 }
 
-/** It asks for a password and says little else. */
+/** The page asks for a password and has little other text. */
 export const looksLikeSignIn = ({ forms, text }: PageRecord) =>
   text.length < 1500 &&
   forms.some((form) =>

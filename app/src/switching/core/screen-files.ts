@@ -1,4 +1,4 @@
-// The files that go up with a screen, but for its pictures: its markup, its look, its styles and its text.
+// Collects the files of a screen other than pictures: markup, styled elements, styles, accessibility tree and text.
 import type { ScreenFiles } from './client.ts';
 import type { Crawl } from './crawl-record.ts';
 import type { FrameResult, PageFunction } from './host.ts';
@@ -8,7 +8,7 @@ import { issuesOf, type Issue } from './screen-evidence.ts';
 import type { Settling } from './settling.ts';
 
 export function makeScreenFiles(crawl: Crawl, { exec, execAllFrames }: PageCalls, { fetchText }: Settling) {
-  /** Of all documents that have given a record, which share what may be read. */
+  /** From all documents of the page, which share the size limits. */
   async function gatherFiles(record: PageRecord, others: FrameResult<PageRecord>[], isPage: boolean) {
     const { settings } = crawl.now;
     const files: ScreenFiles = {};
@@ -35,7 +35,7 @@ export function makeScreenFiles(crawl: Crawl, { exec, execAllFrames }: PageCalls
     return { files, issues };
   }
 
-  /** What the page may not read of its own sheets is read from here. */
+  /** The page's style sheets. Those that the page itself may not read are loaded by the crawler. */
   async function sheets(): Promise<string> {
     const own = await exec(page.swStylesheetsText, [{ maxBytes: 1_500_000 }]);
     let css = own?.css ?? '';
@@ -50,7 +50,7 @@ export function makeScreenFiles(crawl: Crawl, { exec, execAllFrames }: PageCalls
   return { gatherFiles };
 }
 
-/** The trees of all documents as one. */
+/** Joins the trees of all documents. */
 function combined(answers: FrameResult[], others: FrameResult<PageRecord>[]) {
   const top = answers.find(({ frameId }) => frameId === 0)?.result as object | null | undefined;
   const urlOf = (frameId: number) => others.find((one) => one.frameId === frameId)?.result.url ?? '';

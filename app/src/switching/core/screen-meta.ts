@@ -1,5 +1,4 @@
-// What the platform gets to know of a screen: the record of its page, the essence of the other documents in it, and which
-// screen it is.
+// Builds what the platform stores about a screen: the page's record, short records of its frames, and its identity.
 import type { Via } from './crawl-record.ts';
 import type { FrameResult } from './host.ts';
 import type { PageRecord } from './page/record/collect-page.ts';
@@ -46,7 +45,7 @@ export const shortened = ({ frameId, result }: FrameResult<PageRecord>) => ({
 
 type Shown = Pick<PageRecord, 'title' | 'overlay'>;
 
-/** The platform keeps one screen under each key: what is captured again takes the place of the first. */
+/** The platform keeps one screen for each key: a screen captured again replaces the first. */
 export const identityOf = (wish: ScreenWish, shown: Shown) => ({
   screen_key: screenKey(wish.norm, fingerprintOf(wish, shown)),
   url: wish.url,
@@ -68,7 +67,7 @@ function fingerprintOf({ state, fingerprint, frameUrl }: ScreenWish, { title, ov
 type Part = Record<string, unknown>;
 const listOf = (value: unknown) => (Array.isArray(value) ? (value as Part[]) : []);
 
-/** Without what matters least, for a platform that takes no more. */
+/** Drops the least important parts, for a platform that refused the whole record. */
 export function slimMeta(meta: Record<string, unknown>): Record<string, unknown> {
   const slimTable = ({ rows, deep, ...table }: Part) => {
     const { samples: _samples, ...kept } = (deep ?? {}) as Part;

@@ -11,7 +11,7 @@ const meta = {
   tables: [{ rows, deep: { mode: 'pages', samples: rows } }],
 } as unknown as ScreenMeta;
 
-/** The platform gives these answers, one after the other. */
+/** `answers`: what the platform answers, one after the other. */
 function uploading(...answers: (Error | object)[]) {
   let isRunning = true;
   const sent: Record<string, unknown>[] = [];
@@ -32,7 +32,7 @@ function uploading(...answers: (Error | object)[]) {
   return { ...upload, sent, failures, pause: () => (isRunning = false) };
 }
 
-test('a screen that is too large goes once more, without what matters least', async () => {
+test('a screen that is too large is sent again without its least important parts', async () => {
   const { uploadScreenSafe, wasTooLarge, sent, failures } = uploading(refused(422), { screen: { id: '7' } });
   expect(await uploadScreenSafe(meta, {}, 'capture')).toEqual({ screen: { id: '7' } });
   expect(sent[0]).toBe(meta);
@@ -53,7 +53,7 @@ test.each([
   expect(failures).toEqual(['errors', `probe upload: refused: ${status}`]);
 });
 
-test('a screen that a pause cut off is no failure: its page is walked again', async () => {
+test('an upload that a pause ended is no failure: its page is captured again', async () => {
   const { uploadScreenSafe, failures, pause } = uploading(new Error('aborted'));
   pause();
   await expect(uploadScreenSafe(meta, {}, 'probe')).rejects.toThrow('capture_interrupted');

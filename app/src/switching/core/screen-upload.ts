@@ -1,4 +1,4 @@
-// The only way a screen goes up to the platform.
+// Uploads screens to the platform. All uploads of screens go through here.
 import { messageOf } from '../../shared/error-mark.ts';
 import {
   isPassing,
@@ -17,10 +17,10 @@ const tooLarge = [413, 422];
 export type ScreenUpload = ReturnType<typeof makeScreenUpload>;
 
 export function makeScreenUpload(crawl: Crawl, client: Pick<CaptureClient, 'uploadScreen'>, report: Report) {
-  /** The last screen that didn't go up was refused for its size, also without what matters least. */
+  /** Whether the last screen was refused for its size, even without its least important parts. */
   let isTooLarge = false;
 
-  /** One that is too large goes once more, without what matters least. */
+  /** Uploads a screen. If it is too large, it is sent again without its least important parts. */
   async function uploadScreenSafe(
     meta: ScreenMeta,
     files: ScreenFiles,
@@ -36,7 +36,7 @@ export function makeScreenUpload(crawl: Crawl, client: Pick<CaptureClient, 'uplo
         return answer;
       });
     } catch (failure) {
-      if (!crawl.isRunning()) throw new Error('capture_interrupted', { cause: failure }); // its page is walked again
+      if (!crawl.isRunning()) throw new Error('capture_interrupted', { cause: failure }); // its page is captured again later
       const { status } = failure as PlatformFailure;
       isTooLarge = tooLarge.includes(status ?? 0);
       crawl.count('errors');

@@ -1,10 +1,10 @@
-// Wakes what a page loads only when somebody comes near.
+// Scrolls through a page, so that it loads what it only loads when scrolled to.
 import { pause, type Crawl } from './crawl-record.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { Readout } from './readout.ts';
 import type { Report } from './report.ts';
 
-/** Within this a page that loads or draws something when it is scrolled has begun. */
+/** Within this time a scrolled page begins to load or draw more. */
 const SCROLLED_MS = 400;
 const MOST_SCROLLS = 40;
 
@@ -25,7 +25,7 @@ export function makeScrollThrough(
         const next = Math.min(y + size.h, Math.max(0, size.docH - size.h), ceiling);
         if (next <= y) break;
         await exec(page.swScrollTo, [next]);
-        await pause(SCROLLED_MS); // only here: the way back shows nothing that wasn't near before
+        await pause(SCROLLED_MS); // not when scrolling back, which shows nothing new
         y = next;
         await settle();
         const after = await exec(page.swScrollInfo);
@@ -39,7 +39,7 @@ export function makeScrollThrough(
       await execAllFrames(page.swScrollInnerPanes, [{ action: 'restore' }]).catch(() => {});
     }
     await settle();
-    await paintHud(); // a list whose pages are documents has lost it
+    await paintHud(); // a new document has no card any more
   }
 
   async function scrollPanes() {

@@ -1,5 +1,5 @@
-// Whether a request of the captured application may leave: only what is a read by its method, path and parameters. When
-// these rules err, they refuse; a panel of the captured page then stays empty, and the owner's data stays as it is.
+// Decides whether a request of the captured application may be sent: only if its method, path and parameters show that
+// it reads. In doubt it is refused. Then a part of the captured page may stay empty, but the owner's data is safe.
 import { isFireberryReadQuery, isFireberryViewRead } from './crm-reads.ts';
 import { parseUrl } from './parse-url.ts';
 import {
@@ -18,11 +18,11 @@ export interface SealRequest {
   method?: string;
   url: string;
   body?: string;
-  /** As the browser names it, in any of its ways. */
+  /** As the browser names it; the names vary. */
   resourceType?: string;
   /** The value of a header that overrides the method. */
   methodOverride?: string;
-  /** False when there is a body that nobody could read. */
+  /** False if there is a body that couldn't be read. */
   bodyKnown?: boolean;
 }
 
@@ -30,7 +30,7 @@ export interface RequestDecision {
   /** Null when it can't be decided. */
   allow: boolean | null;
   reason: string;
-  /** The refusal shows where the application writes, and is kept as evidence. */
+  /** The refusal shows how the application saves data, and is recorded. */
   contract?: boolean;
 }
 
@@ -58,8 +58,8 @@ function partsOf(address: string) {
 }
 
 /**
- * The last words of a path that name what it does. The ids behind them are passed over, but a long word looks like an id:
- * without a digit it is named too when it writes.
+ * The last part of a path that names an action, skipping ids. A long word looks like an id; it still counts if it has
+ * no digit and contains a word for writing.
  */
 function actionOf(path: string): string {
   const segments = path.split('/').filter(Boolean).reverse();
@@ -70,7 +70,7 @@ function actionOf(path: string): string {
   return '';
 }
 
-/** A tunnel only ever makes a write of a request. */
+/** The method after overrides by header or parameter. Only an override to a write counts. */
 function realMethod(method: string, query: string, { body = '', methodOverride = '' }: SealRequest) {
   const tunnel = /(?:^|&)_method=([a-z]{3,7})/i.exec(body) ?? /[?&;]_method=([a-z]{3,7})/i.exec(query);
   const wishes = [methodOverride, tunnel?.[1] ?? ''].map((one) => one.toUpperCase());
@@ -122,7 +122,7 @@ const SUFFIXES: Record<string, RegExp> = {
   media: /\.(?:mp4|webm|ogg|mp3|wav)$/i,
 };
 
-/** Of another site these folders prove nothing. */
+/** Scripts and styles in a typical folder of the application's own site. */
 const isOwnScript = ({ resourceType = '' }: SealRequest, path: string) =>
   /^(?:script|stylesheet)$/i.test(resourceType) &&
   SUFFIXES[resourceType.toLowerCase()]!.test(path) &&
@@ -131,14 +131,14 @@ const isOwnScript = ({ resourceType = '' }: SealRequest, path: string) =>
     .slice(0, -1)
     .some((folder) => SCRIPTS.test(folder));
 
-/** Icons are called by what their buttons do. */
+/** Folders of pictures. An icon may be named after an action, such as "delete.png". */
 const PICTURES = /^(?:images?|img|icons?)$/i;
 
-/** What programs lie in, so that a script there may be called by what it is for, as "cancel.js" is. */
+/** Folders of program files. A script there may be named after an action, such as "cancel.js". */
 const STATIC = /^(?:assets?|static|dist|build)$/i;
 const SCRIPTS = /^(?:js|javascripts?|scripts?|lib|vendor|css|styles?)$/i;
 
-/** A typed file of a static folder, or one with a fingerprint in its name. */
+/** A file of a known type in a folder for static files, or with a fingerprint in its name. */
 export function isStaticResource({ method = 'GET', url: address, resourceType = '' }: SealRequest): boolean {
   const suffix = SUFFIXES[resourceType.toLowerCase()];
   const url = parseUrl(address);

@@ -1,5 +1,5 @@
-// The crawler's own interception. The barrier around the window stands from Start on; this one adds, while controls are
-// tried, which control wanted what.
+// The crawler's own interception of requests. The window's barrier refuses writes from Start on; this one records,
+// while controls are tried, which control caused which request.
 import { methodOverride } from '../../shared/method-override.ts';
 import { pause, type Crawl } from './crawl-record.ts';
 import type { CaptureClient } from './client.ts';
@@ -22,11 +22,11 @@ interface PausedRequest {
 
 export type Seal = ReturnType<typeof makeSeal>;
 
-/** Whether a debugger connection stands, and whether its interception is up. */
+/** Whether there is a debugger connection, and whether it intercepts requests. */
 export const makeDebugState = () => ({
   tab: '',
   isSealed: false,
-  /** The connection broke under a pass over a page: that pass must end. */
+  /** The connection broke while a page was explored, which must end then. */
   wasLost: false,
 });
 
@@ -40,10 +40,10 @@ export function makeSeal(
 ) {
   const paused = new Set<string>();
   const writes = makeRefusedWrites(crawl, host, client, report, network);
-  /** Why no form is filled any more in this capture. */
+  /** Why no more forms are filled in this capture; empty while they may be. */
   const filling = { disabled: '' };
   let isFilling = false;
-  /** Of this connection: a request was seen to end in it. */
+  /** The interception of this connection was tested with a request. */
   let isProven = false;
   let isListeningForEnd = false;
 
@@ -67,7 +67,7 @@ export function makeSeal(
       network.reset();
       await command('Network.enable', { maxResourceBufferSize: 20_000_000, maxTotalBufferSize: 60_000_000 });
       await command('Page.enable');
-      // a tried control opens no window of the system on the owner's screen
+      // otherwise a tried control could open a file dialog on the owner's screen
       await command('Page.setInterceptFileChooserDialog', { enabled: true });
       host.debugger.onEvent.removeListener(hear);
       host.debugger.onEvent.addListener(hear);
@@ -116,7 +116,7 @@ export function makeSeal(
     }
   }
 
-  /** Every paused request is let go or failed, whatever happens. */
+  /** Continues or refuses every paused request, whatever happens. */
   async function judge(event: PausedRequest) {
     const { requestId, networkId, request, resourceType = '' } = event;
     paused.add(requestId);
@@ -145,10 +145,10 @@ export function makeSeal(
     command,
     ...writes,
     ...makePageScripts(crawl, host, report, isAttached, filling),
-    /** The interception stands, so that every control may be tried. */
+    /** Requests are intercepted, so that every control may be tried. */
     isLive: () => isAttached() && state.isSealed,
     wasLost: () => state.wasLost,
-    /** A new page is a connection that nothing has tested. */
+    /** Call when a new page is opened: its connection isn't tested yet. */
     forgetPage() {
       state.tab = '';
       isProven = false;
@@ -163,7 +163,7 @@ export function makeSeal(
       host.debugger.onDetach.removeListener(lost);
       isListeningForEnd = false;
     },
-    /** Answers whether nothing that changes the source can leave while controls are tried. */
+    /** Turns on the interception. True if no request that changes the application can be sent from now on. */
     async raise(): Promise<boolean> {
       if (!isAttached()) return false;
       network.trigger = undefined;
@@ -195,8 +195,8 @@ export function makeSeal(
       await host.holdAll(holds);
     },
     /**
-     * Before the first letter is typed: a request that must be refused is refused, and is counted here. A fetch may fail for
-     * many reasons, so either alone proves nothing.
+     * Tests the interception before a form is filled: a forbidden request must fail, and must be counted as refused.
+     * Each alone proves nothing, since a request may fail for many reasons.
      */
     async proveCanary(ask: (address: string) => Promise<boolean>): Promise<boolean> {
       if (!isAttached() || !state.isSealed) return false;
@@ -204,7 +204,7 @@ export function makeSeal(
       const blocked = () => crawl.now.stats.writesBlocked ?? 0;
       const before = blocked();
       const hasFailed = await ask(`${crawl.now.origin}/__qve2sw_canary/delete?probe=1`).catch(() => false);
-      // the barrier tells of it a moment later
+      // the barrier reports it a moment later
       for (let waited = 0; hasFailed && blocked() === before && waited < 2000; waited += 50) await pause(50);
       isProven = hasFailed && blocked() > before;
       if (isProven) return true;

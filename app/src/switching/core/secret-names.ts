@@ -1,7 +1,8 @@
-// What a name, a label, a column, a class or an id calls a password, a key or a token, in the languages that we speak: the
-// one judgement for fields, lists, markup, answers, scripts and pictures. It hides values, never the words that name them.
+// Decides which names of fields, labels, columns, classes and ids stand for a password, key or token, in all languages
+// of the app. Fields, lists, markup, answers, scripts and pictures are all judged by this. Only values are hidden,
+// never the names themselves.
 
-/** As names end: "smtp_pass" and "Mailpasswort" do, "bypass", "passenger" and "passwordPolicy" don't. */
+/** Endings of names: "smtp_pass" and "Mailpasswort" match; "bypass", "passenger" and "passwordPolicy" don't. */
 const ENDINGS = [
   String.raw`pass(?:word|wd|phrase|code)s?|pswd|pwd|(?<![\p{L}\d])pw|(?<!by|com|over|under|sur|tres)pass`,
   String.raw`secrets?|token|(?<!an)nonce|[cx]srf`,
@@ -18,14 +19,14 @@ const ENDINGS = [
   'رمز ?(?:عبور|ورود)|گذرواژه|کلمه ?عبور|توکن|پاس ?ورڈ|ٹوکن', // Persian, Urdu
   'पासवर्ड|कूटशब्द|टोकन', // Hindi
 ].join('|');
-/** Written without blanks, so that a name goes on behind them. */
+/** For languages written without spaces, where a name may continue after these. */
 const INSIDE = [
   'パスワード(?!ポリシー)|パスフレーズ|暗証番号|秘密鍵|シークレット|トークン', // Japanese
   '비밀번호(?! ?정책)|암호(?!화)|패스워드|시크릿|토큰', // Korean
   '密[码碼钥鑰](?!策略|长度)|私[钥鑰]|口令|令牌', // Chinese
 ].join('|');
 
-/** A plain "key" may also be the name of a record, or of a stored file. */
+/** A plain "key" may also be the name of a record or a stored file, so its value must look random. */
 const KEY =
   'keys?|schl[uü]ssel|sleutel|clave|cl[eé]|chiave|chave|klucz|ключ|anahtar[ıi]?|מפתח|مفتاح|کلید|کنجی|कुंजी|キー|鍵|키';
 const KINDS =
@@ -34,12 +35,12 @@ const KINDS =
 const KINDS_BEHIND = "(?:d[eai'’] ?)?api|secr[eè]t[ae]|segreta|סודי|(?:ال)?سري|مخفی";
 const SURE_KEY = `(?:${KINDS}|access(?=[ _-]))[ _-]?(?:${KEY})|(?:${KEY}) (?:${KINDS_BEHIND})`;
 
-/** The end of a name before its value, in any text. */
+/** Matches a secret's name directly before its value in a text. */
 export const SECRET_NAME = String.raw`(?:(?:${ENDINGS}|${SURE_KEY})(?!\p{L})(?:[ _-]?(?:\d{1,2}|text|value|hash|confirm\w*|repeat|again))?|${INSIDE})`;
 
 export const KEY_NAME = `(?:${KEY})`;
 
-/** What is said about a secret isn't one. */
+/** Words after which a name only describes a secret, such as "password length". */
 const ABOUT =
   'polic(?:y|ies)|length|size|count|age|expir|valid|strength|reset|recovery|setting|option|rule|requir|protect|hint|' +
   'question|ur[il]|link|page|path|type|label|title|name|ids?|date|time|at|on|by|ttl|status|state|level|score|enabled|' +
@@ -54,23 +55,26 @@ const CALLED = new RegExp(
 );
 const CALLED_KEY = new RegExp(String.raw`(?<![\p{L}\d])(?:ה|ال)?(?:${KEY}|tokens)(?!\p{L})`, 'iu');
 
-/** Also "smtpPass" and "SMTPPass" are two words. */
+/** Separates words that are joined by capitals, such as "smtpPass" and "SMTPPass". */
 const spaced = (name: string) =>
   name.replace(/([\p{Ll}\d])(?=\p{Lu})/gu, '$1_').replace(/(\p{Lu})(?=\p{Lu}\p{Ll})/gu, '$1_');
 
-/** Whatever stands under such a name is hidden. */
+/** All values with such a name are hidden. */
 export const isSecretName = (name: string) => CALLED.test(spaced(name));
-/** Of a class or an id: each word of code that a page colours is a "token", and each test that went well a "pass". */
+/** For classes and ids, where "token" also marks coloured code and "pass" a passed test. */
 export const isSecretMark = (name: string) =>
   isSecretName(name) && !/^(?:(?!api|auth|access|csrf|refresh|session)[a-z]+-)?(?:token|pass)$/i.test(name);
-/** What stands there is hidden when it looks made by a machine. */
+/** Values with such a name are hidden if they look random. */
 export const isKeyName = (name: string) => CALLED_KEY.test(spaced(name)) || isSecretName(name);
 
-/** Not for dots in the place of a secret, and not for a word that only says whether there is one. */
+/** False for dots that stand for a secret, and for words that only say whether there is one. */
 export const isValue = (text: string) =>
   text.trim().length > 3 && !/^[\s•●∙·*.…_–—-]+$/.test(text) && !isSecretName(text);
 
-/** It is itself wherever it stands. Any other, such as "sunshine", may be a word that the page uses for something else. */
+/**
+ * Whether a secret is so unusual that it can be hidden everywhere. Others, such as "sunshine", may be ordinary words
+ * elsewhere on the page.
+ */
 export const isTelling = (value: string) =>
   value.length > 5 &&
   !/\s|^\w+:\/\/|^\/|^[^@]+@[^@]+\.\p{L}+$/u.test(value) && // an address

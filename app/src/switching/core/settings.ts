@@ -1,9 +1,9 @@
-// What a capture goes by unless whoever starts it says otherwise. A limit of 0 is none.
+// The default settings of a capture. 0 means no limit.
 export const DEFAULTS = {
   maxScreens: 0,
   maxDepth: 0,
   probesPerScreen: 60,
-  /** Screens of one kind. None: a number in a path may also stand for a whole area of the application. */
+  /** How many screens of one kind. No limit, because a number in a path may also stand for a whole area. */
   templateSamples: 0,
   delayMs: 800,
   settleTimeoutMs: 60_000,

@@ -1,4 +1,4 @@
-// Bringing a page to the window and knowing when it has finished drawing.
+// Loads pages in the window and waits until they have settled.
 import { pause, type Crawl, type CrawlItem } from './crawl-record.ts';
 import { makeContentFrames, type ContentFrame } from './content-frame.ts';
 import type { CaptureHost, Tab } from './host.ts';
@@ -13,14 +13,14 @@ import { requestGuard } from './seal-rules.ts';
 import { kindOfPage, normalizeUrl } from './url-identity.ts';
 
 const POLL_MS = 350;
-/** What moves or loads for ever is left alone so long after its last request. */
+/** A page that never settles is no longer waited for when its last request is this long ago. */
 const RESTLESS_MS = 2500;
-/** And so long at most, where it asks without an end. */
+/** The longest wait for such a page if its requests never end. */
 const MOST_RESTLESS_MS = 8000;
-/** So many kinds of page that never came to rest, and it is the application that never does. */
+/** If so many kinds of pages never settled, none of the application is expected to. */
 const ENOUGH_RESTLESS = 3;
 
-/** A page whose every control is there again needn't stand still for as long as one that nobody knows. */
+/** A known page whose controls are all there needn't be quiet for as long as a new one. */
 const KNOWN_QUIET_MS = 700;
 
 const within = (value: number, usual: number, least: number, most: number) =>
@@ -29,8 +29,8 @@ const within = (value: number, usual: number, least: number, most: number) =>
 type Destination = Pick<CrawlItem, 'url'> & Partial<CrawlItem>;
 
 /**
- * The page whose link leads there: without it, some applications ask back before they show a form. What may act on a
- * record had better be asked about, unless it was pressed already.
+ * The page with the link to an address; without it some applications ask before they show a form. For a record's
+ * address it is left out unless a click led there, because such a question may protect the record.
  */
 const openerOf = ({ url, parent = '', via }: Destination) =>
   via?.effect === 'navigate' || !kindOfPage(url).includes('{id}') ? parent.replace(/#state:.*/s, '') : '';
@@ -47,12 +47,12 @@ export function makeSettling(
   readout: Readout,
 ) {
   const { exec, execAllFrames } = calls;
-  /** How the page looked when it last came to rest, and in which document and after which act. */
+  /** The page's state when it last settled. */
   let rest = {
     ...{ signature: '', size: 0, version: '', stirred: -1, frameId: undefined as number | undefined },
     /** In milliseconds since 1970. */
     since: 0,
-    /** It never did: this is how it was left. */
+    /** It never settled; this is the state in which it was taken. */
     isMoving: false,
   };
 
@@ -77,7 +77,7 @@ export function makeSettling(
     }
   }
 
-  /** Controls are being tried: a page that wants to leave for another site does so because of one of them. */
+  /** True while controls are tried. If the page tries to go to another site then, a control has caused it. */
   let isTrying = false;
 
   async function navigate(item: Destination, quietMs?: number) {
@@ -85,7 +85,7 @@ export function makeSettling(
     isTrying = false;
     try {
       network.forgetDocuments();
-      network.trigger = undefined; // no control asks for what a page loads with
+      network.trigger = undefined; // requests while loading aren't caused by a control
       calls.stirred++;
       await host.untilInSight();
       await host.tabs.update(crawl.now.tabId ?? '', { url: item.url, from: openerOf(item), active: true });
@@ -93,13 +93,13 @@ export function makeSettling(
       await execAllFrames(page.swHardenDialogs, [], 'MAIN').catch(() => {});
       await seal.injectHookLate();
       await settle(undefined, { quietMs });
-      await readout.paintHud(); // a new document has lost it
+      await readout.paintHud(); // a new document has no card
     } finally {
       isTrying = wasTrying;
     }
   }
 
-  /** Whether a question for a password is the page's own, as where one is changed, and not the end of the session. */
+  /** Whether the page may ask for a password although the session is valid, as one to change the password does. */
   async function mayAskForPassword(): Promise<boolean> {
     const { inFlight, passwordPages = {} } = crawl.now;
     const { normalized, template } = normalizeUrl(inFlight?.url ?? '');
@@ -109,7 +109,7 @@ export function makeSettling(
       : here.template === template && template in passwordPages;
   }
 
-  /** A page that asks for a sign-in, or says that it failed, is no evidence. */
+  /** Throws if the page asks for a sign-in or reports an error, because it mustn't be captured. */
   async function assertReady() {
     if (!isTrying && host.strayedTo()) throw new Error('source_redirect_out_of_scope');
     const signIns = await execAllFrames(page.swIsAuthenticationPage);
@@ -127,15 +127,15 @@ export function makeSettling(
     async () => (await tab()).status === 'complete',
   );
 
-  /** Of a kind of page that never came to rest before, nobody waits for it again. */
+  /** Whether this kind of page, or the whole application, never settled before. */
   function isKnownRestless(): boolean {
     const { restless = [], current } = crawl.now;
     return restless.length >= ENOUGH_RESTLESS || restless.includes(kindOfPage(current));
   }
 
   /**
-   * Resolves when nothing new comes any more: no request, no text, no control. False for a page that never stops, which is
-   * taken as it stands. `wasRefused` tells of a press that the page may go on waiting for.
+   * Waits until the page has no new requests, texts or controls. False for a page that never settles and is captured as
+   * it is. `wasRefused`: a click's request was refused, so the page may wait for it forever.
    */
   async function settle(
     frameId?: number,
@@ -148,12 +148,12 @@ export function makeSettling(
     const started = Date.now();
     report.phase('settling', crawl.now.current);
     crawl.now.readiness = null;
-    // nothing was done since it came to rest: one more look tells whether it has changed by itself
+    // nothing was done since the page settled, so one check shows whether it has changed by itself
     const isAtRest = rest.stirred === calls.stirred && rest.frameId === frameId;
     const isRestless = (isAtRest && rest.isMoving) || isKnownRestless();
     let quiet = isAtRest && !rest.isMoving ? started - rest.since : 0;
     let before = isAtRest ? rest.signature : '';
-    /** What blinks or takes turns shows nothing new. */
+    /** States seen before, such as those of a blinking element, count as no change. */
     const seen = new Set<string>();
     let asked = { version: '', at: started };
     for (let poll = 0; ; poll++) {
@@ -168,7 +168,7 @@ export function makeSettling(
       const { pending, count, version } = await requests.underWay();
       const { size } = sample;
       const signature = JSON.stringify([sample.signature ?? size, sample.layout_signature, version]);
-      // scrolled, it looks different without having changed: a head that stays in sight is elsewhere then
+      // after scrolling it may look different without a change, for example because of a header that stays visible
       const isOnlyMoved = isAtRest && !poll && size === rest.size && version === rest.version;
       const isSame = signature === before || isOnlyMoved || seen.has(signature);
       quiet = !count && !loading && !blank && isSame ? quiet + POLL_MS : 0;
@@ -201,7 +201,7 @@ export function makeSettling(
       if (!isLate && !(isHopeless && isLeft)) continue;
       if (blank) throw new Error('source_blank');
       if (isLate) noteRestless();
-      // a wheel alone is no evidence, unless it turns because of a press
+      // a spinner alone isn't captured, unless a click caused it
       if (only_loading && !isTrying) throw new Error('source_still_loading');
       leave(true);
       await assertReady();
@@ -224,7 +224,7 @@ export function makeSettling(
   return {
     ensureWindow,
     tab,
-    /** The document that stands here goes, and none comes. */
+    /** Replaces the document with an empty page. */
     async retireDocument(): Promise<boolean> {
       try {
         await host.tabs.update(crawl.now.tabId ?? '', { url: 'about:blank' });
@@ -233,14 +233,14 @@ export function makeSettling(
         return false;
       }
     },
-    /** The address at which the page is by now, when it isn't the item's any more. */
+    /** The page's address if it is no longer the item's; empty otherwise. */
     async leftFor({ url }: Pick<CrawlItem, 'url'>): Promise<string> {
       const now = (await tab()).url;
       return now && normalizeUrl(now).normalized !== normalizeUrl(url).normalized ? now : '';
     },
-    /** The other site for which the last click wanted to leave. */
+    /** The other site to which the last click tried to go. */
     takeStray: () => host.strayedTo({ forget: true }),
-    /** For as long as this runs, no wish to leave for another site ends the screen. */
+    /** While this runs, an attempt to go to another site doesn't end the screen. */
     async whileTrying<Result>(work: () => Promise<Result>): Promise<Result> {
       isTrying = true;
       try {
@@ -252,7 +252,7 @@ export function makeSettling(
     },
     navigate,
     settle,
-    /** Whether the page was left before it had come to rest. */
+    /** Whether the page was captured before it had settled. */
     isMoving: () => rest.isMoving && rest.stirred === calls.stirred,
     assertReady,
     mayAskForPassword,
@@ -260,7 +260,7 @@ export function makeSettling(
     contentFrame,
     frameByUrl,
     clearSubStamps,
-    /** Back on the screen that is being walked, with the same numbers on the same controls. `ok` is false when it has changed. */
+    /** Loads the screen again, and gives its controls the same numbers. `ok` is false if the controls have changed. */
     async restoreScreen(
       item: CrawlItem,
       frame: ContentFrame | null,
@@ -282,10 +282,10 @@ export function makeSettling(
       await navigate(item, KNOWN_QUIET_MS);
       const known = await number();
       if (known.ok) return known;
-      await settle(); // some of it may only be coming
+      await settle(); // some controls may still be loading
       return number();
     },
-    /** Empty when it can't be had. */
+    /** Empty if it can't be loaded. */
     async fetchText(url: string, maxBytes = 1_000_000): Promise<string> {
       try {
         const answer = await host.sourceFetch(url);

@@ -1,4 +1,4 @@
-// Runs once for each capture, in surroundings of its own, and leaves there what the app calls.
+// Runs once for each capture, in a JavaScript context of its own, and stores there the functions that the app calls.
 import { createClient } from './client.ts';
 import { createEngine } from './engine.ts';
 import { scrub } from './secrets.ts';

@@ -1,10 +1,10 @@
-// What the platform is told of a capture's status. Whoever waits for its answer waits ten seconds. What it hasn't answered
-// by then is told again until it does, also after a restart of the app.
+// Tells the platform the status of a capture. The owner waits at most ten seconds for its answer. A status without an
+// answer is sent again until it is confirmed, also after a restart of the app.
 import { isPassing, NO_ANSWER, type CaptureClient, type PlatformFailure } from './client.ts';
 import type { Crawl, CrawlRecord, Ending } from './crawl-record.ts';
 import type { Report } from './report.ts';
 
-/** So long the platform has to answer when the owner starts, pauses, resumes or finishes a capture. */
+/** How long the owner waits for the platform when they start, pause, resume or finish a capture. */
 export const LAST_CALL_MS = 10_000;
 const AGAIN_MS = 15_000;
 
@@ -13,7 +13,7 @@ export const isEnding = (status: CrawlRecord['untold']): status is Ending =>
 
 export type Telling = ReturnType<typeof makeTelling>;
 
-/** `again` is called while there is something that the platform hasn't heard. */
+/** `again` is called while a status isn't confirmed. */
 export function makeTelling(
   crawl: Crawl,
   client: Pick<CaptureClient, 'updateCapture'>,
@@ -24,7 +24,7 @@ export function makeTelling(
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const telling = {
-    /** What the owner waits for. */
+    /** Sends a request for which the owner waits, with a time limit and clear errors. */
     async ask<Answer>(question: (signal: AbortSignal) => Promise<Answer>): Promise<Answer> {
       const own = (call = new AbortController());
       const limit = setTimeout(() => own.abort(), LAST_CALL_MS);
@@ -45,10 +45,10 @@ export function makeTelling(
       try {
         await telling.ask((signal) => client.updateCapture(now.captureId, told, signal));
       } catch (failure) {
-        // the owner has deleted it there: nobody is left to hear of its end
+        // the owner has deleted the capture there, so nobody needs its end
         const isDeleted = (failure as PlatformFailure).status === 404;
         if (!isDeleted || status === 'running' || status === 'paused') {
-          now.untold = status === 'running' ? 'paused' : status; // it may have heard that it runs, which isn't true
+          now.untold = status === 'running' ? 'paused' : status; // the platform may have received "running", which isn't true now
           telling.later();
           throw failure;
         }
@@ -56,13 +56,13 @@ export function makeTelling(
       delete now.untold;
       if (crawl.lastError === NO_ANSWER) crawl.lastError = '';
     },
-    /** Something newer is true. */
+    /** Ends the present call, because the status has changed. */
     interrupt: () => call.abort(),
     later(ms = AGAIN_MS) {
       clearTimeout(timer);
       timer = crawl.record?.untold && setTimeout(again, ms);
     },
-    /** Another capture takes its place, or another owner. */
+    /** Call when another capture or owner replaces this one. */
     end() {
       clearTimeout(timer);
       timer = undefined;

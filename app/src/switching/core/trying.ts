@@ -1,4 +1,4 @@
-// One press of a control, and what came of it: on the page, and in what an earlier press has opened.
+// Clicks a control and finds out what happened, on the page or in an opened menu or dialog.
 import type { Clicks } from './clicks.ts';
 import { pause, type Crawl } from './crawl-record.ts';
 import type { KeptValues } from './kept-values.ts';
@@ -10,14 +10,17 @@ import { STAMP, SUB, type Seal } from './seal.ts';
 import type { Settling } from './settling.ts';
 import { hashString } from './url-identity.ts';
 
-/** A page that has only drawn something, without asking its server for it, has done so within this. */
+/** Time in which a page draws a change for which it needs no request. */
 const DRAWN_MS = 700;
 
 export type Look = NonNullable<ReturnType<typeof page.swFingerprint>> & { at: number };
 
 type Times = Pick<Look, 'times' | 'at'>;
 
-/** Of a list that has changed further than clocks tick meanwhile. A single time may be a session that lasts longer again. */
+/**
+ * The times on a page that have changed by more than clocks do meanwhile, such as another day's free hours. A single
+ * one may be a renewed session, so it doesn't count.
+ */
 export function newTimes(before: Times, after: Times): number[] {
   const ticks = (after.at - before.at) / 1000 + 2;
   const moved = after.times.filter((time, place) => !(Math.abs(time - before.times[place]!) <= ticks));
@@ -36,13 +39,13 @@ export function makeTrying(
   clicks: Clicks,
   kept: KeptValues,
 ) {
-  /** Null when the document can't be read. */
+  /** Null if the document can't be read. */
   async function look(frameId?: number): Promise<Look | null> {
     const seen = await exec(page.swFingerprint, [], frameId).catch(() => null);
     return seen && { ...seen, at: Date.now() };
   }
 
-  /** The hours of another day are a change, and something new, where nothing else tells the two apart. */
+  /** Like `look`, but other times count as a change, because nothing else may tell two days apart. */
   async function lookAgain(before: Look, frameId?: number): Promise<Look | null> {
     const after = await look(frameId);
     const times = after ? newTimes(before, after) : [];
@@ -54,9 +57,9 @@ export function makeTrying(
 
   return {
     look,
-    /** The last control wasn't pressed because it lies outside the window. */
+    /** The last control wasn't clicked, because it is outside the window. */
     wasOutside: () => clicks.wasOutside,
-    /** What the page wanted to send by it is filed under this screen. Nothing when the press didn't land. */
+    /** Clicks a control, and files the writes that it caused under this screen. Undefined if the click missed. */
     async press(
       trigger: Trigger & { swid: number },
       frameId: number | undefined,
@@ -64,25 +67,25 @@ export function makeTrying(
       before: Look,
     ) {
       const { swid, label, kind, in_overlay } = trigger;
-      await seal.flushRefusedWrites(screenId); // what the page wanted by itself says nothing of this press
+      await seal.flushRefusedWrites(screenId); // earlier writes weren't caused by this click
       const { version } = network;
       const refusals = () => crawl.now.stats.writesBlocked ?? 0;
       const refusedBefore = refusals();
       const putBack = await kept.remember();
       network.trigger = trigger;
       if (!(await clicks.click(swid, { attribute: in_overlay ? SUB : STAMP, frameId }))) return undefined;
-      await putBack(); // at once: the next request would take it along
+      await putBack(); // at once, or the next request would send a changed cookie
       crawl.count('probes');
       report.phase('probing', label || (in_overlay ? 'overlay control' : kind));
       await pause(in_overlay ? 500 : 600);
-      // most controls do nothing that could still be under way; one that sends may take its time until that is refused
+      // most controls cause no requests; one that sends something may need time until that is refused
       const hasEnded = (await seal.flushRefusedWrites(screenId)) > 0 && !network.inFlight.size;
       const maySend = kind === 'submit' || isDestructiveLabel(label);
       const isQuiet = hasEnded || (!maySend && network.version === version);
       const isIdle = isQuiet && (await lookAgain(before, frameId))?.hash === before.hash;
       const wasRefused = () => refusals() > refusedBefore;
       if (!isIdle) {
-        // another page is waited for again when its turn comes
+        // another page is waited for when it is captured
         const hasLeft = !frameId && Boolean(await settling.leftFor(before));
         await settling.settle(frameId, { quietMs: isQuiet || hasLeft ? DRAWN_MS : undefined, wasRefused });
         await seal.flushRefusedWrites(screenId);
@@ -92,9 +95,9 @@ export function makeTrying(
       const after = await lookAgain(before, frameId);
       return {
         after,
-        /** The other site for which it wanted to leave. */
+        /** The other site to which the page tried to go. */
         elsewhere: settling.takeStray(),
-        /** It waits for what was refused, maybe for ever. */
+        /** The page waits for a refused request, maybe forever. */
         isStuck: !isIdle && wasRefused() && settling.isMoving(),
       };
     },

@@ -1,4 +1,4 @@
-// When two addresses show the same screen, and when they show the same kind of screen. The platform reckons alike.
+// Decides when two addresses show the same screen or the same kind of screen. The platform uses the same rules.
 import { parseUrl } from './parse-url.ts';
 
 export interface UrlIdentity {
@@ -6,7 +6,7 @@ export interface UrlIdentity {
   /** The same with the ids of records replaced by "{id}". */
   template: string;
   pathTemplate: string;
-  /** The route that a page keeps in the fragment. */
+  /** The route that a single-page application keeps after "#". */
   hashRoute: string;
   origin: string;
 }
@@ -32,7 +32,7 @@ export const isIdSegment = (segment: string) =>
   /^[0-9a-f]{10,}$/i.test(segment) ||
   /^[\w-]{22,}$/.test(segment);
 
-/** Names of fields and places without what their program makes up anew each time, as in "editor-dda1f792-…". */
+/** Removes random parts of names, as in "editor-dda1f792-…". */
 export const withoutMadeUp = (text: string) =>
   text
     .replace(/[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/gi, '')
@@ -50,7 +50,7 @@ const byText = (one: string, other: string) => (one < other ? -1 : one > other ?
 
 const known = new Map<string, UrlIdentity>();
 
-/** Remembered, since the queue is compared with every link of every page. */
+/** Cached, since the queue is compared with every link of every page. */
 export function normalizeUrl(raw: string): UrlIdentity {
   const found = known.get(raw) ?? identityOf(raw);
   if (known.size > 20_000) known.clear();
@@ -92,20 +92,22 @@ function identityOf(raw: string): UrlIdentity {
   };
 }
 
-/** With the parts of its query as the application reads them: some part them by semicolons. Never to be opened. */
+/**
+ * The address with "&" between the parts of its query, because some applications use semicolons. Only for comparisons.
+ */
 export const asRead = (address: string) =>
   address.replace(/\?[^#]*/, (query) => query.replace(/;(?=[\w.%[\]-]+=)/g, '&'));
 
 /** The same for all pages of one kind. */
 export const kindOfPage = (address: string) => normalizeUrl(asRead(address)).template;
 
-/** Around the last part of its path, whatever records that names. */
+/** The folder of the last part of the path, with ids replaced. */
 export const folderOf = (address: string) => {
   const { origin, pathTemplate } = normalizeUrl(address);
   return origin + pathTemplate.replace(/[^/]*$/, '');
 };
 
-/** What a query names records by. */
+/** The ids of records in a query. */
 export const recordIds = ({ searchParams }: URL) =>
   [...searchParams].flatMap(([key, value]) => (ID_KEYS.has(key.toLowerCase()) ? [value] : []));
 

@@ -1,4 +1,4 @@
-// Pressing what an earlier call has numbered.
+// Clicks controls that an earlier call has numbered.
 import { inactive } from './record/common.ts';
 import { deepFind, upOf } from './shared/deep.ts';
 
@@ -7,12 +7,12 @@ function numbered(stampAttr: string, swid: number | string) {
   return document.querySelector<HTMLElement>(selector) ?? deepFind(selector);
 }
 
-/** Its place once it stands in the middle of the window. A page that scrolls smoothly would not have moved yet. */
+/** Scrolls the element to the middle of the window at once, and answers its place. */
 function broughtIntoView(element: HTMLElement): DOMRect {
   try {
     element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
   } catch {
-    // then it is pressed where it is
+    // it is clicked where it is
   }
   return element.getBoundingClientRect();
 }
@@ -31,12 +31,12 @@ export function swElementCenter(stampAttr: string, swid: number | string) {
 }
 
 /**
- * Some controls wait far outside until the pointer stands on their row: the middle of the first thing around such a one that
- * can be seen. Null for a control inside the window, which needs none.
+ * For a control outside the window: the middle of the nearest visible element around it, since some controls only
+ * appear when the pointer is on their row. Null if the control is inside the window.
  */
 export function swPlaceAround(stampAttr: string, swid: number | string) {
   const element = numbered(stampAttr, swid);
-  /** What of it lies in the window. */
+  /** The middle of the visible part of an element. */
   const partOf = (one: Element) => {
     const { left, right, top, bottom } = one.getBoundingClientRect();
     const [x, width] = [Math.max(left, 0), Math.min(right, innerWidth) - Math.max(left, 0)];
@@ -54,7 +54,7 @@ export function swPlaceAround(stampAttr: string, swid: number | string) {
   return { x: -1, y: -1 };
 }
 
-/** Where the content of this frame lies in the window by now; null when a foreign document stands around it. */
+/** Where this frame's content is in the window; null if a document around it can't be read. */
 export function swFramePlace() {
   const place = { x: 0, y: 0 };
   for (let at: Window = window; at !== at.parent; at = at.parent) {
@@ -68,7 +68,7 @@ export function swFramePlace() {
   return place;
 }
 
-/** By events made here: for when no real press may be given. */
+/** Clicks with events created by script, for when no real click is possible. */
 export function swClick(stampAttr: string, swid: number | string): { ok: boolean; detail?: string } {
   const element = numbered(stampAttr, swid);
   if (!element) return { ok: false, detail: 'stamped element not found' };
@@ -85,7 +85,7 @@ export function swClick(stampAttr: string, swid: number | string): { ok: boolean
     try {
       element.dispatchEvent(new PointerEvent(type, shape));
     } catch {
-      // the page may have taken such events away
+      // the page may have removed such events
     }
   };
   point('pointerdown');
@@ -96,5 +96,5 @@ export function swClick(stampAttr: string, swid: number | string): { ok: boolean
   return { ok: true };
 }
 
-/** False in a document that was loaded after the last numbering. */
+/** False if the document was loaded after the last numbering. */
 export const swIsNumbered = (stampAttr: string) => deepFind(`[${stampAttr}]`) !== undefined;

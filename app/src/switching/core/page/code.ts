@@ -1,10 +1,10 @@
-// What the application is built of: its libraries, its own scripts, the state it keeps and the handlers of its controls.
+// Finds the application's libraries, scripts, stored state and event handlers.
 import { isSecretName } from '../secret-names.ts';
 import { deepQ } from './shared/deep.ts';
 
 type Owner = Record<string, unknown>;
 
-/** Step by step; a missing link, or one that throws, gives nothing. */
+/** Reads a global value by its path; undefined if a part is missing or throws. */
 function read(path: string): unknown {
   try {
     return path.split('.').reduce<unknown>((owner, name) => (owner as Owner | undefined)?.[name], globalThis);
@@ -13,7 +13,7 @@ function read(path: string): unknown {
   }
 }
 
-/** A version's places, the first that says something; then what only shows that the library is there. */
+/** For each library: where its version may be (the first with a value counts), and what else shows that it is there. */
 const LIBRARIES: [name: string, versions: string[], mark?: string, asMarked?: string][] = [
   ['jquery', ['jQuery.fn.jquery']],
   ['jquery_ui', ['jQuery.ui.version']],
@@ -56,7 +56,7 @@ function versionOf(paths: string[]): string {
   return '';
 }
 
-/** Also an application that keeps the library to itself leaves its marks on what it has drawn. */
+/** React also leaves marks on elements if the library isn't a global. */
 function drawnByReact(): boolean {
   try {
     const drawn = document.querySelector('#root *, #app *, [data-reactroot] *');
@@ -131,7 +131,7 @@ function parsed(text: string): unknown {
   }
 }
 
-/** Well-known places where applications keep what they know, without its secrets. */
+/** Reads the usual places where applications keep their state, without secrets. */
 export function swStateProbe({ maxBytes = 200_000 }: { maxBytes?: number } = {}) {
   const most = maxBytes || 200_000;
   const state: Record<string, unknown> = {};
@@ -170,7 +170,7 @@ export function swStateProbe({ maxBytes = 200_000 }: { maxBytes?: number } = {})
         const own = clean(value[key], depth + 1);
         if (own !== DROPPED) kept[key] = own;
       } catch {
-        // what can't be read is left out
+        // unreadable values are left out
       }
     }
     return kept;
@@ -200,7 +200,7 @@ interface JqueryEvents {
   [type: string]: { selector?: string; handler?: unknown }[];
 }
 
-/** Handlers that the browser itself doesn't know of, since one of the library's own stands for all of them. */
+/** Finds handlers bound with jQuery, which the browser doesn't list one by one. */
 export function swJqueryHandlers(stampAttr = 'data-qve2-swid', maxElements = 60) {
   const jQuery = read('jQuery') as { _data?(element: Element, name: string): JqueryEvents | undefined };
   if (typeof jQuery?._data !== 'function') return { available: false, handlers: [] };
@@ -212,7 +212,7 @@ export function swJqueryHandlers(stampAttr = 'data-qve2-swid', maxElements = 60)
     try {
       bound = jQuery._data(element, 'events') ?? {};
     } catch {
-      // the others may still be read
+      // other elements may still be readable
     }
     const events = Object.entries(bound).flatMap(([type, list]) =>
       [...list].flatMap(({ selector = '', handler }) =>

@@ -1,4 +1,4 @@
-/** Nothing that asks before it acts goes ahead, and no question holds up the way to the next screen. */
+/** Answers all questions of the page with "no", and removes those that hold up leaving it. */
 export function swHardenDialogs(): true {
   try {
     window.confirm = () => false;

@@ -1,4 +1,4 @@
-// What travels with a screen beside its record: its markup, its text, its files, and who the document is.
+// Collects what is uploaded beside a screen's record: markup, text, files and facts about the document.
 import { READOUT } from './shared/deep.ts';
 import { short } from './shared/text.ts';
 
@@ -62,7 +62,7 @@ export async function swFetchAssets(urls: string[], maxBytesEach = 400_000) {
       const content_type = body.type || answer.headers.get('content-type') || '';
       assets.push({ url, base64: data.slice(data.indexOf(',') + 1), content_type, bytes: body.size });
     } catch {
-      // the others may still be had
+      // the other files may still load
     }
   }
   return assets;
@@ -81,7 +81,7 @@ export function swDocumentResponse() {
   return { status: Number(entry?.responseStatus) || 0 };
 }
 
-/** Names only. */
+/** Without their values. */
 export function swCookieNames(): string[] {
   try {
     const names = document.cookie.split(';').map((one) => one.split('=')[0]!.trim());

@@ -1,4 +1,4 @@
-// Fills one form with values that mean nothing, each marked where it has the room, and takes them out again.
+// Fills a form with test values, marked where there is room, and removes them again.
 import { isSecretName } from '../secret-names.ts';
 import { deepQ, rootOf } from './shared/deep.ts';
 import { controlsOf } from './shared/plain.ts';
@@ -29,7 +29,9 @@ interface Passed {
   reason: string;
 }
 
-/** Kept in the document, so that it can be put back even when nobody heard what was filled. */
+/**
+ * The original values. Kept in the document, so that they can be restored even if the answer of `swFillForm` was lost.
+ */
 const world = globalThis as unknown as { __qve2SwOriginals?: Original[] };
 
 const FIELDS = 'input:not([type=hidden]), select, textarea, [contenteditable="true"]';
@@ -115,7 +117,7 @@ export function swFillForm(options: FillOptions = {}) {
     filled.push({ name: field.getAttribute('name') || field.id, type, value: shown.slice(0, 60) });
   }
 
-  /** Answers why the field was passed over. */
+  /** Answers why the field was skipped; empty if it was filled. */
   function fill(element: HTMLElement, type: string, isRequired: boolean): string {
     const field = element as Field;
     const says = ['name', 'id', 'autocomplete', 'placeholder'].map((name) => field.getAttribute(name) ?? '');
@@ -188,7 +190,7 @@ function validityOf(form: HTMLFormElement) {
   try {
     valid = form.checkValidity();
   } catch {
-    // a page may have put its own in its place
+    // the page may have replaced this function
   }
   const failing = valid
     ? undefined
@@ -196,7 +198,7 @@ function validityOf(form: HTMLFormElement) {
   return { valid, validation_message: (failing?.validationMessage ?? '').slice(0, 160) };
 }
 
-/** Ready to be pressed: a list that the filling has opened is closed, and the control has a number. */
+/** Prepares the submit control for a click: closes an open list and gives the control a number. */
 function submitOf(form: HTMLElement, stampAttr: string) {
   const SUBMITS = 'button[type=submit], input[type=submit], button:not([type]), [role=button]';
   const [submit] = deepQ(SUBMITS, form).filter(visible);
@@ -211,7 +213,7 @@ function submitOf(form: HTMLElement, stampAttr: string) {
     const hit = rootOf(submit).elementFromPoint(Math.round(left + width / 2), Math.round(top + height / 2));
     submit_occluded = hit !== null && !submit.contains(hit);
   } catch {
-    // then it is taken for free
+    // assume that nothing covers it
   }
   if (!submit.getAttribute(stampAttr)) submit.setAttribute(stampAttr, 'fill');
   const label = rendered(submit) || (submit as Field).value || submit.getAttribute('aria-label');
@@ -238,7 +240,10 @@ export function swStorageSnapshot(): { local: StoredPairs; session: StoredPairs 
   return { local: pairsOf(storeOf('localStorage')), session: pairsOf(storeOf('sessionStorage')) };
 }
 
-/** A key that was there before is never taken away: it may hold what the owner hasn't saved yet. */
+/**
+ * Restores the stored values. Keys that existed before are never removed, because they may hold the owner's unsaved
+ * work.
+ */
 function restoreStore(store: Storage | undefined, before: StoredPairs): number {
   let changed = 0;
   try {
@@ -253,7 +258,7 @@ function restoreStore(store: Storage | undefined, before: StoredPairs): number {
         changed++;
       }
   } catch {
-    // the other store may still be put right
+    // the other store may still be restorable
   }
   return changed;
 }
@@ -274,7 +279,7 @@ export function swClearFill({ storage }: { storage?: StorageSnapshot | null } = 
       announce(element);
       restored++;
     } catch {
-      // it has gone with its screen
+      // the element is gone
     }
   }
   const stored = storage ? swRestoreStorage(storage) : 0;

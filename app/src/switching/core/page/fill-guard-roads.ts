@@ -1,5 +1,5 @@
-// Placed into every document before its own code, in a capture that may fill forms. Outside a fill it changes nothing,
-// but for what carries the marker of a fill.
+// Runs in every document before its own code, if the capture may fill forms. Holds back requests that the interception
+// can't see. While no form is filled, it only holds back those with the marker of a test value.
 
 interface HeldRecord {
   what: string;
@@ -11,7 +11,7 @@ export interface FillGuard {
   active: boolean;
   blocked: HeldRecord[];
   armed_at: number;
-  /** A service worker stands between the page and the seal. */
+  /** A service worker may send requests that the seal can't see. */
   sw: boolean;
   ws_seen?: string;
 }
@@ -56,7 +56,7 @@ export function installFillGuard() {
   };
   const bodyOf = (value: unknown) => written(value).slice(0, 300);
 
-  /** A page that has frozen one of them keeps that one. */
+  /** Replaces a function of the browser, unless the page has frozen it. */
   function replace<Owner extends object, Name extends keyof Owner>(
     owner: Owner,
     name: Name,
@@ -66,7 +66,7 @@ export function installFillGuard() {
       const own = owner[name];
       if (own) owner[name] = make(own);
     } catch {
-      // the seal still judges what it sends
+      // the seal still judges its requests
     }
   }
 
@@ -131,6 +131,6 @@ export function installFillGuard() {
   try {
     guard.sw = Boolean(navigator.serviceWorker?.controller);
   } catch {
-    // then none controls it
+    // without access there is no service worker
   }
 }

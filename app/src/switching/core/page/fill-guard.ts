@@ -1,4 +1,4 @@
-// While a form holds values of ours: what the page sends by roads that no interception sees is held back here, and told.
+// Controls the guard while a form is filled, and answers what it has held back.
 import { installedGuard, type FillGuard } from './fill-guard-roads.ts';
 
 export function swFillGuardState(setActive?: boolean) {
@@ -16,7 +16,7 @@ interface SuppressedSubmit {
   at: number;
 }
 
-/** In the world of our own functions, out of the page's reach. */
+/** In the context of the crawler's functions, which the page can't reach. */
 const world = globalThis as unknown as {
   __qve2SwSubmitGuard?: { suppressed: SuppressedSubmit[]; listening: boolean; armed: boolean };
 };
@@ -31,7 +31,7 @@ function pairsOf(form: HTMLFormElement): SuppressedSubmit['pairs'] {
   }
 }
 
-/** Only the browser's own way is stopped: the page's handlers run, and what they send meets the seal. */
+/** Stops only the browser's own sending of forms. The page's handlers still run, and the seal judges their requests. */
 export function swArmSubmitGuard(): true {
   const guard = (world.__qve2SwSubmitGuard ??= { suppressed: [], listening: false, armed: false });
   guard.armed = true;
@@ -65,7 +65,7 @@ export function swDrainSubmitGuard() {
   return { suppressed: suppressed.splice(0), armed, listening };
 }
 
-/** A request that the seal must refuse, made as the page itself makes them. */
+/** Sends a request that the seal must refuse, in the same way as the page does. */
 export async function swFillCanary(path: string) {
   try {
     await fetch(path, { method: 'GET', cache: 'no-store' });

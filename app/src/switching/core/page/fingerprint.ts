@@ -1,4 +1,4 @@
-// Whether a screen has changed, and the numbers of its controls after it was loaded again.
+// Tells whether a screen has changed, and numbers its controls again after a reload.
 import { hashString } from '../url-identity.ts';
 import { interactiveCandidates, stampCandidates } from './shared/candidates.ts';
 import { plannedTimes, withoutClock } from './shared/clock.ts';
@@ -6,11 +6,11 @@ import { deepClosest, deepQ, deepWalk, READOUT } from './shared/deep.ts';
 import { textsOf } from './shared/plain.ts';
 import { isPlainOverlay, OVERLAYS, topmost } from './shared/stacking.ts';
 
-/** Nor does it count what only shows because the pointer stands there. */
+/** Elements that don't count, such as timers and tooltips. */
 const UNSEEN = `script, style, noscript, template, [hidden], [aria-hidden="true"], [role=timer], [role=tooltip], ${READOUT}`;
 const STATES = ['aria-expanded', 'aria-selected', 'aria-checked', 'aria-current', 'aria-busy'];
 
-/** What it shows, and in which state. */
+/** An element's text and its state. */
 function entryOf(element: HTMLElement, shown: string): [mark: string, state: string] {
   const text = withoutClock(shown).replace(/\s+/g, ' ').trim().slice(0, 240);
   const { className, checked, selected } = element as HTMLElement & { checked?: boolean; selected?: boolean };
@@ -54,18 +54,18 @@ export function swFingerprint() {
     hash: hashString(`${entries.map((entry) => entry.join(':')).join('|')}#${document.title}`),
     visible: entries.length,
     /**
-     * By which two looks tell what has come between them: a tick alone shows nothing new, nor does another record's id in
-     * the name of a class.
+     * Hashes of the elements' texts, to find what is new between two checks. State isn't included, nor are record ids
+     * in class names.
      */
     marks: entries.map(([mark]) => hashString(mark.replace(/^[^:]+/, (kind) => kind.replace(/\d+/g, '')))),
-    /** Left out of all above, since they may tick: how far each has moved tells whether it did. */
+    /** Times aren't part of the hashes, because clocks change. Comparing them shows whether they did more than that. */
     times,
     overlay: Boolean(top || plain),
     overlay_role: top ? (/menu|listbox/i.test(kind) ? 'menu' : 'dialog') : plain ? 'dialog' : '',
   };
 }
 
-/** On an unchanged document every control gets the number it had in the record. */
+/** Numbers the controls again. In an unchanged document each gets the same number as before. */
 export function swRestamp(stampAttr: string, maxInteractive = 250) {
   const { stamped, truncated } = stampCandidates(
     interactiveCandidates().candidates,

@@ -1,6 +1,6 @@
-// Everything that a capture runs inside the captured pages. The build makes a text of its own of each function here, with
-// all that it uses inside: nothing else of ours is in the page. What goes in and comes out is plain data. Read the
-// children, texts and id of an element by `shared/plain.ts`, since a form may answer with a field of that name.
+// All functions that a capture runs inside the captured pages. The build turns each into source text with everything that it
+// uses; no other code of the app is in the page. Arguments and answers are plain data. Use `shared/plain.ts` for the
+// children, texts and id of an element, because a form's fields may have these names.
 export { swA11yTree } from './a11y-tree.ts';
 export { swClearSubStamps } from './clear-stamps.ts';
 export { swClick, swElementCenter, swFramePlace, swIsNumbered, swPlaceAround } from './clicking.ts';

@@ -1,4 +1,4 @@
-// How to reach the rest of each grid: what scrolls it, and which controls turn its pages.
+// Finds out how to reach the other rows of each grid: by scrolling or with its pager.
 import { inactive, isScript, resolved } from './record/common.ts';
 import { deepClosest, deepContains, deepQ, deepWalk, upOf } from './shared/deep.ts';
 import { discoverGrids, horizontalScrollerOf, scrollerOf, upwards, type Grid } from './shared/grids.ts';
@@ -20,7 +20,7 @@ export interface GridProbeOptions {
 }
 
 export interface PagerCandidate {
-  /** Its number in the document. */
+  /** The element's number in the document. */
   sub: string;
   label: string;
   dir: 'next' | 'prev' | 'page' | 'edge' | 'other';
@@ -35,14 +35,14 @@ const LINKS = 'a, button, [role=button], [role=link]';
 const PRESSED = `${LINKS}, li`;
 const SIZE_BOXES = 'select, [role=listbox], [role=combobox]';
 const BARE_NUMBER = /^\d{1,4}$/;
-/** As a pager names its pages, also for those who don't see it. */
+/** As pagers name their pages, also in labels for screen readers. */
 const PAGE_NUMBER = /^(?:page |עמוד )?(\d{1,4})$/i;
 const CURRENT =
   '[aria-current]:not([aria-current=false]), [aria-selected=true], [aria-pressed=true], [aria-disabled=true], :disabled';
 const CURRENT_CLASS = /(?:^|[\s_-])(?:active|current|selected)(?:$|[\s_-])/i;
 const PAGE_IN_ADDRESS = /[?&](?:page|p|offset|skip|start|pageindex|pagenumber)=/i;
 
-/** Without headings, a table may be a form, such as a list's filters, or lay out the page around a longer list. */
+/** Without headings, a table may be a form, or may lay out the page around a longer list. */
 function isList({ element, headers, rows }: Grid, grids: Grid[]): boolean {
   if (headers.some(Boolean)) return true;
   const fields = 'select, textarea, input:not([type=checkbox], [type=radio], [type=hidden])';
@@ -59,7 +59,7 @@ function nameOfPicture(element: Element): string {
   return ['alt', 'title', 'aria-label'].map((name) => picture?.getAttribute(name)).find(Boolean) ?? '';
 }
 
-/** An arrow that is only drawn may say by its `rel` where it leads. */
+/** An arrow without a text may have a `rel`, such as "next". */
 const labelOf = (element: Element) =>
   short(
     element.getAttribute('aria-label') ||
@@ -76,7 +76,7 @@ function addressOf(element: Element): string {
   return isScript(written) ? '' : resolved(written);
 }
 
-/** To another part of the same page, as "?from=10" does. */
+/** Whether its address differs from the page's only after the path, such as "?from=10". */
 const staysHere = (element: Element) =>
   element.getAttribute('href')?.startsWith('?') ||
   URL.parse(addressOf(element))?.pathname === location.pathname;
@@ -89,7 +89,7 @@ const PLACE_IN_ALL = new RegExp(
   `(?:(\\d[\\d,]*)\\s*(?:${TO})\\s*)?(\\d[\\d,]*)\\s*(?:${OF})\\s*(\\d[\\d,]*)`,
   'i',
 );
-/** Not "20条/页", which is a size. */
+/** Doesn't match "20条/页", which is a page size. */
 const COUNTED = new RegExp(
   '(\\d[\\d,]*)\\s*(?:רשומות|תוצאות|שורות|records|results|items|rows|entries|einträge|datensätze|ergebnisse|résultats|' +
     'enregistrements|éléments|resultados|registros|elementos|itens|risultati|elementi|resultaten|rijen|wynik|rekord|pozycj|' +
@@ -97,7 +97,7 @@ const COUNTED = new RegExp(
   'i',
 );
 
-/** "Page 3 of 24" counts pages; after a range, as in "1–20 of 480", the last number counts rows. */
+/** "Page 3 of 24" counts pages. After a range, as in "1–20 of 480", the last number counts rows. */
 function figuresOf(text: string) {
   const [, from, current, total] = PLACE_IN_ALL.exec(text) ?? [];
   const [, rows] = COUNTED.exec(text) ?? [];
@@ -108,7 +108,7 @@ function figuresOf(text: string) {
   };
 }
 
-/** What is listed is named by the page's address and headings. */
+/** The total number of rows in a text such as "60 orders", if the page's address or headings name the same thing. */
 function totalIn(text: string): number {
   const { rows } = figuresOf(text);
   if (rows) return rows;
@@ -147,8 +147,8 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
   const numberRows = new Map<Element, Element[]>();
 
   /**
-   * The row "1 2 3 … 6" in which it stands, if it does. Sizes such as "10 25 50" don't count on, the days of a calendar
-   * stand in several lines, and what each row of a list offers is its own.
+   * The row of page numbers, such as "1 2 3 … 6", that contains the element. Empty for other numbers: page sizes such
+   * as "10 25 50", the days of a calendar, and the controls of a list's row.
    */
   function pagesBeside(element: Element): Element[] {
     const place = upwards(element, 5)
@@ -165,7 +165,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     const pages = pagesOf(place);
     const numbers = pages.map(pageOf);
     const [first] = pages;
-    if (!first || numbers[0]! > 2 || numbers.length < 2) return false; // the page that is shown may be left out
+    if (!first || numbers[0]! > 2 || numbers.length < 2) return false; // the present page may be missing
     const { top, bottom } = first.getBoundingClientRect();
     const isInLine = pages.every((one) => {
       const own = one.getBoundingClientRect();
@@ -178,7 +178,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     return isInLine && isOnlyPages && !isOfRecord && steps.every((step) => step > 0) && steps.includes(1);
   }
 
-  /** Which page of such a row is shown; 0 when it doesn't say. */
+  /** The present page in such a row; 0 if it isn't marked. */
   function markedPage(pages: Element[]): number {
     const isMarked = (one: Element) =>
       one.matches(CURRENT) || CURRENT_CLASS.test(one.getAttribute('class') ?? '');
@@ -189,7 +189,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     return pages[0] && pageOf(pages[0]) === 2 ? 1 : 0;
   }
 
-  /** One that only counts what is shown may stand beside it, and a column may be called so too. */
+  /** The controls that turn this grid's pages. Other elements with such a class may only count rows, or be a column. */
   function pagerOf({ element }: Grid): Element | undefined {
     const levels = upwards(element, 7);
     for (const level of levels) {
@@ -200,7 +200,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     }
     for (const level of levels) {
       const hits = turnersIn(level).filter((one) => !BARE_NUMBER.test(labelOf(one)) || saysPage(one));
-      // the first page of some lists only has a way on
+      // the first page of some lists only has a link to the next one
       const isWayOn = hits.length === 1 && isForward(labelOf(hits[0]!)) && staysHere(hits[0]!);
       if (hits.length < 2 && !isWayOn) continue;
       const around = upwards(hits[0]!, 7);
@@ -213,7 +213,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
   const isInSizeControl = (element: Element) =>
     deepClosest(element, SIZE_BOXES) !== null || upwards(element, 6).some((one) => isSize(labelOf(one)));
 
-  /** A bare number is as often a page's size as a page. */
+  /** A number alone is as often a page size as a page. */
   function saysPage(element: Element): boolean {
     const parent = upOf(element);
     const beside = parent ? childrenOf(parent).filter((one) => one !== element) : [];
@@ -235,7 +235,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
         (!BARE_NUMBER.test(labelOf(element)) || saysPage(element)) &&
         !isUnsafe(addressOf(element)),
     );
-    // in the middle of an entry that is wider than its link a press would miss it
+    // a click in the middle of an entry that is wider than its link would miss it
     const innermost = turning.filter(
       (one) => !turning.some((other) => other !== one && deepContains(one, other)),
     );
@@ -255,7 +255,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     });
   }
 
-  /** Told, never set. */
+  /** Only recorded, never changed. */
   function pageSizeOf(pager: Element) {
     const label = deepQ('*', pager).find((one) => isSize(labelOf(one)));
     const box = deepQ(SIZE_BOXES, pager)[0] ?? label;
@@ -282,7 +282,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     const numbered = turnersIn(pager)
       .map(pagesBeside)
       .find(({ length }) => length);
-    // beside numbers a range such as "1–10 of 60" says no page
+    // beside page numbers, a range such as "1–10 of 60" doesn't contain the page
     const shown = numbered && !total_pages ? 0 : current;
     return {
       ...{ found: true, text, candidates, total_reported: declared || rows || saysMore(), total_pages },
@@ -290,7 +290,9 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     };
   }
 
-  /** What the page says of a list outside its pager: "1–10 of 60", "60 records", or "60 orders" where orders are listed. */
+  /**
+   * The total number of rows that the page shows outside the pager, as in "1–10 of 60", "60 records" or "60 orders".
+   */
   function totalBeside({ element, rows }: Grid, pager: Element | undefined): number {
     for (const level of upwards(element, 5).slice(1)) {
       if (
@@ -309,18 +311,18 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     return 0;
   }
 
-  /** How far a grid stands from a pager: by the levels up to what holds both, then by the gap between them. */
+  /** The distance between a grid and a pager: the levels up to their common parent, then the gap between them. */
   function distanceTo(pager: Element, { element }: Grid): [levels: number, gap: number] {
     const levels = upwards(element, 9).findIndex((one) => deepContains(one, pager));
     const [own, other] = [element.getBoundingClientRect(), pager.getBoundingClientRect()];
     return [levels < 0 ? 9 : levels, Math.round(Math.max(other.top - own.bottom, own.top - other.bottom, 0))];
   }
 
-  /** The one list that a pager turns is the one it stands next to. Nobody can tell between two that are as near. */
+  /** A pager belongs to the nearest list. If two are equally near, it is marked as shared. */
   function withOwnPagers(grids: Grid[]) {
     const found = grids.map((grid) => {
       const pager = isList(grid, grids) ? pagerOf(grid) : undefined;
-      // a table may also hold only the pager, or only the headings of the next one
+      // a table may also contain only the pager, or only the headings of the next one
       return pager && grid.rows.some((row) => !deepContains(row, pager)) ? pager : undefined;
     });
     return found.map((pager, at) => {
@@ -352,7 +354,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
       ...{ meta_index, kind, headers },
       rows_in_dom: grid.rows.length,
       rect: [left, top, width, height].map(Math.round),
-      // the scroller is numbered before the pager's controls
+      // the scroller gets its number before the pager's controls
       scroll: down
         ? { sub: stamp(down), top: down.scrollTop, height: down.scrollHeight, client: down.clientHeight }
         : null,

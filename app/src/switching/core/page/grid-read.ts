@@ -1,4 +1,4 @@
-// The rows of one grid as its record reads them, and one step through the grid.
+// Reads the rows of a grid, and scrolls it by one step.
 import { hashString } from '../url-identity.ts';
 import { deepQ } from './shared/deep.ts';
 import {
@@ -12,7 +12,7 @@ import {
 
 const gridAt = (metaIndex: number): Grid | undefined => discoverGrids().grids[metaIndex];
 
-/** Into the window, with the same columns in sight as before. */
+/** Scrolls the element into the window, but not sideways. */
 function reveal(element: Element) {
   const around: Element[] = [];
   for (let at: Element | null = element; at; at = at.parentElement) around.push(at);
@@ -50,7 +50,7 @@ export function swGridRead(options: { metaIndex?: number; reveal?: boolean; maxR
   };
 }
 
-/** The page's own scripts draw the new place meanwhile. */
+/** Waits until the page has drawn the new position. */
 async function drawn(waitMs = 250) {
   await new Promise(requestAnimationFrame);
   await new Promise((resolve) => setTimeout(resolve, Math.min(waitMs || 250, 1000)));

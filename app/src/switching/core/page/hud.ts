@@ -1,4 +1,4 @@
-// A small card on the captured page that counts along. Nothing of it is ever part of a capture.
+// The card with the capture's progress on the captured page. It is never part of a capture.
 import { READOUT } from './shared/deep.ts';
 
 export interface HudData {
@@ -15,7 +15,7 @@ export interface HudData {
   hidden?: boolean;
 }
 
-/** Only the world that drew it can reach inside. */
+/** Only the JavaScript context that drew the card can access its content. */
 type Readout = HTMLElement & { __root?: ShadowRoot };
 
 const PLACE =
@@ -37,7 +37,7 @@ function part(root: ParentNode, name: string, text = '', tag = 'div'): HTMLEleme
   return node;
 }
 
-/** Heard only where the crawl runs as an extension. */
+/** Only has an effect if the crawl runs as a browser extension. */
 function ask(type: 'pause' | 'stop') {
   const { chrome } = globalThis as unknown as {
     chrome?: { runtime?: { sendMessage?(message: { type: string }): unknown } };

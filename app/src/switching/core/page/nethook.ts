@@ -1,5 +1,5 @@
-// Placed into every document before its own code when nothing outside the page sees its requests. It only takes notes:
-// every request goes on unchanged, and so does its answer.
+// Runs in every document before its own code if the crawler can't see the requests from outside. Only records them;
+// requests and answers stay unchanged.
 
 export interface HookRecord {
   kind: string;
@@ -52,7 +52,7 @@ export function installNetHook() {
     try {
       note();
     } catch {
-      // a note is never worth a request of the page
+      // a failed record mustn't disturb the page's request
     }
   };
 
@@ -74,7 +74,7 @@ export function installNetHook() {
       try {
         return { json: JSON.parse(text.slice(0, 200_000)) as unknown, text: '' };
       } catch {
-        // then it is text
+        // treat it as text
       }
     }
     return { json: null, text: text.slice(0, 2000) };

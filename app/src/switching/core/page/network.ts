@@ -1,4 +1,4 @@
-// What the hook in the page and the browser's own timing say about requests.
+// Reads what the page's hook and the browser's own timing recorded about requests.
 import type { HookedPage, HookRecord } from './nethook.ts';
 
 const page = globalThis as unknown as HookedPage;
@@ -33,7 +33,10 @@ export interface CompletedRequest {
 
 type Timing = PerformanceResourceTiming & { contentType?: string };
 
-/** Proves by its exact start that a request has ended; an older answer of the same address never stands in for it. */
+/**
+ * Finds requests that have certainly ended, by the exact time of their start. An older request to the same address
+ * doesn't count.
+ */
 export function swCompletedNetworkRequests(
   candidates: CompletionCandidate[],
   withEvidence = false,

@@ -1,4 +1,4 @@
-// Closing the layer on top, and finding what can be pressed in it.
+// Closes the topmost layer, such as a dialog or menu, and finds the controls in it.
 import { controlText, PRESSABLE } from './shared/candidates.ts';
 import { deepQ, forgetWalk } from './shared/deep.ts';
 import { isPlainLayer, OVERLAYS, stackZ, topmost } from './shared/stacking.ts';
@@ -9,7 +9,7 @@ interface Vocabulary {
   DESTRUCTIVE_LABELS?: string[];
 }
 
-/** Those that can be closed: a library's sheet lies in one of them. */
+/** Layers that can be closed. */
 const CLOSABLE =
   'dialog[open], [popover]:popover-open, [role=dialog], [aria-modal="true"], .modal.show, .modal.in, ' +
   '[role=menu], [role=listbox], .dropdown-menu.show';
@@ -37,7 +37,7 @@ function pressEscape() {
   document.body?.dispatchEvent(new KeyboardEvent('keyup', shape));
 }
 
-/** Only a whole closing word will do: "Close deal" is a change. */
+/** The label must consist of a closing word: "Close deal" changes something. */
 function isCloser(element: HTMLElement, closers: RegExp[], destructive: RegExp[]): boolean {
   const { width, height } = element.getBoundingClientRect();
   if (width <= 2 || height <= 2 || width > 160) return false;
@@ -74,7 +74,7 @@ export function swDismissOverlay({ safety = {} }: { safety?: Vocabulary } = {}) 
         element.click();
         clicked++;
       } catch {
-        // the other one may close it
+        // the other control may close it
       }
     }
   }
@@ -90,7 +90,7 @@ function isShown(element: Element): boolean {
   return width >= 2 && height >= 2 && isDrawn;
 }
 
-/** A layer that says nothing of itself, the highest of them. */
+/** The topmost layer without a known role or class. */
 function plainLayer(): HTMLElement | undefined {
   const layers = deepQ('div, section, aside')
     .slice(0, 1501)
@@ -101,7 +101,7 @@ function plainLayer(): HTMLElement | undefined {
   return layers.find(({ height }) => height === highest)?.layer;
 }
 
-/** Only what carries a number: what came later was never captured. */
+/** Only controls with a number, because later ones were never captured. */
 export function swOverlayControls(stampAttr = 'data-qve2-swid', maxItems = 40) {
   const attribute = stampAttr || 'data-qve2-swid';
   const named = deepQ(`${OVERLAYS}, .ant-drawer-content, .popover.show, .offcanvas.show`).filter(isShown);

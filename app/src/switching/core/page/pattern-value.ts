@@ -1,20 +1,23 @@
-// A short text that a field's pattern accepts, found one letter at a time.
+// Finds a short text that a field's pattern accepts, letter by letter.
 const LETTERS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_ .@';
-/** What separates comes first, or a run of letters would never end. */
+/** Separators first, because a run of letters might never end. */
 const ONWARDS = [...'@.-_ 0123456789', ...LETTERS];
 const MOST_STEPS = 200;
 
 const PIECE = /\\(?:u\{[^}]*\}|p\{[^}]*\}|.)|\[(?:\\.|[^\]\\])*\]|[^]/y;
 const QUANTIFIER = /(?:[*+?]|\{\d+(?:,\d*)?\})?\??/y;
 
-/** How often a piece may stand before the one that is only begun. */
+/** How often a piece may occur before the incomplete one. */
 function timesBefore(quantifier: string): string {
   if (/^(?:[*+]|\{\d+,\})/.test(quantifier)) return '*';
   const [, least, most = least] = /^\{(\d+)(?:,(\d+))?/.exec(quantifier) ?? [];
   return `{0,${Math.max(0, Number(most ?? 1) - 1)}}`;
 }
 
-/** A pattern for all beginnings of what this one accepts. Groups may be nested; what looks around is left to the end. */
+/**
+ * Builds a pattern that matches all beginnings of accepted texts. It supports nested groups, and leaves out lookaheads
+ * and lookbehinds.
+ */
 function beginningsOf(source: string): string {
   let at = 0;
   const take = (pattern: RegExp) => {

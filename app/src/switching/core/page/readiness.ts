@@ -1,4 +1,4 @@
-// Whether a document may be captured now: it has finished drawing, and nobody has to sign in first.
+// Finds out whether a document is ready for capture: it is drawn, and doesn't ask for a sign-in.
 import { withoutClock } from './shared/clock.ts';
 import { READOUT } from './shared/deep.ts';
 import { childrenOf, textsOf } from './shared/plain.ts';
@@ -7,7 +7,7 @@ const SILENT = /^(?:SCRIPT|STYLE|LINK|META|TEMPLATE|NOSCRIPT)$/i;
 const MOST_ELEMENTS = 6000;
 const SHOWS = /^(?:IMG|CANVAS|SVG|VIDEO|IFRAME|INPUT|SELECT|TEXTAREA|BUTTON)$/i;
 
-/** What a page brings, beside its texts. All else is ornament, which may move for as long as it likes. */
+/** Elements that count as content, beside texts. Others are decoration, which may move forever. */
 const BRINGS = /^(?:IMG|VIDEO|IFRAME|INPUT|SELECT|TEXTAREA|BUTTON|SUMMARY)$/i;
 
 export interface ReadinessSample {
@@ -17,7 +17,7 @@ export interface ReadinessSample {
   loading: boolean;
   busy_reasons: Record<string, number>;
   blank: boolean;
-  /** It shows nothing yet but signs that it is loading. */
+  /** The page only shows signs of loading. */
   only_loading: boolean;
   document_complete: boolean;
 }
@@ -34,7 +34,7 @@ const wordsOf = (element: Element) => textsOf(element).map(({ data }) => data.tr
 
 const allBelow = (element: Element) => [...(element.shadowRoot?.children ?? []), ...childrenOf(element)];
 
-/** A page with more than this is taken to show something. */
+/** Whether the page is empty. One with too many elements to check isn't. */
 function showsNothing(): boolean {
   let budget = MOST_ELEMENTS;
   function hasContent(element: Element): boolean {
@@ -70,7 +70,10 @@ const SAYS_LOADING = new RegExp(
 );
 const MOST_SAID = 60;
 
-/** The frame of a whole editor may be called "skeleton" too: only what holds nothing, or says it, is a sign. */
+/**
+ * Whether an element is a placeholder for content: it is empty or only says "loading". A whole editor may have the
+ * class "skeleton" too.
+ */
 function standsForContent(element: Element): boolean {
   if (!LOADING_CLASS.test(element.getAttribute('class') ?? '')) return false;
   if (element.querySelector('input, select, textarea, button, a[href], iframe')) return false;
@@ -86,7 +89,7 @@ function showsLoading(): boolean {
   });
 }
 
-/** What pulses or turns for ever: neither its place nor whether it shows at this moment says anything. */
+/** Elements with endless animations. Their position and visibility at one moment mean nothing. */
 const endlesslyMoved = () =>
   new Set(
     (document.getAnimations?.() ?? []).flatMap(({ effect }) =>

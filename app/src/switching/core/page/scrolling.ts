@@ -1,4 +1,4 @@
-// Moving the window and the panes in it, so that a page loads what it loads only when somebody comes near.
+// Scrolls the window and its panes, so that the page loads what it only loads when scrolled to.
 import { deepQ } from './shared/deep.ts';
 
 export const swScrollInfo = () => ({
@@ -10,7 +10,7 @@ export const swScrollInfo = () => ({
   dpr: devicePixelRatio,
 });
 
-/** A page that scrolls smoothly would not have moved yet, and its own scripts hear of it with the next frame. */
+/** Scrolls at once, even if the page scrolls smoothly, and waits until its scripts have noticed. */
 export async function swScrollTo(y: number) {
   const before = scrollY;
   scrollTo({ left: 0, top: y, behavior: 'instant' });
@@ -18,7 +18,7 @@ export async function swScrollTo(y: number) {
   return { y: scrollY, max: Math.max(0, document.documentElement.scrollHeight - innerHeight) };
 }
 
-/** Where each pane was before it was first moved; kept for as long as the document lives. */
+/** Each pane's original position, kept as long as the document exists. */
 const kept = window as unknown as { __qve2SwitchingScrollPanes?: Map<Element, number> };
 
 function isPane(element: HTMLElement): boolean {

@@ -1,4 +1,4 @@
-// Keys that a page shows in the open: long random values that it calls a key, a token or a secret.
+// Finds keys that a page shows openly: long random values that it calls a key, token or secret.
 import { isKeyName, isSecretName, isTelling, isValue } from '../secret-names.ts';
 import { isRandom, namedIn } from '../secrets.ts';
 import { columnOf, isSecretField, isSecretText } from './shared/called.ts';
@@ -8,16 +8,19 @@ import { visible } from './shared/sight.ts';
 import { rendered } from './shared/text.ts';
 
 const VALUE = /[\w+/=.~-]{16,}/g;
-/** To look at what stands around a value takes its time. All further ones are hidden without it. */
+/** Checking the texts around a value is slow. Above this number, all random values are hidden without a check. */
 const MOST_JUDGED = 3000;
 const MOST_LABEL = 200;
 
-/** What a button copies, while the page shows dots. */
+/** Attributes with what a button copies, while the page shows dots. */
 const COPIED = /clip|copy|value|text/i;
 const isCopied = (name: string, value: string) =>
   /clip|copy/i.test(name) && isValue(value) && isTelling(value);
 
-/** Of an address, only from its random part on: what stands before that leads to other pages too. */
+/**
+ * The random values in a text. Of an address, only the part from the random one on, because the beginning is also in
+ * other addresses.
+ */
 const randomIn = (text: string) =>
   [...text.matchAll(VALUE)].flatMap(({ 0: whole, index }) => {
     const parts = whole.split('/');
@@ -26,7 +29,7 @@ const randomIn = (text: string) =>
     return first < 0 || value.length < 12 ? [] : { value, index: index + whole.length - value.length };
   });
 
-/** What stands close by, and in a list what heads the column. */
+/** Whether the texts near the value, or the heading of its column, call it a secret. */
 function isCalledSecret(element: Element, value: string, headings: Element[]): boolean {
   const column = columnOf(element);
   if (column && !column.contains(element) && isKeyName(rendered(column))) return true;
@@ -48,7 +51,7 @@ function isCalledSecret(element: Element, value: string, headings: Element[]): b
 
 const COVER = 'qve2-switching-secret';
 
-/** In the picture only: the page stays as it is. */
+/** Covers the secrets in the picture, without changing the page's elements. */
 function cover(texts: Range[], fields: HTMLElement[]) {
   for (const field of fields) field.style.setProperty('-webkit-text-fill-color', 'transparent', 'important');
   for (const root of new Set(texts.map(({ startContainer }) => rootOf(startContainer.parentElement!)))) {
@@ -73,14 +76,14 @@ const HOLDS_TEXT =
   'textarea, input:not([type=checkbox], [type=radio], [type=submit], [type=button], ' +
   '[type=reset], [type=image], [type=file], [type=range], [type=color])';
 
-/** Answers them, and paints them over. */
+/** Finds all secrets that the page shows, and covers them. */
 export function swShownSecrets(): string[] {
   const headings = deepQ('h1, h2, h3, h4, h5, h6, legend, [role=heading]').filter(visible);
   const found = new Set<string>();
-  /** Those that aren't known by their look. */
+  /** Found because of their name, not because they look random. */
   const called = new Set<string>();
   const typed = new Set<string>();
-  /** How often each stands where a secret would. */
+  /** How often each value is in a place for secrets. */
   const counts = new Map<string, number>();
   const random: { node: Node; value: string; index: number }[] = [];
   const add = (value: string) => found.add(value) && called.add(value);
@@ -97,7 +100,7 @@ export function swShownSecrets(): string[] {
     const isSecret = field.matches(HOLDS_TEXT) && (field.type === 'password' || isSecretField(field));
     const named = namedIn(value).filter(isTelling);
     const keys = randomIn(value).filter((one) => judge(field, one.value));
-    // a key of many lines is known by each of them
+    // each line of a key with several lines is a secret
     const parts = isSecret ? (/\n/.test(value) ? value.split(/\s+/).filter(isTelling) : [value]) : named;
     for (const part of parts.filter(isValue)) {
       add(part);
@@ -133,10 +136,10 @@ export function swShownSecrets(): string[] {
       add(value);
     }
   }
-  // what many rows have in common is a state, such as "Required"
+  // a value in many rows is a state, such as "Required"
   for (const [value, count] of counts)
     if (count > 3 && !isTelling(value) && !typed.has(value)) found.delete(value);
-  // one place says what it is, and it may stand in others too
+  // a secret is named in one place, but may be in others too
   const places = random.filter(({ value }) => found.has(value));
   const known = new Set(random.map(({ value }) => value));
   for (const value of found) {
@@ -155,8 +158,8 @@ export function swShownSecrets(): string[] {
 const world = globalThis as unknown as { __qve2SwCover?: MutationObserver };
 
 /**
- * For as long as a picture of a restless page takes, what it draws anew is covered before it is shown. Answers whether
- * this document was kept so until now.
+ * While a picture of a changing page is taken, covers new secrets before they are shown. Answers whether this document
+ * was covered until now.
  */
 export function swKeepCovered(isOn: boolean): boolean {
   const wasKept = world.__qve2SwCover !== undefined;

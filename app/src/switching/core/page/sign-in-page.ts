@@ -1,4 +1,4 @@
-// Signing in, and the codes that come after a password, are never part of a capture.
+// Recognizes pages for signing in and for entering a code, which are never captured.
 
 function isSeen(element: Element): boolean {
   if (element.checkVisibility?.({ opacityProperty: true, visibilityProperty: true }) === false) return false;
@@ -48,7 +48,9 @@ export function swIsAuthenticationPage(): boolean {
   );
 }
 
-/** Some applications do without cookies: whoever has one of their addresses is signed in. */
+/**
+ * Whether the links contain the session, as in applications without cookies. Anybody with such an address is signed in.
+ */
 export const swLinksCarrySession = (): boolean =>
   [...document.links].some(
     ({ origin, pathname, search }) =>

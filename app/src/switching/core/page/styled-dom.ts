@@ -1,4 +1,4 @@
-// The skeleton of a document with the styles that make its look.
+// Collects a document's visible elements with the styles that make its look.
 import { isSecretField } from './shared/called.ts';
 import { READOUT } from './shared/deep.ts';
 import { childrenOf, idOf, textsOf } from './shared/plain.ts';
@@ -13,7 +13,7 @@ const STYLES = (
   'maskPosition maskRepeat maskMode maskComposite'
 ).split(' ') as (keyof CSSStyleDeclaration)[];
 
-/** Left out, since every element has them. */
+/** Usual values, which are left out. */
 const USUAL: Record<string, string> = {
   display: 'block',
   position: 'static',

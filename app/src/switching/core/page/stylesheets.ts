@@ -1,4 +1,4 @@
-// The text of all sheets that a document can read, those of its components included.
+// Collects the text of all readable style sheets, also those of components.
 import { READOUT } from './shared/deep.ts';
 
 export async function swStylesheetsText({ maxBytes = 1_500_000 }: { maxBytes?: number } = {}) {

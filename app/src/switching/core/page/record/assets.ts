@@ -1,4 +1,4 @@
-// The files that a page draws with. Nothing is fetched or played here: they are only named.
+// Lists the files that the page shows or uses. Nothing is loaded or played.
 import { deepClosest, deepQ, rootOf } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
 import { short } from '../shared/text.ts';

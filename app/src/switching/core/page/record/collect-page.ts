@@ -1,5 +1,5 @@
-// One document of a screen as one plain record. It is read in one go, so that the page can't change in between, and
-// changes nothing but the numbers on the controls.
+// Collects the record of one document of a screen, without a break, so that the page can't change meanwhile. It changes
+// nothing but the controls' numbers.
 import { deepQ, deepWalk } from '../shared/deep.ts';
 import { childrenOf } from '../shared/plain.ts';
 import { visible } from '../shared/sight.ts';
@@ -134,7 +134,7 @@ const isUnlabelled = (canvas: Element) =>
   visible(canvas) &&
   !canvas.getAttribute('aria-label')?.trim() &&
   !referencedText(canvas, 'aria-labelledby') &&
-  !canvas.textContent?.trim(); // what stands in it is never drawn
+  !canvas.textContent?.trim(); // a canvas's text content is never drawn
 
 function depthOf(element: Element | null, depth = 0): number {
   if (!element || depth >= 61) return depth;

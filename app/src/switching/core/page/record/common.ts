@@ -1,4 +1,4 @@
-// How the page's record names and measures an element.
+// How the page's record names and measures elements.
 import { deepClosest, hostOf, rootOf } from '../shared/deep.ts';
 import { childrenOf, idOf } from '../shared/plain.ts';
 import { visible } from '../shared/sight.ts';
@@ -25,7 +25,7 @@ const shallowPath = (element: Element) =>
     ? `#${CSS.escape(idOf(element))}`
     : [element.tagName.toLowerCase(), ...stableClasses(element).slice(0, 2).map(CSS.escape)].join('.');
 
-/** The hosts of the shadow roots around it, outermost first. */
+/** The hosts of the shadow roots around the element, outermost first. */
 export function hostPrefix(element: Element): string {
   const hosts: string[] = [];
   for (let host = hostOf(element); host && hosts.length < 4; host = hostOf(host))
@@ -33,7 +33,7 @@ export function hostPrefix(element: Element): string {
   return hosts.map((host) => `${host} >>> `).join('');
 }
 
-/** For people and for comparing: across a shadow root it is no valid selector. */
+/** For people and for comparisons. Across a shadow root it isn't a valid selector. */
 export function cssPath(element: Element | null | undefined): string {
   if (!(element instanceof Element)) return '';
   const byId = `#${CSS.escape(idOf(element))}`;
@@ -102,7 +102,7 @@ export function inactive(element: Element): boolean {
   return deepClosest(element, '[inert], [aria-disabled="true"]') !== null;
 }
 
-/** The hidden select for which a drawn one stands: libraries lay theirs beside it, at most in a wrapper or two. */
+/** The hidden select that belongs to a drawn one. Libraries put it next to that, or next to a wrapper around it. */
 export function selectBehind(control: Element): HTMLSelectElement | undefined {
   if (!control.matches('[role=combobox], [aria-haspopup], [aria-expanded]')) return undefined;
   let at: Element | null = control;
@@ -112,14 +112,14 @@ export function selectBehind(control: Element): HTMLSelectElement | undefined {
   return undefined;
 }
 
-/** Empty when it leads nowhere. */
+/** Empty without a valid address. */
 export const resolved = (address: string | null | undefined, base = document.baseURI) =>
   address ? (URL.parse(address, base)?.href ?? '') : '';
 
-/** Pressed, it runs: no page has such an address. */
+/** Such an address runs a script and isn't a page. */
 export const isScript = (address: string | null) => /^\s*javascript:/i.test(address ?? '');
 
-/** Whether a script makes another request of this link than opening its page, and whether that changes something. */
+/** Whether a script sends a request for this link instead of opening its page, and whether that changes something. */
 export function scriptedLink(element: Element): 'read' | 'write' | undefined {
   const given = (...names: string[]) => names.map((name) => element.getAttribute(name)).find(Boolean) ?? '';
   const method = given('data-method', 'data-turbo-method', 'data-http-method');
@@ -131,10 +131,10 @@ export function scriptedLink(element: Element): 'read' | 'write' | undefined {
 
 export const isWeb = (address: string) => /^https?:/i.test(address);
 
-/** What was cut anywhere in the record. */
+/** Whether anything was left out of the record because of a limit. */
 export const cuts = { any: false };
 
-/** At most so many; more leaves a mark. */
+/** The first items. If there are more, the record is marked as cut. */
 export function capped<Item>(items: Item[], most: number): Item[] {
   if (items.length > most) cuts.any = true;
   return items.slice(0, most);

@@ -1,4 +1,4 @@
-// Disclosures, trees, progress, labels with their values, and lists of like things.
+// Collects disclosures, trees, progress bars, labels with values, and lists of similar elements.
 import { deepClosest, deepContains, deepQ, upOf } from '../shared/deep.ts';
 import { childrenOf } from '../shared/plain.ts';
 import { visible } from '../shared/sight.ts';

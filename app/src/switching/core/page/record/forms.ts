@@ -1,4 +1,4 @@
-// Forms, groups of fields without a form, and what each field takes.
+// Collects forms, groups of fields without a form, and the details of each field.
 import { isSecretField } from '../shared/called.ts';
 import { deepQ, rootOf, upOf } from '../shared/deep.ts';
 import { controlsOf, idOf } from '../shared/plain.ts';
@@ -31,7 +31,7 @@ const roleOf = (element: Element) => element.getAttribute('role') ?? '';
 const isEditable = (element: Element) =>
   /^(?:true|plaintext-only|)$/.test(element.getAttribute('contenteditable') ?? '-');
 
-/** A number that is written out; blank and broken ones count as missing. */
+/** Reads a number from a text; `otherwise` if there is none. */
 export function numberIn(text: string | null, otherwise?: number): number | undefined {
   const value = Number(text);
   return text?.trim() && Number.isFinite(value) ? value : otherwise;
@@ -121,7 +121,7 @@ const sectionsOf = (place: Element) =>
 
 type Reading = () => string | null | undefined;
 
-/** What follows a tick that has no label, up to the next one. */
+/** The text after a checkbox or radio button without a label, up to the next field. */
 function textAfter(control: Element): string {
   const texts: string[] = [];
   for (let at = control.nextSibling; at && texts.join('').length < 80; at = at.nextSibling) {
@@ -140,7 +140,7 @@ function fieldLabel(control: HTMLElement): string {
     () => referenced(control, 'aria-labelledby').map(rendered).join(' '),
   ];
   const last: Reading[] = [() => control.title, () => field.name];
-  // what stands before these belongs to others, such as the field before a button and the choice before a tick
+  // the text before these belongs to others, such as the field before a button or the choice before a checkbox
   if (control.matches(BUTTONS)) return firstText([...given, () => field.value, () => field.alt, ...last]);
   if (control.matches(TICKS)) {
     const isOfRow = field.type === 'checkbox';
@@ -158,7 +158,7 @@ function fieldLabel(control: HTMLElement): string {
   }
   return firstText([
     ...given,
-    // never the value of a secret: what isn't written in the label can't be taken out of it
+    // without the field's value, which may be a secret
     () => around && (field.value ? rendered(around).replace(field.value, '') : rendered(around)),
     () => {
       const before = control.previousElementSibling;
@@ -184,7 +184,7 @@ const isPlain = (text: string) => norm(text) !== '' && norm(text).length < 80;
 
 const SAYS_YES = /^(?:\d|on|true|yes|y)$/i;
 
-/** Of a tick that stands alone in its column, which may lie in others. */
+/** The label of a checkbox that is alone in its column, which may be nested in others. */
 function labelOfPlace(control: Element): string {
   let at = control.parentElement;
   for (let steps = 0; at && steps < 4 && deepQ(FIELDS, at).length === 1; steps++, at = at.parentElement) {

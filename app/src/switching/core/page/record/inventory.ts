@@ -1,4 +1,4 @@
-// The controls of a page: each with a number that is also written into the document, so that it can be found again.
+// Collects the page's controls. Each gets a number, also in the document, so that it can be found again.
 import { interactiveCandidates, stampCandidates } from '../shared/candidates.ts';
 import { deepClosest, deepQ } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
@@ -34,10 +34,10 @@ export interface InventoryEntry {
   inferred: boolean;
   form_selector: string;
   high_stakes: boolean;
-  /** What a click on it did, once one has been tried. */
+  /** What a click did, once one was tried. */
   effect: string;
   icon_class?: string;
-  /** Pressed, it does no more than its field, whose choices stand in the record of the form. */
+  /** A click does the same as one on its field, whose choices are in the form's record. */
   of_field?: true;
 }
 
@@ -83,7 +83,7 @@ export function collectInventory(stampAttr: string, most: number, safety: Safety
   return { interactive, elements, truncated };
 }
 
-/** A drawn select, or a label that only brings the cursor into its field. */
+/** Whether it is a drawn select, or a label that only moves the cursor into its field. */
 function isOfField(element: HTMLElement): boolean {
   const field = element instanceof HTMLLabelElement ? element.control : undefined;
   return field
@@ -122,7 +122,7 @@ function iconOf(element: Element): string {
   return image ? `img:${(image.getAttribute('src') ?? '').slice(0, 200)}` : '';
 }
 
-/** Once the rest of the page is read. */
+/** Call when the rest of the page has been read. */
 export function addIconClasses({ interactive, elements }: ReturnType<typeof collectInventory>) {
   for (const [at, entry] of interactive.entries()) {
     const [icon] = deepQ(

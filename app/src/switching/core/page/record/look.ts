@@ -1,4 +1,4 @@
-// The look of a page: which colours, type, corners, shadows and distances it uses, and how often.
+// Counts the colours, fonts, corners, shadows and distances that a page uses.
 import { visible } from '../shared/sight.ts';
 import { short } from '../shared/text.ts';
 import { cuts, rectOf, resolved, type Rect } from './common.ts';
@@ -6,7 +6,7 @@ import { cuts, rectOf, resolved, type Rect } from './common.ts';
 const MOST_ELEMENTS = 3500;
 const MOST_IMAGES = 40;
 
-/** Each address with the place of the first element that shows it. */
+/** The position of the first element that shows each address. */
 export type SeenImages = Map<string, Rect>;
 
 const addressesIn = (value: string) =>
@@ -77,7 +77,7 @@ export function collectLook(all: HTMLElement[]) {
   return { design_tokens, masks, backgrounds, visible_scanned };
 }
 
-/** Those of sheets from elsewhere can't be read. */
+/** Empty for sheets of other sites, which can't be read. */
 export function readableRules(sheet: CSSStyleSheet): CSSRule[] {
   try {
     return [...sheet.cssRules];

@@ -1,4 +1,4 @@
-// What the page is made with, its regions, its navigation, its headings and its text.
+// Collects the page's frameworks, regions, navigation, headings and text.
 import { deepClosest, deepFind, deepQ, isForeign, READOUT, upOf } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
 import { norm, rendered, short } from '../shared/text.ts';
@@ -19,7 +19,7 @@ export function metaValues() {
   };
 }
 
-/** A selector that one matching element proves, or a test. */
+/** The sign is a selector that must match an element, or a function. */
 const HINTS: [name: string, sign: string | (() => boolean)][] = [
   [
     'react',
@@ -92,7 +92,7 @@ export function layoutRegions() {
   }
   for (const [role, selector] of REGIONS) deepQ(selector).forEach((element) => add(role, element));
 
-  // pages without landmarks show their parts by where they lie
+  // in pages without landmarks, recognize the regions by their position
   const outer = [...document.querySelectorAll('body > *, body > * > *')].slice(0, 60).filter(visible);
   const boxed = outer.map((element) => ({ element, box: element.getBoundingClientRect() }));
   if (!regions.some(({ role }) => role === 'aside')) {
@@ -120,14 +120,14 @@ export interface NavEntry {
   active: boolean;
 }
 
-/** Lists that wait inside a visible entry of another list, to open under the pointer. */
+/** Submenus that open when the pointer is on their entry. */
 const closedMenus = () =>
   deepQ('li ul, li ol').filter(
     (list) =>
       deepQ('a[href]', list).length > 0 && visible(list.parentElement?.closest('li')) && !visible(list),
   );
 
-/** What is around all lists of a menu. */
+/** The outermost list of a menu. */
 function menuAround(list: Element): Element {
   const outer = upOf(list)?.closest('ul, ol');
   return outer ? menuAround(outer) : list;
@@ -179,7 +179,7 @@ export const headings = () =>
       selector: cssPath(one),
     }));
 
-/** Rendered text ends at a shadow root, so what components show follows it. */
+/** The text of an element ends at a shadow root, so the texts of components are added at the end. */
 export function mainText(most: number): string {
   const main = deepFind('main, [role=main], #main, #content') ?? document.body;
   if (!main) return '';

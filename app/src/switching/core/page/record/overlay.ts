@@ -1,4 +1,4 @@
-// The layer that lies open over the page.
+// Describes the open layer above the page, such as a dialog or menu.
 import { deepQ } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
 import { isPlainOverlay, OVERLAYS, topmost } from '../shared/stacking.ts';

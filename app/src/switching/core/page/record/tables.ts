@@ -1,4 +1,4 @@
-// Tables, what is marked up as one, and those of five well-known libraries.
+// Collects tables: HTML tables, elements with such a role, and those of five well-known libraries.
 import { deepQ } from '../shared/deep.ts';
 import { gridOwner } from '../shared/grid-shapes.ts';
 import { discoverGrids } from '../shared/grids.ts';
@@ -9,7 +9,7 @@ import { cssPath, cuts, labelOf, rectOf } from './common.ts';
 
 const CONTROLS = 'a, button, [role=button]';
 
-/** Also those that turned out to be something else: no other part of the record takes them again. */
+/** Includes elements that turned out not to be tables, so that no other part of the record lists them again. */
 export const seenTables = new Set<Element>();
 
 export function collectTables(mostRows: number) {

@@ -1,18 +1,18 @@
-// What a page calls the value of a field or the text of an element: by its own names, its label, its column and its row.
+// Decides whether a field's value or an element's text is a secret, by its names, label, column and row.
 import { isSecretMark, isSecretName } from '../../secret-names.ts';
 import { deepClosest } from './deep.ts';
 import { idOf, textsOf } from './plain.ts';
 import { norm, rendered } from './text.ts';
 
 const MOST_LABEL = 80;
-/** Also where a list tells its columns to narrow windows. */
+/** Also attributes with the column's name, which lists show in narrow windows. */
 const SAYS_WHAT =
   /^(?:name|placeholder|aria-label|headers|data-(?:[a-z]+-)?(?:col(?:umn)?(?:-?name)?|field|name|label|title|th))$/;
 
-/** Such as "smtp_pass" in a list of what is set. */
+/** The name of a setting, such as "smtp_pass". */
 const SETTING = /^\s*\w+(?:[_.[\]-]+\w+)+\]?\s*$/;
 
-/** What heads the column in which it stands, if it stands in a list. */
+/** The heading of the column that contains the element, if it is in a list. */
 export function columnOf(element: Element): Element | undefined {
   const cell = element.closest('td, [role=gridcell], [role=cell]');
   if (cell instanceof HTMLTableCellElement) return cell.closest('table')?.rows[0]?.cells[cell.cellIndex];
@@ -26,7 +26,7 @@ const isCalledSecret = (element: Element) =>
     element.getAttributeNames().flatMap((name) => (SAYS_WHAT.test(name) ? element.getAttribute(name)! : [])),
   );
 
-/** Only what is surely a label: entries of a menu stand side by side too. */
+/** Only texts that are certainly a label, because entries of a menu are also side by side. */
 function labelBefore(element: Element): string {
   const cell = element.closest('td, dd');
   const row = cell?.parentElement;
@@ -63,7 +63,9 @@ export function isSecretField(field: HTMLElement): boolean {
 
 const NAMING = 'a, button, label, th, dt, h1, h2, h3, h4, h5, h6, legend, summary, option, [role=button]';
 
-/** For an element with a text of its own. Where it stands alone in others, these speak for it too. */
+/**
+ * For an element with a text of its own. If it is the only content of the elements around it, their names count too.
+ */
 export function isSecretText(element: Element): boolean {
   if (deepClosest(element, NAMING)) return false;
   for (let at: Element | null = element, steps = 0; at && steps < 4; at = at.parentElement, steps++) {

@@ -1,4 +1,4 @@
-// What somebody could press, in an order that is the same for every look at an unchanged document.
+// Finds elements that can be clicked, always in the same order in an unchanged document.
 import { deepClosest, deepQ, upOf } from './deep.ts';
 import { visible } from './sight.ts';
 import { norm, rendered } from './text.ts';
@@ -14,7 +14,7 @@ export const controlText = (element: Element) =>
 const hasPointer = (element: Element | null) =>
   element !== null && getComputedStyle(element).cursor === 'pointer';
 
-/** Only its pointer tells that it can be pressed. Of several inside each other, the outermost. */
+/** Whether only the mouse pointer shows that it can be clicked. Of nested ones, only the outermost counts. */
 function isInferred(element: HTMLElement): boolean {
   if (deepClosest(element, PRESSABLE) || !visible(element) || !hasPointer(element)) return false;
   if (/^(?:HTML|BODY|INPUT|TEXTAREA|SELECT|OPTION)$/.test(element.tagName)) return false;
@@ -32,7 +32,7 @@ export function interactiveCandidates() {
   return { candidates: [...deepQ(PRESSABLE), ...inferred], inferred };
 }
 
-/** Numbers what is visible, from 0 and without gaps. `use` gets each with its number. */
+/** Numbers the visible elements from 0 without gaps, and passes each with its number to `use`. */
 export function stampCandidates(
   candidates: HTMLElement[],
   stampAttr: string,

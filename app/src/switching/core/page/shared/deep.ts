@@ -1,5 +1,5 @@
-// Finding elements also inside open shadow roots. Each call of a page function has a copy of this module to itself, so the
-// walk is made once for a call and describes that one moment.
+// Finds elements, also inside open shadow roots. Each call of a page function has its own copy of this module, so the
+// document is only searched once for each call.
 import { childrenOf } from './plain.ts';
 
 const MOST_VISITS = 30_000;
@@ -9,7 +9,7 @@ export const READOUT = 'qve2-switching-hud';
 
 type Root = Document | ShadowRoot;
 
-/** What other programs put into the page. */
+/** Elements that browser extensions put into pages. */
 const FOREIGN =
   /^(?:grammarly|lastpass|onepassword|op-|bitwarden|dashlane|honey|metamask|loom|1password|pixiebrix|requestly|adblock|ghostery|wappalyzer|qve2)-/i;
 
@@ -38,10 +38,10 @@ const newWalk = () => ({
 });
 let walk = newWalk();
 
-/** For a function that has changed the document and looks again. */
+/** For a function that has changed the document and searches it again. */
 export const forgetWalk = () => void (walk = newWalk());
 
-/** A closed root can't be told from outside; an empty element with a hyphen in its name and a size has one for certain. */
+/** A closed shadow root can't be seen. An empty element with a hyphen in its name and a size certainly has one. */
 function noteClosedRoot(element: Element) {
   if (element.tagName.indexOf('-') < 1 || element.childElementCount || walk.unreadable.length >= 40) return;
   const { width, height } = element.getBoundingClientRect();
@@ -74,13 +74,13 @@ export function deepWalk() {
   try {
     for (const child of document.documentElement.children) visit(child, 0, false);
   } catch {
-    // a document that is torn down keeps what was found
+    // keep what was found if the document is being removed
   }
   walk.idx.set(document.documentElement, 0);
   return walk;
 }
 
-/** The open roots below one element, by a walk of its own. */
+/** The open shadow roots below an element, found by a separate search. */
 function rootsBelow(node: Element): Root[] {
   const found: Root[] = [];
   let visits = 0;
@@ -110,7 +110,7 @@ function query(scope: ParentNode, selector: string): Element[] {
   }
 }
 
-/** All matches in the order in which a reader meets them; below `node` when one is given. */
+/** All matches in the order of the document, or only those below `node`. */
 export function deepQ(selector: string, node?: Element): HTMLElement[] {
   const { roots, truncated, scopes, idx } = deepWalk();
   if (!roots && !truncated) return query(node ?? document, selector) as HTMLElement[];
@@ -139,7 +139,7 @@ export function hostOf(element: Element): Element | null {
 
 export const upOf = (element: Element) => element.parentElement ?? hostOf(element);
 
-/** The element itself or one above it, also across the edge of a shadow root. */
+/** Like `closest`, but also across shadow roots. */
 export function deepClosest(element: Element | null, selector: string): Element | null {
   let at = element;
   for (let steps = 0; at && steps < MOST_STEPS_UP; steps++, at = upOf(at)) {

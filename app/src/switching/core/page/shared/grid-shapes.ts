@@ -1,4 +1,4 @@
-// Which text stands in which column, for tables and for grids that are only marked up as such.
+// Finds the text of each column, for HTML tables and for grids with ARIA roles.
 import { deepClosest, deepQ } from './deep.ts';
 import { visible } from './sight.ts';
 import { rendered, short } from './text.ts';
@@ -10,7 +10,7 @@ const GRIDS = 'table, [role=grid], [role=table], [role=treegrid]';
 
 export const gridOwner = (element: Element | null) => deepClosest(element, GRIDS);
 
-/** The text of a nested table never reaches the cell around it. */
+/** Without the texts of nested tables. */
 function ownedText(cell: Element): string {
   if (!cell.querySelector(GRIDS)) return short(rendered(cell), 80);
   const owner = gridOwner(cell);
@@ -44,7 +44,7 @@ export function tableShape(table: Element): GridShape {
   const bodyRows = rows.filter((row) => !heads.includes(row) && !isIn(row, 'TFOOT'));
   let truncated = heads.length > MOST_HEADER_ROWS || bodyRows.length > MOST_ROWS;
 
-  /** Cells cover several columns and rows; each place gets the text of what covers it. */
+  /** Cells may span several columns and rows; each place gets their text. */
   function place(all: HTMLElement[], limit: number): string[][] {
     const placed: string[][] = all.slice(0, limit).map(() => []);
     const groupEnds = all.map((row, at) => {

@@ -1,4 +1,4 @@
-// The grids of a document, in the one order and with the one rule for rows and cells that its record and its harvest share.
+// Finds the grids of a document, for its record and for reading all rows. Both need the same order, rows and cells.
 import { isSecretName, isValue } from '../../secret-names.ts';
 import { REDACTED } from '../../secrets.ts';
 import { deepQ, upOf } from './deep.ts';
@@ -18,15 +18,15 @@ export interface Grid {
   element: HTMLElement;
   kind: string;
   headers: string[];
-  /** Not for those of a library. */
+  /** Missing for grids of libraries. */
   shape?: GridShape;
   rows: HTMLElement[];
   cellsOf(row: HTMLElement): HTMLElement[];
-  /** What stands in the columns of a row. */
+  /** The texts of a row by column. */
   valuesOf(row: HTMLElement): string[];
 }
 
-/** `seen` also holds tables that are only labels with their values. */
+/** `seen` also contains tables that only hold labels with values. */
 export function discoverGrids(): { grids: Grid[]; seen: Set<Element> } {
   const grids: Grid[] = [];
   const seen = new Set<Element>();
@@ -93,7 +93,7 @@ const KNOWN_SCROLLERS =
   '.ag-body-viewport, .MuiDataGrid-virtualScroller, .k-grid-content, .dx-scrollable-container, .rt-tbody, ' +
   '[class*="virtual"][class*="scroll"]';
 
-/** The element and those around it, the nearest first. */
+/** The element and those around it, nearest first. */
 export function upwards(element: Element, most: number): Element[] {
   const all: Element[] = [];
   for (let at: Element | null = element; at && all.length < most; at = upOf(at)) all.push(at);

@@ -1,10 +1,10 @@
-// What the browser knows of any element. A form answers with a field of its own where one is called like what it is asked
-// for, such as "children" or "id".
+// Reads an element's children, texts and id. Directly on a form, these names may answer a field with such a name
+// instead.
 const read = <Value>(element: Element, name: string, { prototype }: { prototype: object } = Element) =>
   Reflect.get(prototype, name, element) as Value;
 
 export const childrenOf = (element: Element) => [...read<HTMLCollection>(element, 'children')];
-/** Its own, without what stands in the elements below it. */
+/** Without the texts of elements below it. */
 export const textsOf = (element: Element) =>
   [...read<NodeListOf<ChildNode>>(element, 'childNodes')].filter(
     (node): node is Text => node.nodeType === Node.TEXT_NODE,

@@ -1,4 +1,4 @@
-// Which of several open layers lies on top.
+// Finds the topmost of several open layers.
 import { deepContains, rootOf, upOf } from './deep.ts';
 
 const ABOVE_ALL = 2 ** 31;
@@ -43,18 +43,18 @@ export function topmost<Layer extends Element>(layers: Layer[]): Layer | undefin
   return best ?? layers.at(-1);
 }
 
-/** What the fingerprint and the page's record take for an open layer. */
+/** What counts as an open layer, for the fingerprint and the page's record. */
 export const OVERLAYS =
   'dialog[open], [popover]:popover-open, [role=dialog], [aria-modal="true"], .modal.show, .modal.in, ' +
   '.MuiDialog-paper, .ant-modal, [role=menu], [role=listbox], .dropdown-menu.show, .MuiPopover-paper, .MuiMenu-paper';
 
-/** Floats, covers at least this part of the window and isn't the page's own frame. */
+/** Whether it floats, covers at least this part of the window, and isn't the page's own frame. */
 export function isPlainLayer(element: Element, leastPart: number): boolean {
   if (!/^(?:fixed|absolute)$/.test(getComputedStyle(element).position)) return false;
   const { width, height } = element.getBoundingClientRect();
   return width * height >= innerWidth * innerHeight * leastPart && height < innerHeight * 0.98;
 }
 
-/** A layer that says nothing of itself, but lies high and covers much. */
+/** A layer without a known role or class that is far up and covers much. */
 export const isPlainOverlay = (element: Element) =>
   parseInt(getComputedStyle(element).zIndex, 10) >= 100 && isPlainLayer(element, 0.25);
