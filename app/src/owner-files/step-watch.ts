@@ -1,8 +1,9 @@
 /**
  * Finds out what a command or program changes, by comparing its folder before and after. The list of files from before
  * is on disk, so that the next start can compare after a crash. What a command leaves running is watched until it ends.
- * Before a command a restore point saves the folder (`coverage.ts`); a restore leaves alone what others have changed
- * since, or asks (`restore-plan.ts`).
+ * What another account may have written meanwhile, such as a web server's, doesn't count as the agent's
+ * (`foundation/other-accounts.ts`). Before a command a restore point saves the folder (`coverage.ts`); a restore leaves
+ * alone what others have changed since, or asks (`restore-plan.ts`).
  */
 import { dirname, join } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
