@@ -102,7 +102,7 @@ interface Claim {
 interface ClaimAnswer {
   /** Missing if another computer has the action. */
   claim_token?: string;
-  /** Newer than the listed one. */
+  /** The action as it is now; it may have changed since it was listed. */
   action?: object;
 }
 
@@ -307,7 +307,7 @@ async function runSelfDecided({ action, signal, trail }: Claim, row: SelfDecided
   return row.handle(action, signal);
 }
 
-/** Asks the platform only after a wait. */
+/** Whether the action's run was stopped. The platform is only asked after a wait. */
 async function isWithdrawn({ action, signal, trail }: Claim, hasWaited = false): Promise<boolean> {
   if (hasWaited ? await stillWanted(action, signal) : !wasStopped(action)) return false;
   trail.answer += `${trail.answer && ', then '}withdrawn (run stopped)`;

@@ -163,7 +163,7 @@ export function reconcileOnBoot() {
 /** Whether the platform's refusal is final. Other failures may pass. */
 export const isFinal = ({ refusal = 0 }: PlatformError) => [400, 403, 404, 409, 410, 422].includes(refusal);
 
-/** Resolves when the platform has the action's end, also if it knew it before. */
+/** Resolves when the platform knows how the action ended, even if it already knew. */
 export async function sendReport(
   { id, claim_token, status, result, error }: Pick<JournalEntry, 'id' | 'claim_token' | keyof Outcome>,
   signal?: AbortSignal,

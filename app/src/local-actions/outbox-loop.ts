@@ -90,7 +90,7 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
     );
   }
 
-  /** Polls nothing until the owner makes this computer a device again. */
+  /** Stops polling until the owner connects this computer again. */
   function awaitReauthorization() {
     setPhase('revoked', { revoked: true });
     return new Promise<void>((resolve) => (endRevokedWait = resolve));

@@ -7,7 +7,7 @@ import type { ChangedFile } from '../shared/records/approval.ts';
 
 /** Changes in a larger file are reported without their text. */
 const LARGEST_SHOWN = 512 * 1024;
-/** So are changes in all files after the first so many. */
+/** If more files have changed, the further ones are reported without their text too. */
 const MOST_SHOWN = 300;
 
 export interface SeenFile {

@@ -16,7 +16,7 @@ import { refusal, takeBack } from './undoable-write.ts';
 
 const LARGEST_LOG = 5 * 1024 * 1024;
 
-/** Rows are only ever appended, so an undo is a row of its own. */
+/** An undo is recorded as a separate row, because existing rows are never changed. */
 type UndoEntry = { type: 'undo'; target_id: string } & (
   | { ok: true; saved_path: string; restored: 'previous version' | 'file removed' }
   | { ok: false; error: string }

@@ -12,7 +12,8 @@ import { catchUp } from './step-watch.ts';
 const MOST_ROWS = 5000;
 
 /**
- * Files made by agents' programs and unchanged since. Their times don't tell: unpacked and moved files have old ones.
+ * Files that agents' programs made and that are unchanged since. The files' times don't show this, because unpacked and
+ * moved files keep old ones.
  */
 export async function madeByAgents(
   folder: string,

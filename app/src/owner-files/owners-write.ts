@@ -18,7 +18,7 @@ interface OwnersWrite {
   /** The source's digest when the owner decided. If it has changed, nothing is written. */
   digest?: string;
   target: string;
-  /** The digest of the version to be replaced. Any other version stays: `ChangedSince`. */
+  /** The digest of the version to be replaced. If there is another one, `ChangedSince` is thrown. */
   replaces?: string;
   /** The file gets the time of `source`. */
   keepsTime?: boolean;

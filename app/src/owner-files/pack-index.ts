@@ -36,7 +36,7 @@ export async function openObjects(objects: string): Promise<ObjectStore> {
   };
 }
 
-/** Whether the file of an object or a pack is undamaged. Other files count as sound. */
+/** Whether a file with a git object or pack is undamaged. Other files count as sound. */
 export async function isSound(file: string, isSha256: boolean): Promise<boolean> {
   const digest = (bytes: Buffer) =>
     createHash(isSha256 ? 'sha256' : 'sha1')

@@ -28,7 +28,7 @@ import {
 } from './place-record.ts';
 import { realFolder } from './restore-plan.ts';
 
-/** A copy may lack larger files, such as films. Without some of the documents an agent couldn't work in it. */
+/** Larger files, such as films, may be missing from a copy. Smaller ones may not, because an agent needs them. */
 const LARGE = 25 * 1024 * 1024;
 
 /** Copies the folder as it is now, committed or not. An open copy is answered as it is. */

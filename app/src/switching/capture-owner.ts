@@ -13,7 +13,7 @@ import type { Fields } from './core/host.ts';
 import { MOST_IMAGE, recordScreen, restoreVisual } from './visual.ts';
 
 const PLATFORM_MS = 45_000;
-const PATIENCE_MS = 15_000;
+const ACCOUNT_MS = 15_000;
 const MOST_PICTURE = 12_000_000;
 
 export interface Account {
@@ -23,7 +23,7 @@ export interface Account {
 
 /** Asks the platform who is signed in. */
 export async function signedInAccount(): Promise<Account> {
-  const answer = await api<Fields>('GET', '/api/auth/me', undefined, { timeoutMs: PATIENCE_MS }).catch(
+  const answer = await api<Fields>('GET', '/api/auth/me', undefined, { timeoutMs: ACCOUNT_MS }).catch(
     (failure: Partial<PlatformError>) => {
       throw failure.status ? failure : new Error('platform_no_answer', { cause: failure });
     },

@@ -33,14 +33,14 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
   const session = makePageSession(source, options.rules, options.onInterrupted);
   const { command, frames, evaluate, tabId, checkTab } = session;
   /** Aborted when the owner pauses or ends the crawl. */
-  let patience = new AbortController();
+  let ending = new AbortController();
 
   /**
    * Loads an address, but gives up when the crawl is to end: the browser may wait for a page for minutes. The empty
    * page always loads, and must.
    */
   async function load(url: string, from?: string) {
-    const { signal } = patience;
+    const { signal } = ending;
     if (url === 'about:blank') return source.view.load(url);
     if (signal.aborted) throw new Error('capture_interrupted');
     let giveUp = () => {};
@@ -65,7 +65,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
   /** Takes a picture, again if the window was minimised meanwhile, because then none comes. */
   async function picture(jpegQuality: number): Promise<Buffer> {
     for (;;) {
-      await source.untilInSight(patience.signal);
+      await source.untilNotMinimised(ending.signal);
       const taken = source.view.picture({ jpegQuality });
       const late = new Promise<undefined>((resolve) =>
         setTimeout(resolve, COMMAND_MS / 2, undefined).unref(),
@@ -73,7 +73,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
       const first = await Promise.race([taken, late]);
       if (first) return first;
       taken.catch(() => {});
-      if (patience.signal.aborted || !(await source.window?.isMinimisedByNow()))
+      if (ending.signal.aborted || !(await source.window?.isMinimisedByNow()))
         throw new Error('source_screenshot_unavailable');
     }
   }
@@ -211,10 +211,10 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
       }));
       return asDataAddress((await shell.joinPictures(given, height, { jpegQuality: 72 })).bytes);
     },
-    untilInSight: () => source.untilInSight(patience.signal),
-    letGo(isWanted) {
-      if (isWanted) patience.abort();
-      else patience = new AbortController();
+    untilNotMinimised: () => source.untilNotMinimised(ending.signal),
+    stopWaiting(isWanted) {
+      if (isWanted) ending.abort();
+      else ending = new AbortController();
     },
     strayedTo({ forget = false }: { forget?: boolean } = {}) {
       const address = source.strayedTo;

@@ -130,8 +130,8 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     },
     cancelLoading: () => open?.view.stopLoading(),
     /** Waits while the window is minimised, because its page isn't drawn then. */
-    async untilInSight(patience: AbortSignal) {
-      while (open && !patience.aborted && (await open.window.isMinimisedByNow().catch(() => false))) {
+    async untilNotMinimised(ending: AbortSignal) {
+      while (open && !ending.aborted && (await open.window.isMinimisedByNow().catch(() => false))) {
         source.isOutOfSight = true;
         await pause(500);
       }

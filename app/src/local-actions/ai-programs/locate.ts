@@ -14,7 +14,7 @@ export function locate(id: string): string {
 
 const claudeIn = (folder: string) => findProgram('claude', folder) ?? '';
 
-/** The newest of the versions inside the maker's desktop app. */
+/** The newest Claude Code inside Claude's desktop app. */
 function bundledClaude(home: string): string {
   const roots =
     process.platform === 'win32'

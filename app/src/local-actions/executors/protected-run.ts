@@ -14,7 +14,7 @@ export interface SandboxAvailability {
   /** Why not; empty if available. */
   reason: string;
   checked_at: number;
-  /** On other systems the answer never changes. */
+  /** Set on systems other than Windows, where the answer never changes. */
   permanent?: true;
 }
 

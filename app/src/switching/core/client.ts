@@ -144,7 +144,7 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
     uploadScreen(id: string, meta: { screen_key?: string }, files: ScreenFiles) {
       const form = new FormData();
       const safe = scrub(meta) as typeof meta;
-      // with a part hidden, such as "flour" in "?code=flour", two screens would have the same key
+      // if a part was hidden, such as "flour" in "?code=flour", another screen could have the same key
       if (meta.screen_key && safe.screen_key !== meta.screen_key)
         safe.screen_key += `#${hashString(meta.screen_key)}`;
       form.append('meta', JSON.stringify(safe));

@@ -100,12 +100,12 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
 
   /** Waits until the crawl has stopped. It stops waiting for pages, and running uploads get ten seconds. */
   async function untilWalked() {
-    host.letGo(true);
+    host.stopWaiting(true);
     const limit = setTimeout(client.hangUp, LAST_CALL_MS);
     await walking;
     clearTimeout(limit);
     client.listen();
-    host.letGo(false);
+    host.stopWaiting(false);
   }
 
   const telling = makeTelling(crawl, client, report, () => {

@@ -86,9 +86,9 @@ export interface CaptureHost {
   /** Joins pictures below each other. Answers a JPEG as a data URL. */
   joinPictures(parts: { picture: string; y: number }[], height: number): Promise<string>;
   /** Resolves when the window isn't minimised. Until then its page isn't drawn, and its timers stop. */
-  untilInSight(): Promise<void>;
+  untilNotMinimised(): Promise<void>;
   /** With true, the crawl no longer waits for pages or a minimised window, so that it can end. False undoes that. */
-  letGo(isWanted: boolean): void;
+  stopWaiting(isWanted: boolean): void;
   /** The other site to which the page tried to go since the last navigation or `forget`. */
   strayedTo(options?: { forget?: boolean }): string;
   /** Called for requests that the barrier refused. No other layer sees them. */

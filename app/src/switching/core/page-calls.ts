@@ -26,7 +26,7 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
       const first = await Promise.race([execution, limit]).finally(() => clearTimeout(timer));
       if (first !== late) return first as Result;
       const before = Date.now();
-      await host.untilInSight();
+      await host.untilNotMinimised();
       if (Date.now() - before < 1000)
         throw new Error(
           `${name || 'inject'}: the page never answered (is site access granted for this site?)`,

@@ -30,9 +30,9 @@ const MOST_IDLE_VIEWS = 8;
 /** When so many pages of a kind were alike, such as records, the others come last and only while there is time. */
 const ENOUGH_ALIKE = 3;
 const ENOUGH_RECORDS = 2;
-const PATIENCE_MS = 10 * 60_000;
+const LATE_MS = 10 * 60_000;
 /** After this time only pages with new parts are opened, so that a large application takes less than an hour. */
-const MOST_PATIENCE_MS = 30 * 60_000;
+const VERY_LATE_MS = 30 * 60_000;
 
 /** A link found on so many pages with different names belongs to a menu. */
 const ENOUGH_LEADING = 3;
@@ -237,21 +237,20 @@ export function makeQueue(crawl: Crawl, report: Report) {
   /** Pages that were already counted for their kind. */
   const counted = new Set<string>();
 
-  const isLate = (patience = PATIENCE_MS) => (crawl.now.walkedMs ?? 0) > patience;
+  const isLate = (limit = LATE_MS) => (crawl.now.walkedMs ?? 0) > limit;
 
   /** Whether further views of this page would show nothing new. */
   function wasViewedEnough(url: string): boolean {
     const { idle = {}, inRow = {}, madeAlike = {} } = crawl.now.views ?? {};
     const viewed = inRow[pathOf(url)] ?? 0;
-    if (isLate(MOST_PATIENCE_MS) && (madeAlike[pathOf(url)] ?? 0) >= ENOUGH_ALIKE) return true;
+    if (isLate(VERY_LATE_MS) && (madeAlike[pathOf(url)] ?? 0) >= ENOUGH_ALIKE) return true;
     if (isLate()) return viewed >= ENOUGH_ALIKE;
     const isCombined = pairsOf(url).length > 1 && viewed >= MOST_IDLE_VIEWS;
     return isCombined || waysOf(url).every((way) => (idle[way] ?? 0) >= MOST_IDLE_VIEWS);
   }
 
   /** Late in a capture, one page of each kind is enough. */
-  const wasSampled = (url: string) =>
-    isLate(MOST_PATIENCE_MS) && (crawl.now.templates[kindOfPage(url)] ?? 0) > 0;
+  const wasSampled = (url: string) => isLate(VERY_LATE_MS) && (crawl.now.templates[kindOfPage(url)] ?? 0) > 0;
 
   function noteView(meta: LinkedScreen['meta'], { url }: CrawlItem, leadsOn: boolean) {
     const views = (crawl.now.views ??= { looks: {}, idle: {} });

@@ -87,7 +87,7 @@ export function makeSettling(
       network.forgetDocuments();
       network.trigger = undefined; // requests while loading aren't caused by a control
       calls.stirred++;
-      await host.untilInSight();
+      await host.untilNotMinimised();
       await host.tabs.update(crawl.now.tabId ?? '', { url: item.url, from: openerOf(item), active: true });
       await waitForLoad();
       await execAllFrames(page.swHardenDialogs, [], 'MAIN').catch(() => {});
@@ -157,7 +157,7 @@ export function makeSettling(
     const seen = new Set<string>();
     let asked = { version: '', at: started };
     for (let poll = 0; ; poll++) {
-      await host.untilInSight();
+      await host.untilNotMinimised();
       if (!crawl.isRunning()) throw new Error('capture_interrupted');
       if (poll) await pause(POLL_MS);
       const sample = await exec(page.swPageReadiness, [], frameId);

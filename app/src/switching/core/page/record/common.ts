@@ -33,7 +33,7 @@ export function hostPrefix(element: Element): string {
   return hosts.map((host) => `${host} >>> `).join('');
 }
 
-/** For people and for comparisons. Across a shadow root it isn't a valid selector. */
+/** A selector for people and for comparisons. Across a shadow root it isn't a valid selector. */
 export function cssPath(element: Element | null | undefined): string {
   if (!(element instanceof Element)) return '';
   const byId = `#${CSS.escape(idOf(element))}`;
