@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { Language, Parser } from 'web-tree-sitter';
-import { PLAIN_WORD_SCRIPT } from '../app/src/foundation/plain-word.ts';
+import { SYSTEM_MESSAGE_SCRIPT } from '../app/src/foundation/system-message.ts';
 import { AFTER_EXIT_SCRIPT, SIGNATURE_SCRIPT } from '../app/src/updates/installer-on-windows.ts';
 import { root } from './run.mjs';
 
@@ -28,7 +28,7 @@ const files = readdirSync(join(root, 'app'), { recursive: true, encoding: 'utf8'
   .filter((name) => name.endsWith('.ps1'))
   .map((name) => [name, readFileSync(join(root, 'app', name), 'utf8')] as const);
 
-test.each([...files, ...Object.entries({ SIGNATURE_SCRIPT, AFTER_EXIT_SCRIPT, PLAIN_WORD_SCRIPT })])(
+test.each([...files, ...Object.entries({ SIGNATURE_SCRIPT, AFTER_EXIT_SCRIPT, SYSTEM_MESSAGE_SCRIPT })])(
   '%s is PowerShell',
   (_name, script) => {
     expect(faultsOf(script)).toEqual([]);

@@ -31,7 +31,7 @@ export interface GivenFile {
   business: string;
   agentId: string;
   name: string;
-  /** The encoded form for the platform. `type` is its content type. */
+  /** The finished body of the upload to the platform. `type` is its content type. */
   bytes: Uint8Array<ArrayBuffer>;
   type: string;
 }

@@ -179,7 +179,7 @@ function programFolders(homes: string[]): string[] {
 
 /** Whether the file can be run. Also checks its first bytes, since on some disks every file is marked executable. */
 function isProgram(path: string): boolean {
-  if (process.platform === 'win32') return false; // Windows goes by the name
+  if (process.platform === 'win32') return false; // Windows recognises programs by the name
   try {
     const { mode } = statSync(path);
     if (!isFile(path) || !(mode & 0o111)) return false;

@@ -21,7 +21,10 @@ import {
 } from '../shared/records/permission.ts';
 import { protectProfile } from './protected-places.ts';
 
-/** When the computer was started, in seconds since 1970. Tells after a restart of the app whether it was restarted too. */
+/**
+ * When the computer was started, in seconds since 1970. Shows whether the computer was restarted since the policy was
+ * saved.
+ */
 export const computerStart = Date.now() / 1000 - uptime();
 /** The same start may differ by this much, since clocks are adjusted. */
 const SAME_START_S = 60;

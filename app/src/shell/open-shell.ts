@@ -6,7 +6,6 @@ import type { Choice } from '../shared/chooser.ts';
 import type { KeyPress } from '../shared/shortcut-keys.ts';
 import { makeAgentsHand } from './agents-hand.ts';
 import { makeApp } from './app.ts';
-import { openBackRoom } from './back-room.ts';
 import { startBrowser, startHiddenBrowser, UnfitBrowser, type BrowserOptions } from './browser/browser.ts';
 import { forgetHistoryIfWished, wishHistoryGone } from './browser/history.ts';
 import { startLoopbackServer } from './browser/loopback-server.ts';
@@ -16,10 +15,11 @@ import { openDesktop, type OpenedDesktop } from './desktop/index.ts';
 import { findInputHelper } from './desktop/input-helper/find.ts';
 import { noDialogs } from './desktop/services.ts';
 import { openDialogs } from './dialogs.ts';
+import { openHelperPage } from './helper-page.ts';
 import { openHiddenPages } from './hidden-pages.ts';
 import { followKeyboard, type KeyboardFocus } from './keyboard-focus.ts';
-import { makeLastGate } from './last-gate.ts';
 import { makePartition } from './partition.ts';
+import { makeRequestFilter } from './request-filter.ts';
 import { openScreens, type OpenScreens } from './screens.ts';
 import { openSecrets } from './secrets.ts';
 import { makeTextMenu, type TextMenuWords } from './text-menu.ts';
@@ -73,7 +73,7 @@ export function openShell(options: ShellOptions) {
   const browser = new Promise<Connection>((resolve) => (tellBrowser = resolve));
   let tellSecrets: (opening: Promise<SecretStorage>) => void;
   const earlySecrets = new Promise<SecretStorage>((resolve) => (tellSecrets = resolve));
-  const lastGate = makeLastGate(browser);
+  const requestFilter = makeRequestFilter(browser);
   const agentsHand = makeAgentsHand();
   const hostApp = join(buildFolder, 'host-app');
   const browserOptions = (): BrowserOptions => ({
@@ -84,7 +84,7 @@ export function openShell(options: ShellOptions) {
     headless,
     locale: app.locale,
   });
-  const backRoom = openBackRoom(async () => (await windows[0]?.page.session, browser), server, hostApp);
+  const helperPage = openHelperPage(async () => (await windows[0]?.page.session, browser), server, hostApp);
   const hiddenPages = openHiddenPages((kind) => startHiddenBrowser(browserOptions(), kind), server);
 
   async function start(profile: string) {
@@ -96,7 +96,7 @@ export function openShell(options: ShellOptions) {
       openDesktop({ id: name, title, icon: join(buildFolder, 'assets', 'icon.png'), profile, program }),
       earlySecrets,
     ]);
-    const screens = openScreens(connection, headless ? null : desktop.screens, backRoom);
+    const screens = openScreens(connection, headless ? null : desktop.screens, helperPage);
     const dialogs = openDialogs({
       system: headless ? noDialogs : desktop.dialogs,
       ownChooser: options.ownChooser,
@@ -104,7 +104,7 @@ export function openShell(options: ShellOptions) {
       agentsHand,
     });
     const heard = agentsHand.hearOnlyOwner(desktop.desktop);
-    const services = { ...desktop.desktop, ...heard, clipboard: backRoom.clipboard, screens, dialogs };
+    const services = { ...desktop.desktop, ...heard, clipboard: helperPage.clipboard, screens, dialogs };
     const { display } = desktop;
     const keyboard = display && !headless ? followKeyboard(display, windows) : undefined;
     found = { connection, desktop, screens, services, secrets, keyboard };
@@ -184,7 +184,7 @@ export function openShell(options: ShellOptions) {
         launchCookie: server.launchCookie,
         readScript,
         textMenu,
-        lastGate,
+        requestFilter,
         fileDialogs: process.platform === 'linux' && !headless ? found.services.dialogs : undefined,
         zoomWished: (step: ZoomStep) => emit('zoom-wish', step),
         shortcutPressed: (press: KeyPress, page: ShellPage) => emit('shortcut', press, page),
@@ -204,8 +204,8 @@ export function openShell(options: ShellOptions) {
       window.on('closed', () => void windows.splice(windows.indexOf(window), 1));
       return window;
     },
-    fitPicture: backRoom.fitPicture,
-    joinPictures: backRoom.joinPictures,
+    fitPicture: helperPage.fitPicture,
+    joinPictures: helperPage.joinPictures,
     withHiddenPage: hiddenPages.withHiddenPage,
     inputHelper: () => findInputHelper(buildFolder, { headless }),
     giveAgentsInput: agentsHand.give,

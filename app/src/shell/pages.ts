@@ -14,10 +14,10 @@ import { makeEmitter } from './emitter.ts';
 import { makePageBridge } from './page-bridge.ts';
 import { answerFileInputs } from './file-inputs.ts';
 import { fetchWithCookies, inspect } from './inspector.ts';
-import type { LastGate } from './last-gate.ts';
 import { giveInput } from './page-input.ts';
 import { makeNavigation } from './page-navigation.ts';
 import { takePicture } from './page-picture.ts';
+import type { RequestFilter } from './request-filter.ts';
 import { paste, type TextMenu } from './text-menu.ts';
 import {
   ownPartition,
@@ -38,7 +38,7 @@ export interface PageGround {
   /** A file of the built app. */
   readScript(file: string): string;
   textMenu: TextMenu;
-  lastGate: LastGate;
+  requestFilter: RequestFilter;
   /** Set if file inputs of the app's own pages need the app's own dialogs, see `file-inputs.ts`. */
   fileDialogs?: Dialogs;
 }
@@ -125,7 +125,7 @@ export function openPage(
   if (options.barrier) firstScripts.push('host-app/barrier-start.js');
   if (options.ownClipboard) firstScripts.push('host-app/own-clipboard-guard.js');
   const isGuarded = options.besideOwner || options.ownClipboard || options.barrier !== undefined;
-  let copied: Record<string, string> = {}; // by their types
+  let copied: Record<string, string> = {}; // what the page has copied, by content type
 
   const added = host.then(add);
   const session = added.then(prepare);
@@ -167,7 +167,7 @@ export function openPage(
     view.on('Inspector.detached', stopHost);
     listen(view, targetId);
     const frames = new Set([targetId]);
-    view.on('Inspector.detached', ground.lastGate.know(id, frames));
+    view.on('Inspector.detached', ground.requestFilter.know(id, frames));
     const served = isOwn ? [ownOrigin, teamOrigin] : options.bridge ? [options.bridge.origin] : [];
     const launchCookie = { ...ground.launchCookie, httpOnly: true, sameSite: 'Strict' } as const;
     await Promise.all([
@@ -331,7 +331,7 @@ export function openPage(
       await session;
       if (!options.barrier) throw new Error('This page was opened without a barrier');
       await hostSession.call('sealView', id, seal.rule);
-      await ground.lastGate.seal(id, seal);
+      await ground.requestFilter.seal(id, seal);
       if (firstScripts.includes(sealedScript)) return;
       firstScripts.push(sealedScript);
       const source = ground.readScript(sealedScript);

@@ -1,8 +1,8 @@
 // The displays, as the browser reports them, since it places the windows. The mouse position and pictures come from the
 // system.
-import type { BackRoom } from './back-room.ts';
 import type { Connection } from './browser/pipe.ts';
 import type { SystemScreens } from './desktop/services.ts';
+import type { HelperPage } from './helper-page.ts';
 import type { ScreenDisplay, Screens } from './types.ts';
 
 export interface OpenScreens extends Screens {
@@ -14,7 +14,7 @@ export interface OpenScreens extends Screens {
 export function openScreens(
   { browser }: Connection,
   system: SystemScreens | null,
-  { fitPicture }: BackRoom,
+  { fitPicture }: HelperPage,
 ): OpenScreens {
   let displays: ScreenDisplay[] = [];
 

@@ -109,7 +109,7 @@ export function openWindow(
         ready: openHost,
         found({ id }) {
           systemNumber = id;
-          // not for a window that is still hidden, which would lose the focus that it will get
+          // not before the window appears: the report would say that the previous window still has the focus
           if (!place.isUnseen()) ground.keyboard?.settle();
         },
         reported: hear,

@@ -1,7 +1,7 @@
 // Tells the owner why the app couldn't start, if it has no window yet.
 import { isDiskFull } from '../foundation/file-errors.ts';
 import { freeBytes } from '../foundation/free-bytes.ts';
-import { sayPlainly } from '../foundation/plain-word.ts';
+import { showSystemMessage } from '../foundation/system-message.ts';
 import { openMainWords, tm } from '../settings/main-words.ts';
 import { openSettings } from '../settings/settings-record.ts';
 
@@ -18,7 +18,7 @@ export async function tellStartFailure(cause: unknown, { profile, locale }: Plac
   openMainWords(() => locale);
   const isFull = isDiskFull(cause) || freeBytes(profile) < HARDLY_ANY;
   const hasNoBrowser = cause === 'no-browser' || (cause as Error | undefined)?.name === 'UnfitBrowser';
-  await sayPlainly(
+  await showSystemMessage(
     'Zevovozo',
     tm(isFull ? 'start_disk_full' : hasNoBrowser ? 'start_no_browser' : 'start_failed'),
   );

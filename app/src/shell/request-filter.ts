@@ -4,13 +4,13 @@ import type { Connection } from './browser/pipe.ts';
 import { unheard } from './browser/pipe.ts';
 import type { Seal, Stop } from './types.ts';
 
-export type LastGate = ReturnType<typeof makeLastGate>;
+export type RequestFilter = ReturnType<typeof makeRequestFilter>;
 
-export function makeLastGate(connection: Promise<Connection>) {
+export function makeRequestFilter(connection: Promise<Connection>) {
   const framesOf = new Map<string, Set<string>>();
   const seals = new Map<string, Seal>();
   let isListening = false;
-  let letGo: Promise<() => void> | undefined;
+  let stopEndTogether: Promise<() => void> | undefined;
 
   /** There must be only one listener, since the first that allows a request sends it. */
   async function listen() {
@@ -41,13 +41,13 @@ export function makeLastGate(connection: Promise<Connection>) {
   /** While a page is sealed, makes the browser end at once if this process is killed, which would end the filter. */
   async function updateEndTogether() {
     if (!seals.size) {
-      const stop = letGo;
-      letGo = undefined;
+      const stop = stopEndTogether;
+      stopEndTogether = undefined;
       return (await stop)?.();
     }
-    letGo ??= connection.then(({ endTogether }) => endTogether());
-    await letGo.catch((failure: unknown) => {
-      letGo = undefined;
+    stopEndTogether ??= connection.then(({ endTogether }) => endTogether());
+    await stopEndTogether.catch((failure: unknown) => {
+      stopEndTogether = undefined;
       throw failure;
     });
   }

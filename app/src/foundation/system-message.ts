@@ -8,11 +8,11 @@ type CommandLine = [program: string, ...args: string[]];
 /** A program that still runs after this time has shown its window. */
 const FAILS_WITHIN_MS = 1500;
 
-export const PLAIN_WORD_SCRIPT = `Add-Type -AssemblyName System.Windows.Forms
+export const SYSTEM_MESSAGE_SCRIPT = `Add-Type -AssemblyName System.Windows.Forms
 [void][Windows.Forms.MessageBox]::Show($env:QV_TEXT, $env:QV_TITLE, 'OK', 'Warning')`;
 
 /** False if no program could show the message. */
-export async function sayPlainly(title: string, text: string): Promise<boolean> {
+export async function showSystemMessage(title: string, text: string): Promise<boolean> {
   for (const line of waysToSay(title, text))
     if (await begins(line, { QV_TITLE: title, QV_TEXT: text })) return true;
   return false;
@@ -21,7 +21,7 @@ export async function sayPlainly(title: string, text: string): Promise<boolean> 
 /** Best first. None of them writes to the disk, which may be full. */
 function waysToSay(title: string, text: string): CommandLine[] {
   if (process.platform === 'win32') {
-    const script = Buffer.from(PLAIN_WORD_SCRIPT, 'utf16le').toString('base64');
+    const script = Buffer.from(SYSTEM_MESSAGE_SCRIPT, 'utf16le').toString('base64');
     return [['powershell.exe', '-NoProfile', '-WindowStyle', 'Hidden', '-EncodedCommand', script]];
   }
   if (process.platform === 'darwin') {

@@ -10,10 +10,10 @@ import { whileUsed, type Started } from './browser/while-used.ts';
 import { fittedSize, type Size } from './picture-size.ts';
 import type { Bounds, Clipboard, Picture, PictureForm, Shell } from './types.ts';
 
-const origin = 'http://back-room.zevovozo.localhost';
+const origin = 'http://helper-page.zevovozo.localhost';
 const idleTime = 60_000;
 
-export interface BackRoom {
+export interface HelperPage {
   clipboard: Clipboard;
   /** `part` is in fractions of the picture's width and height. */
   fitPicture(bytes: Uint8Array, form: PictureForm, part?: Bounds): Promise<Picture>;
@@ -21,15 +21,15 @@ export interface BackRoom {
 }
 
 /** `connect` resolves when the browser has another page, without which it can't open a hidden one. */
-export function openBackRoom(
+export function openHelperPage(
   connect: () => Promise<Connection>,
   server: LoopbackServer,
   hostApp: string,
-): BackRoom {
+): HelperPage {
   const files = serveFiles(hostApp);
   server.serve(origin, async (request) => (await answerBytes(request)) ?? files(request));
-  const room = whileUsed(async () => openPage(await connect(), server), idleTime);
-  const call = (name: string, ...values: unknown[]) => room.use((page) => page.call(name, ...values));
+  const hiddenPage = whileUsed(async () => openPage(await connect(), server), idleTime);
+  const call = (name: string, ...values: unknown[]) => hiddenPage.use((page) => page.call(name, ...values));
   let written = '';
   let lastJoined = 0;
 
@@ -84,7 +84,7 @@ async function openPage(connection: Connection, { launchCookie }: LoopbackServer
   ]);
   await Promise.all([
     page.next('Page.loadEventFired'),
-    page.send('Page.navigate', { url: `${origin}/back-room.html` }),
+    page.send('Page.navigate', { url: `${origin}/helper-page.html` }),
   ]);
   return { thing: page, ended, end };
 }
