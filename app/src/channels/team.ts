@@ -15,7 +15,7 @@ import {
 import { businessOfPage, isCanvas } from '../pages/live-team.ts';
 import { endFilesOf, readingOf } from '../pages/team-files.ts';
 import { openTeam } from '../pages/team-window.ts';
-import { listenToTeam, sendFromTeam, takeBack, whenNotSent } from '../runs/team-line.ts';
+import { listenToTeam, sendFromTeam, takeBack, whenNotSent } from '../runs/team-messages.ts';
 import { NOT_ARRIVED } from '../shared/no-answer.ts';
 import { canvasChannels, type TeamMessage } from '../shared/records/team.ts';
 import { shell, type Sender } from '../shell/index.ts';

@@ -11,10 +11,10 @@ import {
   type CrashKind,
   type WindowError,
 } from '../shared/records/problem.ts';
-import { allowance } from './allowance.ts';
 import { errorCode } from './file-errors.ts';
 import { replaceFile } from './json-file.ts';
 import { inSourceTerms } from './page-sources.ts';
+import { rateLimit } from './rate-limit.ts';
 import { scrub } from './scrub.ts';
 
 const MAX_ENTRIES = 200;
@@ -33,7 +33,7 @@ let log: (Surroundings & { file: string; mayRecord: () => boolean }) | undefined
 
 export function openCrashLog(surroundings: Surroundings) {
   const file = join(surroundings.profile, 'crash-log.jsonl');
-  log = { ...surroundings, file, mayRecord: allowance(PER_MINUTE, 60_000) };
+  log = { ...surroundings, file, mayRecord: rateLimit(PER_MINUTE, 60_000) };
 }
 
 /** Null when the entry was not written. Never throws, since an uncaught failure would be recorded here again. */

@@ -10,7 +10,7 @@ import { buildLoader } from '../../../tools/build.mjs';
 import { newPrivateKey, publicEntry, writeRelease, type Files } from '../../../tools/signed-release.ts';
 import * as disk from '../foundation/free-bytes.ts';
 import { lockHolder } from '../shell/instance-lock.ts';
-import { CONTENT_DIGEST, contentDigest, ROOM_TO_START } from './payload-archive.ts';
+import { CONTENT_DIGEST, contentDigest, SPACE_TO_START } from './payload-archive.ts';
 import { clearHalfCopies, pickPayload } from './pick-payload.ts';
 import { readState, writeState } from './staged-state.ts';
 
@@ -206,7 +206,7 @@ test('without room for the copy the app starts with what it has, and takes the u
   writeState(root, { ran_well: '1.1.0', pending_boot: null });
   const { dir, unpacked } = stage('1.2.0');
   fs.mkdirSync(`${unpacked}.part`);
-  const free = vi.spyOn(disk, 'freeBytes').mockReturnValue(ROOM_TO_START);
+  const free = vi.spyOn(disk, 'freeBytes').mockReturnValue(SPACE_TO_START);
   onTestFinished(() => free.mockRestore());
   clearHalfCopies(root);
   expect(pick()).toMatchObject({ reason: 'no_room', payload: { version: '1.1.0' } });
@@ -215,7 +215,7 @@ test('without room for the copy the app starts with what it has, and takes the u
   expect(pick()).toEqual({ reason: 'no_room', payload: null });
   expect(readState(root)).toMatchObject({ current: { version: '1.2.0' }, pending_boot: null });
 
-  free.mockReturnValue(2 * ROOM_TO_START);
+  free.mockReturnValue(2 * SPACE_TO_START);
   expect(pick()).toMatchObject({ reason: 'ok', payload: { version: '1.2.0' } });
 });
 

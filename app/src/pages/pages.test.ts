@@ -6,9 +6,9 @@ import { makeShellInMemory, type ShellInMemory, type WindowInMemory } from '../s
 import { useShell } from '../shell/index.ts';
 import { nativeBounds, viewPlace } from './native-bounds.ts';
 import { platformUrl, samePlatform } from './platform-address.ts';
+import { makePreviewHistory } from './preview-history.ts';
 import { hidePreview, openPreview, placePreview, resetPreview } from './preview.ts';
 import { connectPages } from './surroundings.ts';
-import { makeTrail } from './trail.ts';
 import { openAuthed } from './viewer-windows.ts';
 
 const base = 'https://platform.example';
@@ -69,15 +69,15 @@ test('a rectangle is made whole, and mirrored only for a shell that counts from 
 });
 
 test('a page that replaces itself leaves one step, and a step its view forgot is found by its address', () => {
-  const trail = makeTrail();
-  trail.moved('platform', { address: 'a', current: 1, entries: [1] }, true);
-  trail.moved('platform', { address: 'b', current: 2, entries: [2] }, true);
-  expect(trail.has(-1)).toBe(false);
-  trail.moved('outside', { address: 'c', current: 3, entries: [3] }, true);
-  trail.moved('platform', { address: 'about:blank', current: 4, entries: [4] }, false);
-  expect(trail.go(-1)).toEqual({ side: 'platform', address: 'b', entry: undefined });
-  trail.moved('platform', { address: 'b', current: 5, entries: [4, 5] }, true);
-  expect([trail.has(-1), trail.go(1)?.address]).toEqual([false, 'c']);
+  const history = makePreviewHistory();
+  history.moved('platform', { address: 'a', current: 1, entries: [1] }, true);
+  history.moved('platform', { address: 'b', current: 2, entries: [2] }, true);
+  expect(history.has(-1)).toBe(false);
+  history.moved('outside', { address: 'c', current: 3, entries: [3] }, true);
+  history.moved('platform', { address: 'about:blank', current: 4, entries: [4] }, false);
+  expect(history.go(-1)).toEqual({ side: 'platform', address: 'b', entry: undefined });
+  history.moved('platform', { address: 'b', current: 5, entries: [4, 5] }, true);
+  expect([history.has(-1), history.go(1)?.address]).toEqual([false, 'c']);
 });
 
 test('a page that stays empty is shown after ten seconds, where the window last wanted it', async () => {

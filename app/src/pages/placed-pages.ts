@@ -1,7 +1,7 @@
 // The team canvas: a page that is placed over the main window's area for business screens. When the owner leaves it, it
 // is only hidden, so that it needn't load again.
-import { allowance } from '../foundation/allowance.ts';
 import { businessChanged, tellWindow } from '../foundation/event-hub.ts';
+import { rateLimit } from '../foundation/rate-limit.ts';
 import { businessOfWork } from '../platform/business-scope.ts';
 import { cut } from '../shared/cut.ts';
 import { messageOf } from '../shared/error-mark.ts';
@@ -125,7 +125,7 @@ function makeCanvas(): Canvas {
   const askForPlace = () => tellWindow('embed:replace');
   const isSeen = () => view.place !== null && (host.isVisible() || host.isMinimised());
   const tellVisibility = visibilityTeller(view, isSeen);
-  const mayRepair = allowance(3, 60_000);
+  const mayRepair = rateLimit(3, 60_000);
   const made: Canvas = {
     host,
     view,

@@ -9,9 +9,9 @@ import type { ShellView, ShellWindow, Stop } from '../shell/index.ts';
 import { backgroundOf, untilContent } from './has-content.ts';
 import { viewPlace } from './native-bounds.ts';
 import { partitions, sideOf, type Side } from './partitions.ts';
+import { makePreviewHistory, type Step } from './preview-history.ts';
 import { plantSession } from './session-cookie.ts';
 import { openInBrowser, surroundings } from './surroundings.ts';
-import { makeTrail, type Step } from './trail.ts';
 
 /** Hides the cookie notice of sites that agents build, which is only for visitors. */
 export const withoutCookieNotice = '#qve2-cookie-consent { display: none !important }';
@@ -88,7 +88,7 @@ export function resetPreview() {
 
 function makePreview(host: ShellWindow) {
   const views = new Map<Side, ShellView>();
-  const trail = makeTrail();
+  const jointHistory = makePreviewHistory();
   let visit: Visit | undefined;
   let laid = '';
   let told = '';
@@ -109,8 +109,8 @@ function makePreview(host: ShellWindow) {
       title: isThere ? view.title : '',
       loading: stage === 'ready' ? view.isLoading : stage !== 'failed',
       ready: stage === 'ready',
-      back: trail.has(-1),
-      forward: trail.has(1),
+      back: jointHistory.has(-1),
+      forward: jointHistory.has(1),
       background,
     };
   }
@@ -182,7 +182,7 @@ function makePreview(host: ShellWindow) {
     const crossings = from.stage === 'ready' ? 1 : from.crossings + 1;
     if (crossings > mostCrossings) return fail(from, address, 'ERR_TOO_MANY_REDIRECTS');
     // a page that redirects at once gets no step in the history: "back" would only redirect again
-    if (from.stage === 'arrived') trail.nextReplaces(true);
+    if (from.stage === 'arrived') jointHistory.nextReplaces(true);
     open(address, crossings);
   }
 
@@ -210,7 +210,7 @@ function makePreview(host: ShellWindow) {
     view.on('changed', tell);
     view.on('history', (history) => {
       const own = isWebAddress(history.address) ? serving() : undefined;
-      trail.moved(side, history, own !== undefined);
+      jointHistory.moved(side, history, own !== undefined);
       // only the fragment of the address has changed, so no new document will load
       if (own?.stage === 'asked' && history.address === new URL(own.address).href) {
         reach('arrived');
@@ -246,11 +246,11 @@ function makePreview(host: ShellWindow) {
     lay,
     inSight: () => [...views.values()].find(({ place }) => place !== null),
     open(address: string) {
-      trail.nextReplaces(false);
+      jointHistory.nextReplaces(false);
       open(address);
     },
     walk(distance: -1 | 1) {
-      const step = trail.go(distance);
+      const step = jointHistory.go(distance);
       if (!step) return;
       const view = visit?.stage === 'ready' && visit.side === step.side && views.get(step.side);
       if (view && step.entry) view.returnTo(step.entry);

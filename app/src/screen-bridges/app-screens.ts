@@ -15,8 +15,8 @@ import type {
   ScreenUploadRequest,
 } from '../shared/records/screen.ts';
 import { shell, type ShellPage } from '../shell/index.ts';
-import { headersNamed, methodName, METHODS, refusal, textEntries } from './door-rules.ts';
 import { relayedStreams } from './relayed-streams.ts';
+import { headersNamed, methodName, METHODS, refusal, textEntries } from './request-rules.ts';
 import { askWhereToSave, safeFileName, saveAt } from './saved-files.ts';
 import { retriedWithBearer } from './session-bearer.ts';
 

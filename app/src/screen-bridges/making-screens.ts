@@ -16,10 +16,10 @@ import type {
 } from '../shared/records/screen.ts';
 import { isWebAddress } from '../shared/web-address.ts';
 import { shell, type ShellPage } from '../shell/index.ts';
-import { answerHeaders, methodName, refusal, textEntries } from './door-rules.ts';
 import { allowedMethod, cleanHeaders } from './making-routes.ts';
 import { fetchBytes } from './private-media.ts';
 import { relayedStreams } from './relayed-streams.ts';
+import { answerHeaders, methodName, refusal, textEntries } from './request-rules.ts';
 import { askWhereToSave, safeFileName, saveAt, saveInFolder } from './saved-files.ts';
 
 /** The time limit for plain calls. Streams and files have none, since they may take long. */

@@ -1,7 +1,7 @@
 /** Streams that are read for pages. Ids are unique within a page. A stream ends when its page is closed or reloaded. */
 import type { EventChannel, EventValues } from '../shared/channels.ts';
 import type { ShellPage } from '../shell/index.ts';
-import { refusal } from './door-rules.ts';
+import { refusal } from './request-rules.ts';
 
 export interface Relay<Channel extends EventChannel> {
   /** Aborted when the page stops the stream, or is closed or reloaded. */

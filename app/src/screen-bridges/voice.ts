@@ -8,7 +8,7 @@ import { loadConfig } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
 import { messageOf } from '../shared/error-mark.ts';
 import type { CoreLiveTicket, RealtimeRequest, SpokenAudio } from '../shared/records/screen.ts';
-import { refusal } from './door-rules.ts';
+import { refusal } from './request-rules.ts';
 
 const LONGEST_TEXT = 1400;
 const LARGEST_SPEECH = 8 * 1024 * 1024;

@@ -7,7 +7,7 @@ import type {
   WebScreenFetchRequest,
   WebScreenFetchResponse,
 } from '../shared/records/screen.ts';
-import { answerHeaders, headersNamed, methodName, METHODS } from './door-rules.ts';
+import { answerHeaders, headersNamed, methodName, METHODS } from './request-rules.ts';
 
 /** The headers that a page may set. */
 const PASS = [

@@ -4,7 +4,7 @@ import { dropFiles } from '../pages/team-files.ts';
 import { endBypass } from '../permissions/policy-changes.ts';
 import { forgetChanges } from '../platform/change-register.ts';
 import { forgetMessages } from '../runs/messages.ts';
-import { forgetTeamLine } from '../runs/team-line.ts';
+import { forgetTeamMessages } from '../runs/team-messages.ts';
 import { forgetBearer } from '../screen-bridges/session-bearer.ts';
 import { forgetDevice } from '../settings/settings-record.ts';
 import { clearWebSessions } from './web-sessions.ts';
@@ -14,7 +14,7 @@ export async function endAccount({ pages = true } = {}) {
   forgetDevice();
   forgetBearer();
   forgetMessages();
-  forgetTeamLine();
+  forgetTeamMessages();
   dropFiles();
   forgetChanges();
   endBypass();

@@ -8,7 +8,7 @@
 import * as agents from './channels/agents.ts';
 import * as chat from './channels/chat.ts';
 import * as connections from './channels/connections.ts';
-import * as localHands from './channels/local-hands.ts';
+import * as localActions from './channels/local-actions.ts';
 import * as panels from './channels/panels.ts';
 import type { EventRow, OfBusiness, RequestRow } from './channels/row.ts';
 import * as screens from './channels/screens.ts';
@@ -28,7 +28,7 @@ export const requests = {
   ...connections.requests,
   ...views.requests,
   ...settings.requests,
-  ...localHands.requests,
+  ...localActions.requests,
   ...updates.requests,
   ...screens.requests,
   ...switching.requests,
@@ -40,7 +40,7 @@ export const events = {
   ...chat.events,
   ...connections.events,
   ...views.events,
-  ...localHands.events,
+  ...localActions.events,
   ...updates.events,
   ...screens.events,
   ...switching.events,

@@ -1,6 +1,6 @@
 // Dialogs of the system, and the app's own file chooser if the system has none.
 import type { Choice } from '../shared/chooser.ts';
-import type { AgentsHand } from './agents-hand.ts';
+import type { AgentInputGuard } from './agent-input-guard.ts';
 import type { SystemDialogs } from './desktop/services.ts';
 import type { Dialogs } from './types.ts';
 
@@ -9,12 +9,12 @@ export interface DialogGround {
   ownChooser(choice: Choice): Promise<string[]>;
   /** The main window's X11 id, while it is visible. */
   mainWindow(): number | undefined;
-  agentsHand: AgentsHand;
+  inputGuard: AgentInputGuard;
 }
 
-export function openDialogs({ system, ownChooser, mainWindow, agentsHand }: DialogGround): Dialogs {
+export function openDialogs({ system, ownChooser, mainWindow, inputGuard }: DialogGround): Dialogs {
   async function choose(choice: Choice): Promise<string[]> {
-    const answer = agentsHand.duringDialog(system.choose(choice, mainWindow()));
+    const answer = inputGuard.duringDialog(system.choose(choice, mainWindow()));
     const chosen = await answer.catch((failure: unknown) => {
       console.error("The system's chooser failed:", failure);
       return null;
@@ -22,7 +22,7 @@ export function openDialogs({ system, ownChooser, mainWindow, agentsHand }: Dial
     return chosen ?? ownChooser(choice);
   }
   return {
-    question: (question) => agentsHand.duringDialog(system.question(question)),
+    question: (question) => inputGuard.duringDialog(system.question(question)),
     folder: async () => (await choose({ kind: 'folder' }))[0] ?? null,
     files: (wanted) => choose({ kind: 'files', ...wanted }),
     save: async (suggestedPath) => (await choose({ kind: 'save', suggestedPath }))[0] ?? null,

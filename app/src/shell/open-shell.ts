@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
 import type { Choice } from '../shared/chooser.ts';
 import type { KeyPress } from '../shared/shortcut-keys.ts';
-import { makeAgentsHand } from './agents-hand.ts';
+import { makeAgentInputGuard } from './agent-input-guard.ts';
 import { makeApp } from './app.ts';
 import { startBrowser, startHiddenBrowser, UnfitBrowser, type BrowserOptions } from './browser/browser.ts';
 import { forgetHistoryIfWished, wishHistoryGone } from './browser/history.ts';
@@ -74,7 +74,7 @@ export function openShell(options: ShellOptions) {
   let tellSecrets: (opening: Promise<SecretStorage>) => void;
   const earlySecrets = new Promise<SecretStorage>((resolve) => (tellSecrets = resolve));
   const requestFilter = makeRequestFilter(browser);
-  const agentsHand = makeAgentsHand();
+  const inputGuard = makeAgentInputGuard();
   const hostApp = join(buildFolder, 'host-app');
   const browserOptions = (): BrowserOptions => ({
     program: browserProgram,
@@ -101,9 +101,9 @@ export function openShell(options: ShellOptions) {
       system: headless ? noDialogs : desktop.dialogs,
       ownChooser: options.ownChooser,
       mainWindow: () => (windows[0]?.isVisible() ? windows[0].systemNumber() : undefined),
-      agentsHand,
+      inputGuard,
     });
-    const heard = agentsHand.hearOnlyOwner(desktop.desktop);
+    const heard = inputGuard.hearOnlyOwner(desktop.desktop);
     const services = { ...desktop.desktop, ...heard, clipboard: helperPage.clipboard, screens, dialogs };
     const { display } = desktop;
     const keyboard = display && !headless ? followKeyboard(display, windows) : undefined;
@@ -208,7 +208,7 @@ export function openShell(options: ShellOptions) {
     joinPictures: helperPage.joinPictures,
     withHiddenPage: hiddenPages.withHiddenPage,
     inputHelper: () => findInputHelper(buildFolder, { headless }),
-    giveAgentsInput: agentsHand.give,
+    giveAgentsInput: inputGuard.give,
     async windowProcess() {
       const { processInfo } = await found.connection.browser.send('SystemInfo.getProcessInfo');
       return processInfo.find(({ type }) => type === 'browser')?.id ?? 0;

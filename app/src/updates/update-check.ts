@@ -21,7 +21,7 @@ import {
   type OfferedUpdate,
   type RequestLimits,
 } from './release-service.ts';
-import { checkRoomFor } from './update-room.ts';
+import { checkSpaceFor } from './update-space.ts';
 import {
   activeLoader,
   isAboveRunning,
@@ -153,7 +153,7 @@ async function take(offered: OfferedUpdate, check: Check) {
   if (!PAYLOAD_ROUTE.test(offered.payloadPath))
     throw new Error('the server named an unexpected download path');
 
-  checkRoomFor(manifest.size, loader.updates_root);
+  checkSpaceFor(manifest.size, loader.updates_root);
   set({ ...found, phase: 'downloading', progress: 0 });
   const bytes = await download(offered.payloadPath, manifest.size, check, (progress) =>
     setProgress({ progress }),

@@ -1,6 +1,6 @@
 // The main window. Its close button only hides it; it is closed when the app quits.
-import { allowance } from '../foundation/allowance.ts';
 import { tellWindow, windowMessages } from '../foundation/event-hub.ts';
+import { rateLimit } from '../foundation/rate-limit.ts';
 import { tellVisibility } from '../pages/page-visibility.ts';
 import { tm } from '../settings/main-words.ts';
 import { ownPageAddress } from '../shared/own-origin.ts';
@@ -10,7 +10,7 @@ import { followTextSize } from './text-size.ts';
 
 let main: ShellWindow | undefined;
 let isQuiting = false;
-const mayRepair = allowance(3, 60_000);
+const mayRepair = rateLimit(3, 60_000);
 let repairLeft: (() => void) | undefined;
 
 /** After this the window can really be closed. */

@@ -8,9 +8,9 @@ import { route } from '../shared/platform-path.ts';
 import type { Agent } from '../shared/records/basics.ts';
 import type { RunEvent } from '../shared/run-events.ts';
 import { isNews, markToldLive } from './announced.ts';
-import { leadTo } from './lead-to.ts';
 import { windowHidden } from './main-window.ts';
 import { notify } from './notices.ts';
+import { openConversation } from './open-conversation.ts';
 
 export function announceRunNews() {
   return runNews.listen((...message) => {
@@ -20,7 +20,8 @@ export function announceRunNews() {
     const [, { agentId, conversationId }] = message;
     const businessId = businessOfWork();
     void nameOf(agentId).then((name) => {
-      if (loadSessionSecret()) notify(name, words, () => leadTo(businessId, { agentId, conversationId }));
+      if (loadSessionSecret())
+        notify(name, words, () => openConversation(businessId, { agentId, conversationId }));
     });
   });
 }

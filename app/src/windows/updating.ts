@@ -8,7 +8,7 @@ import type { UpdateStatus } from '../shared/records/update.ts';
 import { shell } from '../shell/index.ts';
 import { run as runFullInstaller } from '../updates/full-installer.ts';
 import { check } from '../updates/update-check.ts';
-import { canStart, NO_ROOM } from '../updates/update-room.ts';
+import { canStart, NO_SPACE } from '../updates/update-space.ts';
 import { activeLoader, setInstall, storedState, updateStatus } from '../updates/update-status.ts';
 import { init, type UpdaterOptions } from '../updates/updater.ts';
 import { beginQuitting, windowHidden } from './main-window.ts';
@@ -67,7 +67,7 @@ async function takeOpenWay(): Promise<AnswerOf<'update:now'>> {
 function relaunchIntoUpdate() {
   const [loader, version] = [activeLoader(), storedState().current?.version];
   if (loader && version && !canStart(loader.updates_root, version))
-    return { ok: false, reason: 'no_room', detail: NO_ROOM } as const;
+    return { ok: false, reason: 'no_room', detail: NO_SPACE } as const;
   shell.app.relaunch(process.argv.slice(2).filter((word) => word !== '--hidden'));
   quitIn(50);
   return { ok: true } as const;

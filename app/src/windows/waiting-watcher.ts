@@ -11,9 +11,9 @@ import { loadConfig } from '../settings/settings-record.ts';
 import { route } from '../shared/platform-path.ts';
 import type { Attention, BusinessItem, PendingApproval, WaitingRequest } from '../shared/records/waiting.ts';
 import { forgetAnnounced, isNews, takeLiveMark, type Need } from './announced.ts';
-import { leadTo } from './lead-to.ts';
 import { windowHidden } from './main-window.ts';
 import { notify } from './notices.ts';
+import { openConversation } from './open-conversation.ts';
 import { countServerWaiting } from './tray.ts';
 
 /** The most approvals that the platform lists. */
@@ -164,14 +164,14 @@ function announceApproval({ id, agent_id, _human: words, _context: context }: Pe
     agentId: agent_id || context?.agent?.id || '',
     conversationId: context?.conversation?.id ?? '',
   };
-  notify(title, typeof words === 'string' ? words : '', () => leadTo(businessId, place, id));
+  notify(title, typeof words === 'string' ? words : '', () => openConversation(businessId, place, id));
 }
 
 function announceNeed(run: Watch, need: Need, item: WaitingRequest, body: string) {
   const wasToldLive = takeLiveMark(need, item.conversation_id);
   if (!isNews(`${need}:${item.id}`) || wasToldLive || !run.attentionPrimed || !windowHidden()) return;
   const businessId = openBusiness();
-  notify(item.agent_name, body, () => leadTo(businessId, placeOf(item)));
+  notify(item.agent_name, body, () => openConversation(businessId, placeOf(item)));
 }
 
 async function watchOtherBusinesses(run: Watch) {

@@ -1,6 +1,6 @@
 // Binds the parts of the canvas to each other, and starts it.
 //
-// A command's way: quick dispatch, the command box or a task for many; `runs/team-line.ts` in the main process, which
+// A command's way: quick dispatch, the command box or a task for many; `runs/team-messages.ts` in the main process, which
 // sends an agent's messages one after the other, whatever page or business is open by then; a mission, which polls its
 // run; `board.ts`, which hears from the model what has changed; the view in sight, which paints that. Model and
 // missions know no view: views join `chrome/views.ts`, what lies over them joins `chrome/layers.ts`. Out of sight the

@@ -11,7 +11,7 @@ export interface Step {
 
 const mostSteps = 50;
 
-export function makeTrail() {
+export function makePreviewHistory() {
   let steps: Step[] = [];
   let at = -1;
   let replaces = false;

@@ -2,18 +2,18 @@
 // skips an update without enough space, so the owner is told before.
 import { existsSync, statSync } from 'node:fs';
 import { freeBytes } from '../foundation/free-bytes.ts';
-import { ROOM_TO_START } from '../loader/payload-archive.ts';
+import { SPACE_TO_START } from '../loader/payload-archive.ts';
 import { versionFolder } from '../loader/staged-state.ts';
 
 /** The size of an unpacked copy compared with its archive. */
 const UNPACKED_TIMES = 4;
 
 /** Begins like the system's error for a full disk, which the windows recognise. */
-export const NO_ROOM = 'ENOSPC: no room for the update';
+export const NO_SPACE = 'ENOSPC: no room for the update';
 
 /** Throws if there isn't enough space to download and unpack an archive of this size. */
-export function checkRoomFor(size: number, root: string) {
-  if (freeBytes(root) < size * (1 + UNPACKED_TIMES) + ROOM_TO_START) throw new Error(NO_ROOM);
+export function checkSpaceFor(size: number, root: string) {
+  if (freeBytes(root) < size * (1 + UNPACKED_TIMES) + SPACE_TO_START) throw new Error(NO_SPACE);
 }
 
 /** Whether there is enough space for the next start to unpack the staged version. */
@@ -21,5 +21,5 @@ export function canStart(root: string, version: string): boolean {
   const { unpacked, archive } = versionFolder(root, version);
   if (existsSync(unpacked)) return true;
   const size = statSync(archive, { throwIfNoEntry: false })?.size ?? 0;
-  return freeBytes(root) >= size * UNPACKED_TIMES + ROOM_TO_START;
+  return freeBytes(root) >= size * UNPACKED_TIMES + SPACE_TO_START;
 }

@@ -47,7 +47,7 @@ let notSent = (_business: string, _why: Ended) => {};
 export const whenNotSent = (listener: typeof notSent) => void (notSent = listener);
 
 /** For the sign-out. Messages that weren't sent yet are no longer sent. */
-export function forgetTeamLine() {
+export function forgetTeamMessages() {
   sendings.clear();
   turns = makeTurns();
 }

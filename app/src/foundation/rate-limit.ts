@@ -1,5 +1,5 @@
 /** A rate limit: answers true at most `most` times in any `withinMs`. Refused calls don't count. */
-export function allowance(most: number, withinMs: number): () => boolean {
+export function rateLimit(most: number, withinMs: number): () => boolean {
   let given: number[] = [];
   return () => {
     const now = performance.now();

@@ -7,7 +7,7 @@ import type { TeamMessage, TeamOutcome } from '../shared/records/team.ts';
 import { makeShellInMemory } from '../shell/in-memory.ts';
 import type { ShellPage } from '../shell/index.ts';
 import { openMessages } from './messages.ts';
-import { forgetTeamLine, listenToTeam, sendFromTeam, takeBack } from './team-line.ts';
+import { forgetTeamMessages, listenToTeam, sendFromTeam, takeBack } from './team-messages.ts';
 
 const START = 'POST /api/agents/{agent}/chat/start';
 const BUSINESS = 'business-bakery';
@@ -83,12 +83,12 @@ test('an agent’s messages leave one after the other, with their files; what su
   expect(await end('m3')).toMatchObject({ status: 503, written: 'Once more', files: [prices] });
 
   // a restart before the page has taken the text back
-  forgetTeamLine();
+  forgetTeamMessages();
   openMessages(profile, secrets);
   const next = listen();
   expect(await next.end('m3')).toMatchObject({ written: 'Once more', files: [prices] });
   takeBack('m3');
-  forgetTeamLine();
+  forgetTeamMessages();
   openMessages(profile, secrets);
   expect(listen().told).toEqual([]);
 });

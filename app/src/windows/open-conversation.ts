@@ -3,7 +3,7 @@ import { tellWindow } from '../foundation/event-hub.ts';
 import { openBusiness } from '../session/open-business.ts';
 
 /** `businessId` is the conversation's business. With `approvalId` the window also highlights that approval. */
-export function leadTo(
+export function openConversation(
   businessId: string,
   place: { agentId: string; conversationId: string },
   approvalId?: string,

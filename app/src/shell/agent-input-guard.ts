@@ -8,9 +8,9 @@ import type { Desktop } from './types.ts';
 /** The desktop reports a click up to this much later. */
 const TOLD_WITHIN_MS = 500;
 
-export type AgentsHand = ReturnType<typeof makeAgentsHand>;
+export type AgentInputGuard = ReturnType<typeof makeAgentInputGuard>;
 
-export function makeAgentsHand() {
+export function makeAgentInputGuard() {
   let lastAt = -Infinity;
   let dialogs = 0;
   /** For each input that is running, a function that stops it. */

@@ -1,14 +1,14 @@
 import { expect, test, vi } from 'vitest';
-import { makeAgentsHand } from './agents-hand.ts';
+import { makeAgentInputGuard } from './agent-input-guard.ts';
 import { noTray } from './desktop/services.ts';
 import type { GlobalKeys, Notice, TrayEntry } from './types.ts';
 
 test('a choice in the tray, in a notice or by a shortcut counts only while no agent has the mouse', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
-  const hand = makeAgentsHand();
+  const guard = makeAgentInputGuard();
   const told: string[] = [];
   const runs: (() => void)[] = [];
-  const desktop = hand.hearOnlyOwner({
+  const desktop = guard.hearOnlyOwner({
     tray: {
       ...noTray,
       show: (_icon, onClick) => runs.push(onClick),
@@ -28,7 +28,7 @@ test('a choice in the tray, in a notice or by a shortcut counts only while no ag
   desktop.shortcuts.register({ modifiers: [], key: 'Space' }, () => told.push('keys'));
   const chooseAll = () => runs.forEach((run) => run());
 
-  await hand.give(async () => chooseAll(), vi.fn());
+  await guard.give(async () => chooseAll(), vi.fn());
   chooseAll(); // the desktop reports it a little later
   expect(told).toEqual([]);
   vi.advanceTimersByTime(1000);
@@ -38,18 +38,18 @@ test('a choice in the tray, in a notice or by a shortcut counts only while no ag
 });
 
 test('a dialog of the system stops the input that is under way, and lets none begin', async () => {
-  const hand = makeAgentsHand();
+  const guard = makeAgentInputGuard();
   const stop = vi.fn();
   let answer = (_yes: boolean) => {};
   let asked: Promise<boolean> | undefined;
-  await hand.give(async () => {
-    asked = hand.duringDialog(new Promise<boolean>((resolve) => (answer = resolve)));
+  await guard.give(async () => {
+    asked = guard.duringDialog(new Promise<boolean>((resolve) => (answer = resolve)));
   }, stop);
   expect(stop).toHaveBeenCalledOnce();
   const input = vi.fn(async () => 'done');
-  await expect(hand.give(input, stop)).rejects.toThrow('only the owner may answer');
+  await expect(guard.give(input, stop)).rejects.toThrow('only the owner may answer');
   expect(input).not.toHaveBeenCalled();
   answer(true);
   expect(await asked).toBe(true);
-  expect(await hand.give(input, stop)).toBe('done');
+  expect(await guard.give(input, stop)).toBe('done');
 });
