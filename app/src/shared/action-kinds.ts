@@ -1,8 +1,8 @@
 /**
- * Every kind of action that agents may ask of this computer, in the order in which the platform gets the list. A new
- * one is a row here. Then the compiler asks for the rest: its code in `local-actions/kinds.ts`, its words `perm_kind_…`
- * in the window's table, and an example on the practice platform. `step_…` in the same table is
- * what the conversation shows while it runs; without it the platform's own sentence is shown.
+ * Every kind of action that agents may request on this computer, in the order in which the platform gets the list. To
+ * add one, add a row. The compiler then asks for the rest: its code in `local-actions/kinds.ts`, its words
+ * `perm_kind_…` in the window's table, and an example on the practice platform. `step_…` in the same table is shown in
+ * the conversation while the action runs; without it the platform's own sentence is shown.
  */
 
 /** Properties of a kind that the owner's rules depend on. */
@@ -24,7 +24,7 @@ interface KindFacts {
   groups: readonly Group[];
   /** Always allowed, for this reason. */
   neverAsked?: string;
-  /** Rules for that kind also hold for this one, not the reverse: what may read a file may search it. */
+  /** Rules for that kind apply to this one too, but not the reverse: an agent that may read a file may also search it. */
   coveredBy?: 'read_file' | 'write_file';
   /** Its subject is a sentence; that of all others is a path, a command or an address. */
   isProse?: true;
