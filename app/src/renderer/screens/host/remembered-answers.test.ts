@@ -14,6 +14,7 @@ Object.setPrototypeOf(stored, {
   },
 });
 vi.stubGlobal('localStorage', stored);
+vi.stubGlobal('requestIdleCallback', (work: () => void) => work());
 
 beforeEach(() => {
   for (const key of Object.keys(stored)) delete stored[key];

@@ -1,5 +1,6 @@
 // The last answer of a read, shown at once while the fresh one is on its way. It belongs to one owner and one business.
 // It is for looking: what replaces a whole record, or costs money, waits for the fresh one.
+import { whenIdle } from '../../shared/when-idle.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
 import type { ScreenOpening } from './screen.ts';
 import { dropAnswer, storeAnswer, storedAnswer } from './stored-answers.ts';
@@ -62,10 +63,15 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     wanted.set(key, own);
     const fresh = await load();
     if (signal.aborted || wanted.get(key) !== own) return fresh;
-    const text = JSON.stringify(fresh) ?? '';
-    holdAnswer(at, fresh, text.length);
-    if (!memoryOnly) storeAnswer(at, text);
+    holdAnswer(at, fresh, 0);
     paint(fresh, false);
+    // writing out a long one takes a moment, and nobody waits for that
+    whenIdle(() => {
+      if (answers.get(at)?.answer !== fresh) return;
+      const text = JSON.stringify(fresh) ?? '';
+      holdAnswer(at, fresh, text.length);
+      if (!memoryOnly && !signal.aborted) storeAnswer(at, text);
+    });
     return fresh;
   }
 

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { useGrownRows } from '../kit/index.ts';
 
 interface TickListProps {
   legend: string;
@@ -13,25 +14,28 @@ interface TickListProps {
 }
 
 /** Any of several things. What is chosen and isn't offered anymore stays, by its id, so that it can be unticked. */
-export const TickList = ({ legend, options, chosen, onChange, most = Infinity, children }: TickListProps) => (
-  <fieldset className="web-checks voice-ticks">
-    <legend>{legend}</legend>
-    {[...options, ...goneFrom(options, chosen)].map(({ id, name }) => (
-      <label key={id}>
-        <input
-          type="checkbox"
-          checked={chosen.includes(id)}
-          disabled={!chosen.includes(id) && chosen.length >= most}
-          onChange={({ target }) =>
-            onChange(target.checked ? [...chosen, id] : chosen.filter((one) => one !== id))
-          }
-        />
-        <bdi>{name}</bdi>
-      </label>
-    ))}
-    {children && <p className="ns-faint">{children}</p>}
-  </fieldset>
-);
+export function TickList({ legend, options, chosen, onChange, most = Infinity, children }: TickListProps) {
+  const { rows, list } = useGrownRows([...options, ...goneFrom(options, chosen)]);
+  return (
+    <fieldset ref={list} className="web-checks voice-ticks">
+      <legend>{legend}</legend>
+      {rows.map(({ id, name }) => (
+        <label key={id}>
+          <input
+            type="checkbox"
+            checked={chosen.includes(id)}
+            disabled={!chosen.includes(id) && chosen.length >= most}
+            onChange={({ target }) =>
+              onChange(target.checked ? [...chosen, id] : chosen.filter((one) => one !== id))
+            }
+          />
+          <bdi>{name}</bdi>
+        </label>
+      ))}
+      {children && <p className="ns-faint">{children}</p>}
+    </fieldset>
+  );
+}
 
 const goneFrom = (options: TickListProps['options'], chosen: readonly string[]) =>
   chosen.filter((id) => !options.some((one) => one.id === id)).map((id) => ({ id, name: id }));

@@ -28,7 +28,18 @@ export async function platformFetch(path: Route | `/api/${string}`, asked: Asked
   if (signal?.aborted) throw abortError();
   const { status, statusText, headers, body } = await untilAborted(qv2.webScreenFetch(request), signal);
   const isEmpty = [204, 205, 304].includes(status) || method === 'HEAD';
-  return new Response(isEmpty ? null : new Uint8Array(body), { status, statusText, headers });
+  return new Answer(isEmpty ? null : new Uint8Array(body), { status, statusText, headers });
+}
+
+/** A plain `Response` reads a text of megabytes so slowly that the page stands still. */
+class Answer extends Response {
+  readonly #bytes: Uint8Array<ArrayBuffer>;
+  constructor(bytes: Uint8Array<ArrayBuffer> | null, init: ResponseInit) {
+    super(bytes, init);
+    this.#bytes = bytes ?? new Uint8Array();
+  }
+  override text = async () => new TextDecoder().decode(this.#bytes);
+  override json = async (): Promise<unknown> => JSON.parse(await this.text());
 }
 
 const abortError = () => new DOMException('The operation was aborted.', 'AbortError');
