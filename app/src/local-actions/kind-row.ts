@@ -78,7 +78,7 @@ export interface Allowed extends Asked {
 /** All but `_local` is sent to the agent. */
 export interface ActionResult extends Record<string, unknown> {
   _local?: LocalFacts & { video?: RenderedVideo };
-  /** The effect was stopped before it finished. */
+  /** The action was stopped before it finished. */
   cancelled?: boolean;
   cancel_reason?: string;
 }
@@ -86,7 +86,10 @@ export interface ActionResult extends Record<string, unknown> {
 /** The most characters that an executor hands back in one field. */
 export const MAX_TEXT_RESULT = 100_000;
 
-/** A payload's path made absolute; undefined when the agent named none. "~" is the home folder, not a new one of that name. */
+/**
+ * A payload's path made absolute; undefined when the agent named none. "~" is the home folder, not a new one of that
+ * name.
+ */
 export function absolutePath(named: unknown): string | undefined {
   const path = textOrJson(named);
   return path ? resolve(usualPath(withHome(path))) : undefined;

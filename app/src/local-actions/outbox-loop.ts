@@ -28,7 +28,7 @@ export interface LoopParts {
 export type OutboxLoop = ReturnType<typeof startOutboxLoop>;
 
 const HOLD_SECONDS = 25;
-/** So many times an unanswered claim is repeated at once, then at the pace of the long polls. */
+/** An unanswered claim is repeated this many times at once, and then as slowly as the long polls. */
 const HURRIED_CLAIMS = 5;
 const POLL_LIMIT = 35_000;
 /** An answer faster than this wasn't held back by the platform. */

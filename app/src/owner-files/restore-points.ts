@@ -23,7 +23,10 @@ import { openStepChanges } from './step-changes.ts';
 
 const REUSED_MS = 15 * 60_000;
 
-/** One point or restore of a folder at a time. A command and a write have different locks, so these don't suffice. */
+/**
+ * Only one restore point or restore of a folder at a time. The actions' locks don't ensure this: a command and a write
+ * have different ones.
+ */
 const folderTurns = makeTurns();
 
 /**

@@ -35,7 +35,7 @@ export function interpreterLine(words: string[]): string {
       .replace(/[\r\n]/g, ' ')
       .replace(/(\\*)"/g, '$1$1""')
       .replace(/\\+$/, '$&$&')
-      .replaceAll('%', '%%cd:~,%'); // an empty part of a variable, so that no variable's name is recognised
+      .replaceAll('%', '%%cd:~,%'); // "%cd:~,%" is an empty text, and keeps cmd from taking the next word for a variable
   return words.map((word) => (/^[\w@+=:,./\\-]+$/.test(word) ? word : `"${quoted(word)}"`)).join(' ');
 }
 

@@ -167,7 +167,9 @@ async function readPage(page: ShellPage, snapshotId: string): Promise<PageRead> 
   }
 }
 
-/** A minimised window never gives a picture, and would block all later requests to its page. */
+/**
+ * Takes a picture, except of a minimised window: that never gives one, and would block all later requests to its page.
+ */
 async function capture({
   window,
   page,

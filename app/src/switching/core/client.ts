@@ -23,11 +23,12 @@ export type CaptureClient = ReturnType<typeof createClient>;
 
 const MOST_ATTEMPTS = 3;
 const LONGEST_WAIT = 30_000;
-const PASSING = [408, 429, 500, 502, 503, 504];
+const TEMPORARY_FAILURES = [408, 429, 500, 502, 503, 504];
 
 export const NO_ANSWER = 'platform_no_answer';
 /** Whether a failure is temporary. Without a status, no answer came. */
-export const isPassing = (status: number | undefined) => status === undefined || PASSING.includes(status);
+export const isPassing = (status: number | undefined) =>
+  status === undefined || TEMPORARY_FAILURES.includes(status);
 
 const PARTS: [part: string, file: string, type: string][] = [
   ['html', 'page.html', 'text/html'],
@@ -56,7 +57,7 @@ function partOf(name: string, value: unknown, type: string): Blob {
 const endOf = (signal: AbortSignal) =>
   new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve(), { once: true }));
 
-function waitWished(headers: Headers): number | undefined {
+function retryAfterMs(headers: Headers): number | undefined {
   const wish = headers.get('retry-after')?.trim();
   if (!wish) return undefined;
   if (/^\d+(?:\.\d+)?$/.test(wish)) return Number(wish) * 1000;
@@ -93,7 +94,7 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
     const reason = data['detail'] || data['error'];
     const message = typeof reason === 'string' ? reason : `${method} ${path} -> ${answer.status}`;
     const { status } = answer;
-    throw Object.assign(new Error(message), { status, data, retryAfterMs: waitWished(answer.headers) });
+    throw Object.assign(new Error(message), { status, data, retryAfterMs: retryAfterMs(answer.headers) });
   }
 
   async function call<Answer = Fields>(

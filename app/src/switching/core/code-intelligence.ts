@@ -16,7 +16,7 @@ import { sameOrigin } from './url-identity.ts';
 const MOST_MAP = 8_000_000;
 const MOST_ASSETS_EACH_SCREEN = 25;
 const MOST_REDIRECTS = 5;
-const HEARD = ['click', 'change', 'submit', 'input', 'keydown', 'keyup', 'mousedown', 'focus', 'blur'];
+const EVENT_TYPES = ['click', 'change', 'submit', 'input', 'keydown', 'keyup', 'mousedown', 'focus', 'blur'];
 const GROUP = 'qve2sw';
 
 export type CodeIntelligence = ReturnType<typeof makeCodeIntelligence>;
@@ -151,7 +151,7 @@ export function makeCodeIntelligence(
         if (!objectId) continue;
         const answer = await seal.command('DOMDebugger.getEventListeners', { objectId, depth: 1 });
         const events = (answer['listeners'] as Fields[])
-          .filter(({ type }) => HEARD.includes(String(type)))
+          .filter(({ type }) => EVENT_TYPES.includes(String(type)))
           .slice(0, 6)
           .map(({ type, passive, handler }) => ({
             type,

@@ -211,7 +211,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       await untilWalked();
       const { record } = crawl;
       if (record?.status !== 'paused') return report.status();
-      if (isEnding(record.untold)) record.pause_reason = ''; // it doesn't end after all
+      if (isEnding(record.untold)) record.pause_reason = ''; // it was about to end, but goes on instead
       await telling.tell('running').catch(async (failure: unknown) => {
         await crawl.keep(); // the platform may have received it
         throw failure;

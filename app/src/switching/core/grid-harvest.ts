@@ -134,10 +134,10 @@ export function makeGridHarvest(
     const isKnown = queue.isView(url) && wereReadElsewhere(rowKeysOf(look), crawl.rowsRead, url);
     const refusal = walk.beginPages(isSealed, isKnown);
     if (!refusal) await turnPages(look);
-    else if (refusal !== 'rows-read-before') tellUnpressed(walk.grid, isSealed);
+    else if (refusal !== 'rows-read-before') reportSkippedPaging(walk.grid, isSealed);
   }
 
-  function tellUnpressed({ pager }: GridEntry, isSealed: boolean) {
+  function reportSkippedPaging({ pager }: GridEntry, isSealed: boolean) {
     crawl.count('clicksSkipped', pager?.candidates.length);
     const why = isSealed ? 'סריקה ללא לחיצות' : 'ללא אטם רשת';
     report.say('skip', `${why} — לא דפדפתי בטבלה`, String(pager?.total_reported));

@@ -64,7 +64,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
 
     /** Whether both readings certainly show the same rows and number their columns alike. */
     fitsBeside(next: FoundGrid | null, first: FoundGrid): next is FoundGrid {
-      const refusal = besideRefusal(next, first);
+      const refusal = joinRefusal(next, first);
       if (refusal) deep.horizontal_stopped_because = refusal;
       return !refusal;
     },
@@ -163,7 +163,7 @@ export function pagerRefusal(
   return href && isOffLimits(href) ? 'pager-url-refused' : '';
 }
 
-function besideRefusal(next: FoundGrid | null, first: FoundGrid): string {
+function joinRefusal(next: FoundGrid | null, first: FoundGrid): string {
   if (!next || next.idx.includes('') || new Set(next.idx).size < next.idx.length)
     return 'row-identity-missing';
   if (next.column_coordinates === 'unknown') return 'column-coordinates-missing';

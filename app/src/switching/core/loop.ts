@@ -43,7 +43,7 @@ export function makeLoop(
     record.queue.unshift(item);
   }
 
-  async function takeUpAgain(record: CrawlRecord) {
+  async function resumeCrawl(record: CrawlRecord) {
     const { inFlight } = record;
     if (inFlight) {
       giveBack(inFlight, record);
@@ -137,7 +137,7 @@ export function makeLoop(
     crawl.isWalking = true;
     host.keepAlive();
     try {
-      await takeUpAgain(record);
+      await resumeCrawl(record);
       while (crawl.isRunning() && (await next(record)));
     } catch (failure) {
       crawl.count('errors');

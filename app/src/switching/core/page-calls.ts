@@ -10,7 +10,7 @@ export const page = globalThis as unknown as typeof functions;
 const INJECT_MS = 45_000;
 
 /** After these functions a page that had settled may change again. */
-const STIRRING = ['swClick', 'swGridScroll', 'swDismissOverlay', 'swFillForm', 'swClearFill'];
+const MAY_CHANGE_PAGE = ['swClick', 'swGridScroll', 'swDismissOverlay', 'swFillForm', 'swClearFill'];
 
 export type PageCalls = ReturnType<typeof makePageCalls>;
 
@@ -36,7 +36,7 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
 
   async function run(func: PageFunction, args: unknown[], target: object, world?: 'MAIN') {
     const tabId = crawl.now.tabId ?? '';
-    if (STIRRING.includes(func.name)) calls.stirred++;
+    if (MAY_CHANGE_PAGE.includes(func.name)) calls.stirred++;
     return bounded(
       host.scripting.executeScript({ target: { tabId, ...target }, func, args, world }),
       func.name,

@@ -22,7 +22,7 @@ function diagnosticEndpoint(address: string): string {
 }
 
 /** Facts about a pending request, to explain later why a page didn't settle. */
-export const toldOf = (one: NetworkRecord, now: number) => ({
+export const requestFacts = (one: NetworkRecord, now: number) => ({
   endpoint: diagnosticEndpoint(one.url),
   method: one.method,
   type: one.resource_type,

@@ -4,7 +4,7 @@ import type { Crawl, CrawlItem, Via } from './crawl-record.ts';
 import { makeNamedRecords } from './named-records.ts';
 import { parseUrl } from './parse-url.ts';
 import type { Report } from './report.ts';
-import { isDestructiveLabel, isSignOutLabel, isUnsafeUrl, opensForm, putsAway } from './safety.ts';
+import { isDestructiveLabel, isSignOutLabel, isUnsafeUrl, opensForm, isDismissal } from './safety.ts';
 import { requestGuard } from './seal-rules.ts';
 import {
   asRead,
@@ -326,7 +326,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
         ({ kind, high_stakes, label }) => kind === 'link' && (!high_stakes || opensForm(label)),
       );
       const entries = meta.nav.filter((entry) => !actsOnRecord(entry) && !isSignOutLabel(entry.label));
-      const harmless = [...entries, ...links].filter(({ label }) => !putsAway(label));
+      const harmless = [...entries, ...links].filter(({ label }) => !isDismissal(label));
       const found = new Set(harmless.map(({ href }) => href).filter(Boolean));
       for (const link of frameLinks) found.add(link);
       for (const link of [...found].filter((url) => onlyRedraws(url, item.url))) {

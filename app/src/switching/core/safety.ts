@@ -182,8 +182,8 @@ export const isDestructiveLabel = (label: string) => matches(SAFETY.DESTRUCTIVE_
 export const isSignOutLabel = (label: string) => matches(SIGN_OUT, plain(label));
 
 /** Such as "Dismiss this notice". The link only hides a part of its page, and the server may remember that for good. */
-const PUTS_AWAY = ["^(?:dismiss|hide|don[’']?t show|close)\\b", '^(?:הסתר|סגור|אל תציג)(?= |$)'];
-export const putsAway = (label: string) => matches(PUTS_AWAY, plain(label));
+const DISMISSALS = ["^(?:dismiss|hide|don[’']?t show|close)\\b", '^(?:הסתר|סגור|אל תציג)(?= |$)'];
+export const isDismissal = (label: string) => matches(DISMISSALS, plain(label));
 
 /** Such links lead to a form. Only what is sent from there changes something. */
 const OPENS_FORM = [

@@ -56,16 +56,16 @@ const CALLED = new RegExp(
 const CALLED_KEY = new RegExp(String.raw`(?<![\p{L}\d])(?:ה|ال)?(?:${KEY}|tokens)(?!\p{L})`, 'iu');
 
 /** Separates words that are joined by capitals, such as "smtpPass" and "SMTPPass". */
-const spaced = (name: string) =>
+const splitJoined = (name: string) =>
   name.replace(/([\p{Ll}\d])(?=\p{Lu})/gu, '$1_').replace(/(\p{Lu})(?=\p{Lu}\p{Ll})/gu, '$1_');
 
 /** All values with such a name are hidden. */
-export const isSecretName = (name: string) => CALLED.test(spaced(name));
+export const isSecretName = (name: string) => CALLED.test(splitJoined(name));
 /** For classes and ids, where "token" also marks coloured code and "pass" a passed test. */
 export const isSecretMark = (name: string) =>
   isSecretName(name) && !/^(?:(?!api|auth|access|csrf|refresh|session)[a-z]+-)?(?:token|pass)$/i.test(name);
 /** Values with such a name are hidden if they look random. */
-export const isKeyName = (name: string) => CALLED_KEY.test(spaced(name)) || isSecretName(name);
+export const isKeyName = (name: string) => CALLED_KEY.test(splitJoined(name)) || isSecretName(name);
 
 /** False for dots that stand for a secret, and for words that only say whether there is one. */
 export const isValue = (text: string) =>
@@ -75,7 +75,7 @@ export const isValue = (text: string) =>
  * Whether a secret is so unusual that it can be hidden everywhere. Others, such as "sunshine", may be ordinary words
  * elsewhere on the page.
  */
-export const isTelling = (value: string) =>
+export const isDistinctive = (value: string) =>
   value.length > 5 &&
   !/\s|^\w+:\/\/|^\/|^[^@]+@[^@]+\.\p{L}+$/u.test(value) && // an address
   !/^[\d.,:/%-]*[.,:/%-][\d.,:/%-]*$/.test(value) && // a sum, a date, a time

@@ -3,7 +3,7 @@ import {
   isKeyName,
   isSecretMark,
   isSecretName,
-  isTelling,
+  isDistinctive,
   isValue,
   KEY_NAME,
   SECRET_NAME,
@@ -105,14 +105,14 @@ const SAYS_WHAT =
   /\s(class|id|name|headers|data-[\w-]+)\s*=\s*(?:\\*["']|&quot;)?(?:[^"'=<>]*\s)?([^"'=<>\s]*)$/i;
 
 /** Fields of records such as { name: "smtp_pass", value: "…" }. */
-const NAMES_IT = 'name|id|key|label|title|field|code|slug|(?:option|meta)_(?:name|key)';
-const HOLDS_IT = 'value(?:_sample)?|val|default|content|data|text|(?:option|meta)_value';
-const NAMES = new RegExp(`^(?:${NAMES_IT})$`, 'i');
-const VALUES = new RegExp(`^(?:${HOLDS_IT})$`, 'i');
+const NAME_FIELDS = 'name|id|key|label|title|field|code|slug|(?:option|meta)_(?:name|key)';
+const VALUE_FIELDS = 'value(?:_sample)?|val|default|content|data|text|(?:option|meta)_value';
+const NAMES = new RegExp(`^(?:${NAME_FIELDS})$`, 'i');
+const VALUES = new RegExp(`^(?:${VALUE_FIELDS})$`, 'i');
 /** The same inside a text, such as a request's body. */
-const NAME_IN_TEXT = String.raw`(?<![\w-])(?:${NAMES_IT})${QUOTE}?\s*:\s*${QUOTE}([^"'\x60{}\\\n]{1,100}?)${QUOTE}\s*,`;
+const NAME_IN_TEXT = String.raw`(?<![\w-])(?:${NAME_FIELDS})${QUOTE}?\s*:\s*${QUOTE}([^"'\x60{}\\\n]{1,100}?)${QUOTE}\s*,`;
 const NAMED_VALUE = new RegExp(
-  String.raw`(${NAME_IN_TEXT}[^{}]{0,200}?(?<![\w-])(?:${HOLDS_IT})${QUOTE}?\s*:\s*(${QUOTE}))((?:(?!(?<!\\)\3)[^\n])+)`,
+  String.raw`(${NAME_IN_TEXT}[^{}]{0,200}?(?<![\w-])(?:${VALUE_FIELDS})${QUOTE}?\s*:\s*(${QUOTE}))((?:(?!(?<!\\)\3)[^\n])+)`,
   'giu',
 );
 const EACH_NAME = new RegExp(NAME_IN_TEXT, 'giu');
@@ -162,9 +162,9 @@ function patternOf(secret: string): string {
  * page.
  */
 export function hideEverywhere(secrets: string[]): string[] {
-  for (const secret of secrets) if (isKey(secret) || isTelling(secret)) shown.add(patternOf(secret));
+  for (const secret of secrets) if (isKey(secret) || isDistinctive(secret)) shown.add(patternOf(secret));
   if (shown.size) anyShown = new RegExp([...shown].join('|'), 'g');
-  return secrets.filter((secret) => !isKey(secret) && !isTelling(secret));
+  return secrets.filter((secret) => !isKey(secret) && !isDistinctive(secret));
 }
 
 /** Hides words in data from the page that showed them as secrets. */

@@ -4,7 +4,7 @@ import { makeContentFrames, type ContentFrame } from './content-frame.ts';
 import type { CaptureHost, Tab } from './host.ts';
 import type { NetworkEvidence } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';
-import { makePendingRequests, toldOf } from './pending-requests.ts';
+import { makePendingRequests, requestFacts } from './pending-requests.ts';
 import type { Readout } from './readout.ts';
 import type { Report } from './report.ts';
 import { makeScrollThrough } from './scroll-through.ts';
@@ -183,7 +183,7 @@ export function makeSettling(
         dom: { loading, blank, document_complete, busy_reasons },
         pending_count: count,
         transport: seal.isAttached() ? 'cdp' : 'page-hook',
-        pending: pending.slice(0, 12).map((one) => toldOf(one, now)),
+        pending: pending.slice(0, 12).map((one) => requestFacts(one, now)),
       };
       const leave = (isMoving: boolean) => {
         rest = { signature, size, version, stirred: calls.stirred, frameId, since: now - quiet, isMoving };

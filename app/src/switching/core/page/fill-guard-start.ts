@@ -1,3 +1,3 @@
-import { installFillGuard } from './fill-guard-roads.ts';
+import { installFillGuard } from './fill-guard-hooks.ts';
 
 installFillGuard();

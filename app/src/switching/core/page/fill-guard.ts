@@ -1,5 +1,5 @@
 // Controls the guard while a form is filled, and answers what it has held back.
-import { installedGuard, type FillGuard } from './fill-guard-roads.ts';
+import { installedGuard, type FillGuard } from './fill-guard-hooks.ts';
 
 export function swFillGuardState(setActive?: boolean) {
   const guard: FillGuard | undefined = installedGuard();

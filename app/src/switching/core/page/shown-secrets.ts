@@ -1,5 +1,5 @@
 // Finds keys that a page shows openly: long random values that it calls a key, token or secret.
-import { isKeyName, isSecretName, isTelling, isValue } from '../secret-names.ts';
+import { isKeyName, isSecretName, isDistinctive, isValue } from '../secret-names.ts';
 import { isRandom, namedIn } from '../secrets.ts';
 import { columnOf, isSecretField, isSecretText } from './shared/called.ts';
 import { deepQ, deepWalk, forgetWalk, rootOf } from './shared/deep.ts';
@@ -15,7 +15,7 @@ const MOST_LABEL = 200;
 /** Attributes with what a button copies, while the page shows dots. */
 const COPIED = /clip|copy|value|text/i;
 const isCopied = (name: string, value: string) =>
-  /clip|copy/i.test(name) && isValue(value) && isTelling(value);
+  /clip|copy/i.test(name) && isValue(value) && isDistinctive(value);
 
 /**
  * The random values in a text. Of an address, only the part from the random one on, because the beginning is also in
@@ -98,10 +98,10 @@ export function swShownSecrets(): string[] {
   function readField(field: HTMLInputElement) {
     const value = field.value.trim();
     const isSecret = field.matches(HOLDS_TEXT) && (field.type === 'password' || isSecretField(field));
-    const named = namedIn(value).filter(isTelling);
+    const named = namedIn(value).filter(isDistinctive);
     const keys = randomIn(value).filter((one) => judge(field, one.value));
     // each line of a key with several lines is a secret
-    const parts = isSecret ? (/\n/.test(value) ? value.split(/\s+/).filter(isTelling) : [value]) : named;
+    const parts = isSecret ? (/\n/.test(value) ? value.split(/\s+/).filter(isDistinctive) : [value]) : named;
     for (const part of parts.filter(isValue)) {
       add(part);
       typed.add(part);
@@ -129,7 +129,7 @@ export function swShownSecrets(): string[] {
         judge(element, value);
         random.push({ node, value, index });
       }
-      for (const value of namedIn(node.data)) if (isTelling(value)) add(value);
+      for (const value of namedIn(node.data)) if (isDistinctive(value)) add(value);
       const value = node.data.trim();
       if (!isSecret || !isValue(value)) continue;
       counts.set(value, (counts.get(value) ?? 0) + 1);
@@ -138,7 +138,7 @@ export function swShownSecrets(): string[] {
   }
   // a value in many rows is a state, such as "Required"
   for (const [value, count] of counts)
-    if (count > 3 && !isTelling(value) && !typed.has(value)) found.delete(value);
+    if (count > 3 && !isDistinctive(value) && !typed.has(value)) found.delete(value);
   // a secret is named in one place, but may be in others too
   const places = random.filter(({ value }) => found.has(value));
   const known = new Set(random.map(({ value }) => value));
