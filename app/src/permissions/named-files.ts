@@ -12,7 +12,7 @@ import { foldersOf, scriptTargets } from './command-guard.ts';
 import { commandsIn, withoutQuoting } from './command-line.ts';
 import { knownCommand } from './known-commands.ts';
 
-/** Only so many characters are parsed. A longer line is also simply split at blanks. */
+/** Only this many characters of a line are parsed. If it is longer, the whole line is also split at its blanks. */
 const READ_BY_WORDS = 20_000;
 /** With more words than this, parts of words aren't searched, which would take too long. */
 const MANY_WORDS = 300;
