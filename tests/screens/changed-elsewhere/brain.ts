@@ -16,12 +16,14 @@ export const brain: Area = {
       ],
     ],
     own: [
-      ...[`PUT ${BASE}/notebook-folders/{folder}`, `PUT ${BOOK}`, `PUT ${BOOK}/folder`],
-      ...[`PUT ${BOOK}/documents/{document}/name`, `POST ${BOOK}/documents/{document}/restart-processing`],
+      ...[`PUT ${BOOK}/folder`, `POST ${BOOK}/documents/{document}/restart-processing`],
       ...[`POST ${BASE}/trash/{batch}/restore`, `PATCH ${BASE}/webhooks/{webhook}`, `POST ${BOOK}/auto-sort`],
     ],
     version: [`POST ${BOOK}/documents/{document}/redaction/apply`, `POST ${BOOK}/redaction/runs/{run}/*`],
-    fresh: [`PUT ${BOOK}/redaction/policy`],
+    fresh: [
+      ...[`PUT ${BOOK}/redaction/policy`, `PUT ${BASE}/notebook-folders/{folder}`, `PUT ${BOOK}`],
+      `PUT ${BOOK}/documents/{document}/name`,
+    ],
     asks: [
       ...[`POST ${BOOK}/access-ping`, `POST ${BOOK}/documents/duplicate-check`, `POST ${BOOK}/query`],
       ...[`POST ${BOOK}/documents/{document}/redaction/recommend`, `POST ${BOOK}/redaction/scan`],

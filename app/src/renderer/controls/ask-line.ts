@@ -36,7 +36,11 @@ export async function askLine(question: LineQuestion): Promise<string | null> {
   async function isOverLatest(): Promise<boolean> {
     if (!latest || !dialog.kept) return true;
     const read = async (): Promise<Values> => ({ line: (await latest()) ?? value ?? '' });
-    return !!(await laidOver<Values>(dialog.kept, { read, nameOf: () => textOf(title), signal }));
+    return !!(await laidOver<Values>(dialog.kept, {
+      read,
+      nameOf: () => textOf(placeholder ?? title),
+      signal,
+    }));
   }
   const dialog = openDialog({
     title,

@@ -8,16 +8,24 @@ import type { Folder, Notebook } from '../routes/index.ts';
 import { t } from '../words.ts';
 import { branches } from './folders.ts';
 
+interface Named {
+  id: string;
+  name: string;
+  /** What others call it by now. */
+  latest(): Promise<string | undefined>;
+}
+
 export type Changes = ReturnType<typeof libraryChanges>;
 
 export function libraryChanges(brain: Brain) {
   const { ctx, routes, library, attempt } = brain;
 
   /** Nothing for an empty answer, or one that changes nothing. */
-  async function askName(kind: 'notebook' | 'folder', title: string, id?: string, value = '') {
+  async function askName(kind: 'notebook' | 'folder', title: string, known?: Named) {
+    const { id, name: value, latest } = known ?? { name: '' };
     const placeholder = t(`${kind}_name`);
     const keeps = id ? ctx.copyOf(kind, `${id}/name`) : ctx.copyOf(`new ${kind}`);
-    const answer = (await ctx.ask({ title, placeholder, value, required: true, keeps }))?.trim();
+    const answer = (await ctx.ask({ title, placeholder, value, required: true, keeps, latest }))?.trim();
     return answer === value ? '' : answer;
   }
 
@@ -43,17 +51,24 @@ export function libraryChanges(brain: Brain) {
   }
 
   async function renameNotebook({ id, title }: Pick<Notebook, 'id' | 'title'>) {
-    const wanted = await askName('notebook', t('rename'), id, title);
-    if (!wanted) return;
-    await change(async () => {
+    const latest = async () => (await routes.readNotebooks()).find((one) => one.id === id)?.title;
+    await attempt(async () => {
+      const wanted = await askName('notebook', t('rename'), { id, name: title, latest });
+      if (!wanted) return;
       await routes.renameNotebook(id, wanted);
       brain.notebookRenamed({ id, title: wanted });
+      await library.reload();
     });
   }
 
   async function renameFolder({ id, name }: Folder) {
-    const wanted = await askName('folder', t('rename'), id, name);
-    if (wanted) await change(() => routes.renameFolder(id, wanted));
+    const latest = async () => (await routes.readFolders()).find((one) => one.id === id)?.name;
+    await attempt(async () => {
+      const wanted = await askName('folder', t('rename'), { id, name, latest });
+      if (!wanted) return;
+      await routes.renameFolder(id, wanted);
+      await library.reload();
+    });
   }
 
   const hasBin = () => library.held.bin.enabled;

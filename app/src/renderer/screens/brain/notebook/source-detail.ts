@@ -37,10 +37,25 @@ export function sourceDetail(brain: Brain, book: Book, first: Source, close: () 
     });
 
   async function rename() {
-    const value = source.display_name || source.filename;
+    const nameOf = (one: Source) => one.display_name || one.filename;
+    async function latest() {
+      const now = (await routes.readSources(book.id)).find(({ id }) => id === source.id);
+      return now && nameOf(now);
+    }
     const keeps = ctx.copyOf('source name', source.id);
-    const name = await ctx.ask({ title: t('rename'), placeholder: t('source_name'), value, keeps });
-    if (name !== null) await change(() => routes.renameSource(book.id, source.id, name.trim()));
+    const question = {
+      title: t('rename'),
+      placeholder: t('source_name'),
+      value: nameOf(source),
+      keeps,
+      latest,
+    };
+    await attempt(async () => {
+      const name = await ctx.ask(question);
+      if (name === null) return;
+      await routes.renameSource(book.id, source.id, name.trim());
+      await book.reload();
+    });
   }
 
   const restart = () =>

@@ -65,6 +65,7 @@ export function libraryRoutes({ api, get }: BrainCalls) {
   return {
     readBin,
     readNotebooks,
+    readFolders,
     /** A platform without a bin still has a library. */
     async readLibrary(): Promise<LibraryAnswer> {
       const [notebooks, folders, bin] = await Promise.all([
