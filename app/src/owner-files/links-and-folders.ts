@@ -8,7 +8,10 @@ import { repositoryAmong } from './folder-survey.ts';
 import { savedCopy, type Checkpoint, type Difference, type Saved } from './point-store.ts';
 import { bringBackRepository, repositoryDifferences } from './repositories.ts';
 
-/** A repository is one difference, named by its folder; its settings are compared as ordinary files. */
+/**
+ * Differences in links, folders and repositories. A repository is one difference, but its settings are compared as
+ * ordinary files.
+ */
 export async function otherDifferences(saved: Saved): Promise<Difference[]> {
   const { links = [], empty_folders = [], repositories } = saved.point;
   const repositoryOf = repositoryAmong(repositories);

@@ -76,7 +76,7 @@ export async function planRestore(target: Restorable) {
   const journals = await journalsAmong([...point.manifest, ...remove], target);
   const databases = new Set(journals.values());
   const differing: Difference[] = remove.flatMap((rel) => (journals.has(rel) ? [] : { rel, does: 'remove' }));
-  // the records don't say who changed these
+  // differences in links, folders and repositories, for which no record says who made them
   const besides = await otherDifferences(target);
   const belongsTo = fileSetOf(point.manifest);
   const dated: Difference[] = [];

@@ -36,7 +36,7 @@ export interface StepChanges {
   files: FileChange[];
   /** New repositories, by their folders. */
   repositories?: string[];
-  /** The same, each with where it leads. */
+  /** New and changed links, each with its target. */
   links?: [rel: string, target: string][];
 }
 

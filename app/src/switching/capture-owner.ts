@@ -79,7 +79,7 @@ export async function openOwner({ id, credential }: Account) {
       if (calls.signal.aborted) calls = new AbortController();
     },
 
-    /** If the disk is full, it is kept in memory only. */
+    /** Saves the summary of an ended capture. If the disk is full, it is only kept in memory. */
     async keepSummary(ended: CaptureStatus) {
       summary = ended;
       await store.set({ summary }).catch(() => {});
