@@ -176,6 +176,29 @@ test.skipIf(!hasPracticeDesktop)(
   },
 );
 
+test.skipIf(!hasPracticeDesktop)(
+  'a capture that ends while the owner works elsewhere takes neither their place nor their keyboard',
+  { timeout: 180_000 },
+  async () => {
+    const old = await startOld();
+    const desktop = await startPracticeDesktop();
+    const app = await openApp({ env: { ...desktop.env, DRIVEN_REAL_FOCUS: '1' } });
+    await app.mainView();
+    await openPanel(app);
+    const { bar, source } = await enter(app, `${old.address}/returned?then=/corner`);
+    await source.waitForURL(/corner/);
+    await start(bar);
+    await bar.locator('#bar-status', { hasText: /Scanning|Waiting/ }).waitFor(LONG);
+    await bar.locator('#bar-back').click();
+    await openAgent(app, 'agent-ben');
+    const notice = () => desktop.notices.shown.find(({ title }) => title === 'Capture ready for review');
+    await expect.poll(notice, LONG).toMatchObject({ body: new URL(old.address).host });
+    await app.page.locator('#input').waitFor();
+    notice()?.click();
+    await says(app, /ready for review|saved with gaps/);
+  },
+);
+
 test.for(['dead', 'blank', 'password'])(
   'a %s page stops nothing: it is passed over and told, or is captured without its secret',
   { timeout: 180_000 },

@@ -27,7 +27,7 @@ export interface CaptureSurroundings {
   /** The platform rejected the session. */
   onRefused(): void;
   onPaused(reason: string, failure: string): void;
-  onFinished(): void;
+  onFinished(result: CaptureStatus): void;
   /** Called when the crawl has ended and its data is sent. */
   onEnded(): void;
 }
@@ -90,7 +90,7 @@ export async function setUpCapture(origin: string, surroundings: CaptureSurround
       if (!isCurrent()) return;
       const ended = result as unknown as CaptureStatus;
       await owner.keepSummary({ ...ended, active: false, gaps: [...source.gaps] });
-      surroundings.onFinished();
+      surroundings.onFinished(ended);
     },
   };
   const client = core.createClient(host);

@@ -34,6 +34,7 @@ test('a paused capture that can’t be made ready still counts, or the next one 
     ...{ buildFolder: join(profile, 'missing'), pagesFolder: '', theme: async () => '' },
     onReturn() {},
     onPaused() {},
+    onReady() {},
   });
   await expect(service.status()).rejects.toThrow('ENOENT');
   await expect(service.open('https://other.example/')).rejects.toThrow('ENOENT');

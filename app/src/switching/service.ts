@@ -21,6 +21,8 @@ export interface CaptureServiceOptions {
   onReturn(): void;
   /** The capture has paused by itself. The owner may be looking elsewhere. */
   onPaused(why: PauseNotice): void;
+  /** It has ended by itself while the owner was looking elsewhere. */
+  onReady(application: string): void;
   /** The main window's theme; the bar has no access to it. */
   theme(): Promise<string>;
   show?: boolean;
@@ -78,26 +80,31 @@ export function makeCaptureService(options: CaptureServiceOptions) {
   async function beginCapture(of: CaptureOwner, origin: string): Promise<Capture> {
     const generation = ++epoch;
     const isCurrent = () => generation === epoch;
-    return (capture = await setUpCapture(origin, {
+    const own: Capture = await setUpCapture(origin, {
       ...options,
       owner: of,
       isCurrent,
       status: snapshot,
       act,
       onInterrupted(reason) {
-        interrupt(reason).catch((failure: unknown) =>
+        const isSeen = reason === 'source_window_closed' || own.source.isInFront();
+        (isSeen ? interrupt(reason) : interruptUnseen(reason)).catch((failure: unknown) =>
           console.error('The capture was not paused:', messageOf(failure)),
         );
-        onReturn();
+        if (isSeen) onReturn();
       },
       onRefused: () => void interruptUnseen('sign_in_required').catch(() => {}), // the failed call reports it too
       onPaused: tellPaused,
-      onFinished: onReturn,
+      onFinished({ status, origin = '' }) {
+        if (own.source.isInFront()) onReturn();
+        else if (status === 'completed') options.onReady(new URL(origin).host);
+      },
       onEnded: () =>
         void queued(async () => {
           if (isCurrent() && !crawl()) await endCapture();
         }),
-    }));
+    });
+    return (capture = own);
   }
 
   function tellPaused(reason: string, failure?: string) {

@@ -43,6 +43,8 @@ export function makeSourceWindow(options: SourceWindowOptions) {
   let open: { window: ShellWindow; view: ShellView } | undefined;
   let opening: Promise<ShellWindow> | undefined;
   let isDisposed = false;
+  /** The owner was looking at it as it went. */
+  let wasInFront = false;
   /** The first address is still loading. The browser reports the empty page before that as loaded. */
   let isArriving = false;
 
@@ -77,6 +79,8 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     onRefused: (listener: (request: RefusedRequest) => void) => void refusedListeners.add(listener),
     currentUrl: () => open?.view.address ?? '',
     show: () => open?.window.show(),
+    /** Only whoever looks at it is led on to the main window when it ends. */
+    isInFront: () => open?.window.isFocused() ?? wasInFront,
     open(url: string): Promise<ShellWindow> {
       if (isDisposed) return Promise.reject(new Error('source_session_closed'));
       if (open) return Promise.resolve(open.window);
@@ -264,6 +268,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
   async function destroy() {
     const own = open;
     if (!own) return;
+    wasInFront = own.window.isFocused();
     open = undefined;
     source.isProven = false;
     await inTime(EMPTY_WITHIN_MS, own.view.load(EMPTY));

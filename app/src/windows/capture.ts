@@ -27,7 +27,7 @@ export function hurryCaptures(given: Surroundings['settings']) {
 export function captures(): Promise<CaptureService> {
   return (opening ??= import('../switching/index.ts').then(
     ({ makeCaptureService }) =>
-      (service = makeCaptureService({ settings, ...surroundings, onReturn, onPaused, theme })),
+      (service = makeCaptureService({ settings, ...surroundings, onReturn, onPaused, onReady, theme })),
   ));
 }
 
@@ -38,6 +38,10 @@ function onReturn() {
 
 function onPaused(why: PauseNotice) {
   notify(tm('notify_capture'), tm(`notify_capture_${why}`), () => tellWindow('switching:show'));
+}
+
+function onReady(application: string) {
+  notify(tm('notify_capture_ready'), application, () => tellWindow('switching:show'));
 }
 
 async function theme(): Promise<string> {
