@@ -145,7 +145,7 @@ test('a secret is hidden completely, however its quotes are written, and the tex
 
 test('one judgement says what a name calls a secret, in all our languages, and hides no word that only names one', () => {
   const secrets = [
-    'smtp_pass mailserver_pass smtpPass SMTPPass pass1 pass1-text dbpass PASSWORD_ADMIN pwd db_pw _wpnonce nonce apiKey',
+    'smtp_pass mailserver_pass smtpPass SMTPPass psw pass1 pass1-text dbpass PASSWORD_ADMIN pwd db_pw _wpnonce nonce apiKey',
     'csrfmiddlewaretoken __RequestVerificationToken client_secret licenseKey column-smtp_pass refreshToken mot_de_passe',
     'Passwort SMTP-Kennwort הסיסמה パスワード SMTP密码 비밀번호 گذرواژه पासवर्ड Hasło Şifreniz Wachtwoord API-Schlüssel',
   ].flatMap((names) => names.split(' '));
@@ -195,6 +195,7 @@ test('what is called a password is hidden in requests, markup and settings; what
       '</div><a class="lost-password">Lost it?</a>',
     ],
     ['[{"name":"smtp_pass","type":"text","value":"', '"},{"name":"smtp_host","value":"mail-1"}]'],
+    ["define( 'DB_PASSWORD', '", "' ); check(['password', 'address2'], ['token', 'Needs 8 letters'])"],
     ['smtp://till:', '@mail.example, https://shop.example:443/bread@3'],
     ['<td class="wide" data-colname="Smtp Pass">', '</td><code><span class="token">const</span></code>'],
   ] as const;

@@ -4,7 +4,7 @@
 
 /** Endings of names: "smtp_pass" and "Mailpasswort" match; "bypass", "passenger" and "passwordPolicy" don't. */
 const ENDINGS = [
-  String.raw`pass(?:word|wd|phrase|code)s?|pswd|pwd|(?<![\p{L}\d])pw|(?<!by|com|over|under|sur|tres)pass`,
+  String.raw`pass(?:word|wd|phrase|code)s?|pswd?|pwd|(?<![\p{L}\d])pw|(?<!by|com|over|under|sur|tres)pass`,
   String.raw`secrets?|token|(?<!an)nonce|[cx]srf`,
   'passwort|passwörter|kennwort|geheimnis', // German
   'wachtwoord(?:en)?|geheim', // Dutch

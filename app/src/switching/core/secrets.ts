@@ -62,6 +62,12 @@ const QUOTED_FIELD = new RegExp(
 const BARE_FIELD = new RegExp(`(${NAME})${BARE}`, 'giu');
 /** In code, a name without quotes is followed by more code, so only numbers and values inside texts count. */
 const BARE_FIELD_IN_CODE = new RegExp(String.raw`(${NAME})(?:(?=\d)|(?<=["'\x60?&][\w-]*=))${BARE}`, 'giu');
+/** As in `define('DB_PASSWORD', '…')`. Mostly another name follows there, a sentence or an address: these stay. */
+const IN_PAIR = new RegExp(
+  String.raw`(${SECRET_NAME}${QUOTE}\s*,\s*(${QUOTE}))(?![/#.]|https?:|[\p{L}_]+\d{0,2}\2)` +
+    String.raw`(?=(?:(?!\2)\S){0,200}\d)(?=(?:(?!\2)\S){0,200}\p{L})(?:(?!\2)\S){5,200}(?=\2)`,
+  'giu',
+);
 /** In sentences such as "Your password is 5ecre7", only values with letters and digits count. */
 const IN_SENTENCE = new RegExp(
   String.raw`(${SECRET_NAME}\s*(?:(?<!\p{L})(?:is|ist|lautet|est|es|è|é|jest|הוא|היא|هو|هي)(?!\p{L})|[–—は는은是为])\s*:?\s*${QUOTE}?)` +
@@ -71,8 +77,8 @@ const IN_SENTENCE = new RegExp(
 /** The secrets that a text names itself, as in "Password: …". */
 export const namedIn = (text: string): string[] =>
   text.length > 8
-    ? [IN_ADDRESS, ...(ANY_NAME.test(text) ? [QUOTED_FIELD, BARE_FIELD, IN_SENTENCE] : [])].flatMap((field) =>
-        [...text.matchAll(field)].map(({ 0: whole, 1: name = '' }) => whole.slice(name.length)),
+    ? [IN_ADDRESS, ...(ANY_NAME.test(text) ? [QUOTED_FIELD, BARE_FIELD, IN_PAIR, IN_SENTENCE] : [])].flatMap(
+        (field) => [...text.matchAll(field)].map(({ 0: whole, 1: name = '' }) => whole.slice(name.length)),
       )
     : [];
 /** In an XML element, and in a field of a multipart form. */
@@ -187,7 +193,7 @@ const scrubText = (given: string, bareField = BARE_FIELD) => {
 };
 
 const scrubNamed = (text: string, bareField: RegExp) =>
-  [IN_QUERY, IN_FEED, IN_ADDRESS, CREDENTIALS, IN_ELEMENT, IN_PART, QUOTED_FIELD, bareField]
+  [IN_QUERY, IN_FEED, IN_ADDRESS, CREDENTIALS, IN_ELEMENT, IN_PART, QUOTED_FIELD, IN_PAIR, bareField]
     .reduce((rest, secret) => rest.replace(secret, `$1${REDACTED}`), text)
     .replace(NAMED_VALUE, hideNamedValue)
     .replace(KEY_FIELD, (whole: string, name: string, value: string) =>
