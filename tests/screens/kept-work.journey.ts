@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { startPracticePlatform } from '../../practice-platform/index.ts';
+import { startPracticePlatform, webServersPage } from '../../practice-platform/index.ts';
+import { elsewhere } from './changed-elsewhere/area.ts';
 import { withMicrophone } from '../support/composer.ts';
 import { openContracts } from '../support/contracts.ts';
 import { speak } from '../support/frame.ts';
@@ -160,6 +161,25 @@ test('a form may be left before its answer: a failure is told and gives the word
   await outreach.getByText('tom@adler.example').waitFor();
 });
 
+test('a name that was refused after its question had gone stands in the next one, until it was taken', async () => {
+  const app = await sharedApp();
+  await openScreen(app, 'brain');
+  const name = app.page.getByRole('dialog').getByRole('textbox');
+  const begin = () => press(app, 'New notebook');
+  await begin();
+  await name.fill('Suppliers');
+  app.platform.answer('POST /api/kb/notebooks', { status: 500, times: 1 });
+  await app.page.keyboard.press('Enter');
+  await app.page.locator('.ns-toast').first().waitFor();
+  await begin();
+  await expect.poll(() => name.inputValue()).toBe('Suppliers');
+  await app.page.keyboard.press('Enter');
+  await app.text('#embed-host').toContain('Suppliers');
+  await openScreen(app, 'brain');
+  await begin();
+  await expect.poll(() => name.inputValue()).toBe('');
+});
+
 test('half-written replies stay each with its own person, also in another window', async () => {
   const app = await sharedApp();
   const { page } = app;
@@ -266,6 +286,67 @@ test('a sign-out names the work of an earlier window in the language that is spo
   await app.text('dialog.confirm-dialog').toMatch(/הצעה לשיפור.*My goals|My goals.*הצעה לשיפור/s);
   await press(app, 'המשך עריכה', 'dialog[open]');
 });
+
+test('a sign-out names what was begun on a record until the platform says that somebody has deleted it', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const [{ id }] = await elsewhere(app, 'GET', '/api/contracts/workspaces');
+  const contacts = `/api/contracts/workspaces/${id}/assets/contact`;
+  const payload = { name: 'Ruth', email: 'ruth@adler.example' };
+  const contact = await elsewhere(app, 'POST', contacts, { name: 'Ruth', payload });
+
+  const contracts = await openScreen(app, 'contracts');
+  await contracts.locator('[data-places]').selectOption('contacts');
+  await contracts.locator('li', { hasText: 'Ruth' }).getByRole('button', { name: 'Edit' }).click();
+  await page.getByRole('dialog').getByLabel('Full name').fill('Ruth Adler');
+  const clock = await openScreen(app, 'timeclock', '/time-clock/settings');
+  await clock.getByText('Market stall').click();
+  await page.getByLabel('Radius (meters)').fill('155');
+  await expect.poll(() => page.evaluate('JSON.stringify({ ...localStorage })')).toContain('155');
+  await reloadPage(app);
+
+  await page.locator('#btn-settings').click();
+  async function signOut() {
+    await page.locator('#btn-disconnect').click();
+    return app.text('dialog.confirm-dialog');
+  }
+  const stay = (words: string) => press(app, words, 'dialog.confirm-dialog');
+  platform.answer(`GET ${contacts}`, { status: 404, ...webServersPage, times: 1 });
+  await (await signOut()).toMatch(/Contracts.*Time clock|Time clock.*Contracts/s);
+  await stay('Keep editing');
+
+  await elsewhere(app, 'DELETE', `${contacts}/${contact.id}`, { revision: 1 });
+  await (await signOut()).toMatch(/^(?!.*Contracts).*Time clock/s);
+  await stay('Keep editing');
+  await elsewhere(app, 'DELETE', '/api/time-clock/sites/site-2');
+  await (await signOut()).toContain('Sign out on this computer?');
+  await stay('Cancel');
+}, 60_000);
+
+test('a sign-out doesn’t name what had arrived when the app was killed', async () => {
+  const [platform, computer] = [await startPracticePlatform(), makePracticeComputer()];
+  onTestFinished(() => platform.stop().then(computer.remove));
+  const first = await openApp({ platform, computer });
+  await first.mainView();
+  const clock = await openScreen(first, 'timeclock', '/time-clock/settings');
+  await clock.getByText('Market stall').click();
+  await first.page.getByLabel('Address').fill('Agrippas 3');
+  const route = 'PATCH /api/time-clock/sites/{site}';
+  const slow = gate();
+  platform.answer(route, { until: slow.opened });
+  await press(first, 'Save', 'dialog[open]');
+  await expect.poll(() => platform.requests(route).length).toBe(1);
+  await first.page.waitForTimeout(3000); // the browser writes small things late
+  await first.kill();
+  slow.open();
+
+  const app = await openApp({ platform, computer });
+  await app.mainView();
+  expect(await app.page.evaluate('JSON.stringify({ ...localStorage })')).toContain('Agrippas 3');
+  await app.page.locator('#btn-settings').click();
+  await app.page.locator('#btn-disconnect').click();
+  await app.text('dialog.confirm-dialog').toContain('Sign out on this computer?');
+}, 120_000);
 
 test('a sign-out names an edited contract once, by the name that it has now', async () => {
   const app = await sharedApp();

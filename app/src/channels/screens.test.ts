@@ -1,9 +1,10 @@
 import { describe, expect, test, vi } from 'vitest';
-import type { Echo } from '../../../practice-platform/index.ts';
+import { webServersPage, type Echo, type PlayedAnswer } from '../../../practice-platform/index.ts';
 import { openDoors } from '../../../tests/support/doors.ts';
 import { saveSessionSecret } from '../settings/session-secret.ts';
 import { saveConfig } from '../settings/settings-record.ts';
 import { ownPageAddress } from '../shared/own-origin.ts';
+import type { Route } from '../shared/platform-path.ts';
 import type { Method, WebScreenFetchRequest } from '../shared/records/screen.ts';
 
 const ECHO = '/api/contracts/echo';
@@ -62,6 +63,44 @@ describe('app screens', () => {
     const doors = await openDoors();
     doors.platform.answer('GET /api/x', { status: 402, body: { detail } });
     await expect(api(doors, '/api/x')).rejects.toMatchObject({ message });
+  });
+
+  test('a record is gone only where the platform itself says so', async () => {
+    const { ask, platform } = await openDoors();
+    const find = (path: string) => ask('screen:record', { business: '', path: path as Route });
+    const answers = (answer: PlayedAnswer) => platform.answer('GET /api/notes/{note}', answer);
+    const sayings: [PlayedAnswer, unknown][] = [
+      [{ body: { text: 'a' } }, { record: { text: 'a' } }],
+      [{ status: 404, body: { detail: 'Note not found' } }, {}],
+      [{ status: 404, body: { detail: { code: 'not_found' } } }, {}],
+    ];
+    for (const [answer, found] of sayings) {
+      answers(answer);
+      expect(await find('/api/notes/one')).toEqual(found);
+    }
+    for (const answer of [
+      { status: 404, ...webServersPage },
+      { status: 404 },
+      { status: 403 },
+      { cut: true },
+    ]) {
+      answers(answer);
+      await expect(find('/api/notes/one')).rejects.toThrow();
+    }
+    answers({ body: { notes: [{ id: 7 }], count: 1 } });
+    expect([await find('/api/notes/all#7'), await find('/api/notes/all#8')]).toEqual([
+      { record: { id: 7 } },
+      {},
+    ]);
+    answers({ body: [{ id: 'a', active: false }] });
+    const deleted = ask('screen:record', {
+      business: '',
+      path: '/api/notes/all#a' as Route,
+      until: 'active',
+    });
+    expect(await deleted).toEqual({});
+    answers({ body: { count: 1 } });
+    await expect(find('/api/notes/all#7')).rejects.toThrow('no list');
   });
 
   test('the session that comes with a new password reaches no page', async () => {

@@ -5,6 +5,7 @@ import { openAvatarCall } from '../pages/avatar-call.ts';
 import { mediaOrigin } from '../pages/live-team.ts';
 import { apiBase } from '../platform/client.ts';
 import {
+  findRecord,
   openWeb,
   putChunk,
   saveBytes,
@@ -29,6 +30,7 @@ import { answer, answerFrom } from './registry.ts';
 
 export function registerScreenChannels() {
   answer('screen:api', screenApi);
+  answer('screen:record', findRecord);
   answer('screen:upload', screenUpload);
   answer('screen:put-chunk', putChunk);
   answerFrom('screen:stream', ({ page }, asked) => startScreenStream(page, asked));

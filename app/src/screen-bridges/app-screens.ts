@@ -1,7 +1,9 @@
 /** Requests of the business screens that the app draws itself. They may use any "/api/" route. */
+import { asRecords, type Fields } from '../foundation/outside-values.ts';
 import { api, apiBase, parsed, PlatformError, readData, textOf } from '../platform/client.ts';
 import { streamSSE } from '../platform/event-stream.ts';
 import type { FormPart } from '../platform/request-body.ts';
+import { withBusiness } from '../platform/business-scope.ts';
 import { abortable, isPlatformAddress, request } from '../platform/request.ts';
 import { cut } from '../shared/cut.ts';
 import { messageOf } from '../shared/error-mark.ts';
@@ -9,7 +11,9 @@ import { checkedPath } from '../shared/platform-path.ts';
 import type {
   ChunkAnswer,
   ChunkRequest,
+  FoundRecord,
   HeaderValues,
+  RecordAddress,
   SaveOutcome,
   ScreenApiRequest,
   ScreenUploadRequest,
@@ -25,6 +29,7 @@ const LONGEST_PATH = 4000;
 const LONGEST_STREAM_ID = 80;
 const USUAL_WAIT = 300_000;
 const LONGEST_WAIT = 600_000;
+const RECORD_WAIT = 2000;
 
 const streams = relayedStreams('screen:stream');
 
@@ -43,6 +48,34 @@ export async function screenApi(asked: ScreenApiRequest): Promise<unknown> {
   } catch (failure) {
     throw withDetail(failure);
   }
+}
+
+/**
+ * One record, or with `#id` the one among all that its route lists. Only the platform's own word says that it is gone: any
+ * other failure fails, and so does a route that an older platform hasn't.
+ */
+export async function findRecord({ business, headers, until, ...at }: RecordAddress): Promise<FoundRecord> {
+  const path = safePath(at.path);
+  const [, id] = path.split('#');
+  const read = (bearer: HeaderValues) =>
+    api('GET', path, undefined, { headers: { ...safeHeaders(headers), ...bearer }, timeoutMs: RECORD_WAIT });
+  try {
+    const answer = await withBusiness(business, () => retriedWithBearer(read));
+    if (id === undefined) return { record: answer };
+    const row = rowIn(answer, decodeURIComponent(id));
+    return row && until && !row[until] ? {} : { record: row };
+  } catch (failure) {
+    const { refusal, message } = failure as PlatformError;
+    if ((refusal === 404 && message !== 'Not Found') || refusal === 410) return {};
+    throw failure;
+  }
+}
+
+/** Its lists are the answer itself, or stand in it by name. */
+function rowIn(answer: unknown, id: string): Fields | undefined {
+  const lists = Array.isArray(answer) ? [answer] : Object.values(Object(answer)).filter(Array.isArray);
+  if (!lists.length) throw new Error('The platform answered no list');
+  return asRecords(lists.flat()).find((row) => String(row.id) === id);
 }
 
 export async function screenUpload({ path, files, fields, headers }: ScreenUploadRequest): Promise<unknown> {

@@ -9,11 +9,19 @@ import {
   TYPED_PREFIX,
   WORK_PREFIX,
 } from '../shared/stored-choices.ts';
+import type { RecordAddress } from '../../shared/records/screen.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../shared/unsaved-work.ts';
 import { isWordKey, t, type WordKey } from '../words/lookup.ts';
 
 /** As the owner calls it, or the key of our own word for it: another window may speak another language. */
 export type WorkName = WordKey | (() => string);
+
+interface Work {
+  name: WorkName;
+  /** Of what was begun on a record that somebody else may delete. */
+  at?: RecordAddress;
+  value: unknown;
+}
 
 interface StoredName {
   name?: string;
@@ -26,7 +34,7 @@ const TYPING_RESTS_MS = 400;
 const keyOf = (id: string) => WORK_PREFIX + id;
 const works = new Map<string, UnsavedWork>();
 /** Changed since it was written. */
-const due = new Map<string, { name: WorkName; value: unknown }>();
+const due = new Map<string, Work>();
 let rest: ReturnType<typeof setTimeout> | undefined;
 let isAccountOver = false;
 
@@ -41,10 +49,10 @@ export const nameToStore = (name: WorkName): StoredName => ({
 export const sayStoredName = ({ name, word = '' }: StoredName) => (isWordKey(word) ? t(word) : name);
 
 /** Called with each change, and without a value once it is saved or may go. */
-export function keepWork(id: string, name: WorkName, value?: unknown) {
+export function keepWork(id: string, { name, at, value }: Work) {
   if (value === undefined) return endWork(id);
   if (isAccountOver) return;
-  due.set(id, { name, value });
+  due.set(id, { name, at, value });
   clearTimeout(rest);
   rest = setTimeout(writeWork, TYPING_RESTS_MS);
   hold(id, name, false);
@@ -52,8 +60,8 @@ export function keepWork(id: string, name: WorkName, value?: unknown) {
 
 /** Also before the window ends, when typing may not have rested yet. */
 export function writeWork() {
-  for (const [id, { name, value }] of due)
-    hold(id, name, isWritten(keyOf(id), JSON.stringify({ ...nameToStore(name), value })));
+  for (const [id, { name, at, value }] of due)
+    hold(id, name, isWritten(keyOf(id), JSON.stringify({ ...nameToStore(name), at, value })));
   due.clear();
 }
 
@@ -85,7 +93,7 @@ function isWritten(key: string, text: string) {
   }
 }
 
-function stored(key: string): StoredName & { value?: unknown } {
+function stored(key: string): StoredName & Partial<Pick<Work, 'at' | 'value'>> {
   try {
     return JSON.parse(storedChoice(key) ?? '{}');
   } catch {
@@ -93,8 +101,11 @@ function stored(key: string): StoredName & { value?: unknown } {
   }
 }
 
-export const storedWork = <Value>(id: string) =>
-  (due.get(id) ?? stored(keyOf(id))).value as Value | undefined;
+const workAt = (id: string) => due.get(id) ?? stored(keyOf(id));
+
+export const storedWork = <Value>(id: string) => workAt(id).value as Value | undefined;
+
+export const recordOf = (id: string) => workAt(id).at;
 
 /** The names of what an earlier window has left, and this one hasn't changed. */
 export const storedWorkNames = () =>

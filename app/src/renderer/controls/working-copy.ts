@@ -12,8 +12,9 @@
 //
 // Secrets aren't kept: a field for one has `data-secret` or the type "password", and its dialog asks before it drops
 // it. A field that only passes, such as a search, has `data-passing`; `npm test` finds any other whose text is lost.
+import type { RecordAddress } from '../../shared/records/screen.ts';
 import { listeners } from '../shared/listeners.ts';
-import { endWork, keepWork, storedWork, storedWorkIds, type WorkName } from './stored-work.ts';
+import { endWork, keepWork, storedWork, storedWorkIds, writeWork, type WorkName } from './stored-work.ts';
 
 /** Whose it is, and of what. */
 export interface CopyPlace {
@@ -22,14 +23,18 @@ export interface CopyPlace {
   isRecord: boolean;
   /** As a sign-out names it. */
   name: WorkName;
+  /** Where its record is read, if somebody else may delete that: the copy then ends too, see `settled-copies.ts`. */
+  at?: RecordAddress;
 }
 
 type Fields = Record<string, unknown>;
 
 /** Only what the owner has changed, and what stood there when they did. */
-interface Draft {
+export interface Draft {
   base: Fields;
   value: Fields;
+  /** An earlier window was sending it as it ended, and heard no answer. */
+  wasSent?: boolean;
 }
 
 /** In this window. Mostly there is one; the next one is begun while the one before is being sent. */
@@ -70,15 +75,14 @@ function draftsAt(id: string): Held[] {
   return drafts;
 }
 
-function store({ id, name }: CopyPlace) {
+function store({ id, name, at }: CopyPlace) {
   const begun = draftsAt(id).filter((draft) => changedIn(draft).length);
   if (!begun.length) endWork(id);
   else
-    keepWork(
-      id,
-      name,
-      begun.map(({ base, value }) => ({ base, value })),
-    );
+    keepWork(id, {
+      ...{ name, at },
+      value: begun.map(({ base, value, isSending }) => ({ base, value, wasSent: isSending })),
+    });
 }
 
 export type WorkingCopy<Value extends object> = ReturnType<typeof openCopy<Value>>;
@@ -210,11 +214,14 @@ export function openCopy<Value extends object>(
       const own = draft;
       const sent = { ...own.value };
       own.isSending = true;
+      store(place);
+      writeWork(); // the window may be killed before the answer
       turned.tell();
       try {
         return await send();
       } finally {
         Object.assign(own, { isSending: false, sent });
+        store(place);
         turned.tell();
         // whoever has sent it hears of its answer first, and may end it
         setTimeout(() => changedIn(own).length && draftsAt(id).includes(own) && returned.tell(id));
@@ -283,7 +290,7 @@ export function copiesIn<Value extends object>(
 export type ItemCopies<Value extends object> = ReturnType<typeof copiesIn<Value>>;
 
 /** With a record that was deleted, all that was begun on it goes too, also on its parts (`… /steps`). */
-export function endCopies({ id }: CopyPlace) {
+export function endCopies({ id }: Partial<CopyPlace> & Pick<CopyPlace, 'id'>) {
   for (const one of new Set([...held.keys(), ...storedWorkIds()])) {
     if (one !== id && !one.startsWith(`${id}/`)) continue;
     for (const draft of held.get(one) ?? []) Object.assign(draft, { base: {}, value: {} });

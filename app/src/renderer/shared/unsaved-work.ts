@@ -62,8 +62,8 @@ export const mayDropWork = askedOnce(() => {
 
 /** The same before a sign-out, which leaves nothing of the account on this computer. */
 export const mayEndAccount = askedOnce(async () => {
-  const names = new Set([...held].filter(isEdited).map((work) => work.name()));
   const found = (await Promise.all(finders.map((find) => find()))).flat();
+  const names = new Set([...held].filter(isEdited).map((work) => work.name()));
   return [...held, ...found.filter((name) => !names.has(name)).map((name) => ({ name: () => name }))];
 });
 

@@ -4,10 +4,12 @@ import type {
   CoreLiveTicket,
   FileAnswer,
   FormFields,
+  FoundRecord,
   HeaderValues,
   MadeFile,
   Method,
   PickedFile,
+  RecordAddress,
   SavedFiles,
   SaveOutcome,
   ScreenStreamEvent,
@@ -31,6 +33,7 @@ export const requests = {
     api: asks<Call>().inBusiness('screen:api', {
       send: (method, path, body, headers) => [{ method, path, body, headers }],
     }),
+    record: asks<[at: RecordAddress], FoundRecord>().on('screen:record'),
     upload: asks<
       [path: string, files: ScreenUploadFile[], fields?: FormFields, headers?: HeaderValues]
     >().inBusiness('screen:upload', {

@@ -1,4 +1,5 @@
 // Requests of business screens to the platform, which go through the main process, and the answers.
+import type { Route } from '../platform-path.ts';
 
 /**
  * HTTP methods, and two of our own that are sent as POST. They tell whether a request may be repeated without asking:
@@ -20,6 +21,21 @@ export interface ScreenApiRequest {
   body?: unknown;
   headers?: HeaderValues;
   timeoutMs?: number;
+}
+
+/** Where the platform answers a record: alone, or with `#id` among all that the route lists. */
+export interface RecordAddress {
+  path: Route;
+  /** Empty for a route that is asked for the whole account. */
+  business: string;
+  headers?: HeaderValues;
+  /** Where the list goes on holding what was deleted: the field that is true until then. */
+  until?: string;
+}
+
+/** What the platform says of one record: `record` is missing where it isn't there any more. */
+export interface FoundRecord {
+  record?: unknown;
 }
 
 export interface SentFile {

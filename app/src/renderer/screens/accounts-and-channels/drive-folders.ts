@@ -123,7 +123,10 @@ export function folderChooser(tab: Tab, { id, name, scope }: DriveView, { latest
     },
     failed: driveWhy(t('driveInstances.errSaveFolders')),
     onSaved,
-    keeps: { ...ctx.copyOf('connection', `${id}/folders`), fields: { covered } },
+    keeps: {
+      ...ctx.copyOf('connection', `${id}/folders`, route`/api/connections/instances#${id}`),
+      fields: { covered },
+    },
   });
   submit.disabled = false;
   paintSummary();

@@ -136,7 +136,7 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
     ],
     save,
     keeps: {
-      ...ctx.copyOf('connection', one?.id),
+      ...ctx.copyOf('connection', one?.id, route`/api/connections/instances#${one?.id}`),
       fields: { name, ...agents.fields, ...(accounts && { accounts: accounts.field }) },
     },
     failed: t('facebookCard.errSave'),

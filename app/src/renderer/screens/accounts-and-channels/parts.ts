@@ -1,4 +1,5 @@
 // Pieces of the tabs' pages.
+import { route } from '../../../shared/platform-path.ts';
 import { whileBusy } from '../../controls/busy-button.ts';
 import type { Kept, KeptFields } from '../../controls/kept-fields.ts';
 import { button } from '../../shared/element.ts';
@@ -67,7 +68,10 @@ export function openShare(tab: Tab, { id, title, hint, withApps = false, failed,
     title,
     body: [h('p.muted', hint), choice.node],
     save: choice.save,
-    keeps: { ...tab.ctx.copyOf('connection', `${id}/sharing`), fields: choice.fields },
+    keeps: {
+      ...tab.ctx.copyOf('connection', `${id}/sharing`, route`/api/connections/instances#${id}`),
+      fields: choice.fields,
+    },
     failed,
   });
 }

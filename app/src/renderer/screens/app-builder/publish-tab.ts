@@ -1,4 +1,5 @@
 // Where an app lives on the web, and the version that is live there.
+import { route } from '../../../shared/platform-path.ts';
 import { appInfo } from '../../shared/app-info.ts';
 import { isAsShown } from '../../controls/as-shown.ts';
 import { keepFields, type Values } from '../../controls/kept-fields.ts';
@@ -90,7 +91,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
   function subdomainRow(subdomain: string, domain: string) {
     const label = t('w:studio.publish.qvSubdomain');
     const row = h('div');
-    const place = ctx.host.copyOf('subdomain', app.id);
+    const place = ctx.host.copyOf('subdomain', app.id, route`/api/apps/${app.id}`);
 
     function rest() {
       const edit = button(t('w:studio.publish.edit'), () => change().focus(), {

@@ -1,4 +1,5 @@
 // What the owner has typed into an app's files and not saved yet.
+import { route } from '../../../shared/platform-path.ts';
 import { copiesIn } from '../../controls/working-copy.ts';
 import type { MakingContext } from '../kits/making/index.ts';
 
@@ -10,7 +11,7 @@ export interface Edit {
 
 /** By the paths of the files. */
 export const unsavedEdits = ({ host }: Pick<MakingContext, 'host'>, appId: string) =>
-  copiesIn<Edit>((path) => host.copyOf('file', `${appId}/${path}`), host.onLeave);
+  copiesIn<Edit>((path) => host.copyOf('file', `${appId}/${path}`, route`/api/apps/${appId}`), host.onLeave);
 
 /** A text area turns every line end into a plain one; the file gets its own back. */
 export const asTyped = (content: string) => content.replace(/\r\n?/g, '\n');

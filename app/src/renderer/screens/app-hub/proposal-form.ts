@@ -1,4 +1,5 @@
 // The owner's answer to somebody else's tender. Only the price is read here: the platform judges the proposal.
+import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileHeld } from '../../controls/held-form.ts';
 import { keepFields, type KeptFields } from '../../controls/kept-fields.ts';
@@ -65,7 +66,11 @@ export function proposalForm(hub: Hub, tenderId: string, onSent: () => void): HT
     ),
   );
   const fields = { title, description, price, type, app, demo };
-  kept = keepFields(node, { ...ctx.copyOf('proposal for', tenderId), isRecord: false, fields });
+  kept = keepFields(node, {
+    ...ctx.copyOf('proposal for', tenderId, route`/api/apphub/tenders/${tenderId}`),
+    isRecord: false,
+    fields,
+  });
   return node;
 }
 

@@ -3,6 +3,7 @@
 // What the owner began goes on after they have left, call by call and in the business in which it was begun; a failure
 // is then told at the foot of the window. `ctx.window` leads into the window and to other screens, `ctx.later`,
 // `every`, `listen` and `objectUrl` replace the page's own timers. Never give a secret to `ctx.cached`.
+import type { Route } from '../../../shared/platform-path.ts';
 import { toast, type ToastKind } from '../../controls/toast.ts';
 import { unfinishedText } from '../../controls/unfinished.ts';
 import type { CopyPlace } from '../../controls/working-copy.ts';
@@ -34,10 +35,13 @@ export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
     name,
     /** As the owner knows the screen. */
     title: () => t(title),
-    /** Where the working copy of one record is kept, by its kind and id. A form for a new one has none yet. */
-    copyOf: (kind: string, id = ''): CopyPlace => ({
+    /**
+     * Where the working copy of one record is kept, by its kind and id. A form for a new one has none yet. `path` is where the
+     * platform answers the record, or all of its kind with `#id`: needed where somebody else may delete it.
+     */
+    copyOf: (kind: string, id = '', path?: Route): CopyPlace => ({
       id: [owner, business, name, kind, id].join('|'),
-      ...{ isRecord: !!id, name: title },
+      ...{ isRecord: !!id, name: title, at: id && path ? { business, path } : undefined },
     }),
     /** The id of who is signed in. */
     owner,

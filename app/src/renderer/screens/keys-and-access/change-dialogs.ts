@@ -1,4 +1,5 @@
 // Sharing a secret and replacing its value. After a failed save the dialog stays, with what was ticked or typed.
+import { route } from '../../../shared/platform-path.ts';
 import { whileBusy } from '../../controls/busy-button.ts';
 import type { Kept } from '../../controls/kept-fields.ts';
 import { button } from '../../shared/element.ts';
@@ -43,7 +44,10 @@ export function openGrant(ctx: ScreenContext, { id, name }: CloudSecret, around:
     label: t('save'),
     save: () => changeGrants(ctx, id, changesBetween(before!, grants.chosen), 'secret'),
     failed: t('secretsCard.errShare'),
-    keeps: { ...ctx.copyOf('secret', `${id}/sharing`), fields: grants.fields },
+    keeps: {
+      ...ctx.copyOf('secret', `${id}/sharing`, route`/api/connections/secrets#${id}`),
+      fields: grants.fields,
+    },
   });
 }
 

@@ -1,4 +1,5 @@
 // The dialog in which a system is shared: people with their roles, invitations, and a link that lets others in.
+import { route } from '../../../shared/platform-path.ts';
 import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';
 import { isUnsure } from '../../shared/unanswered.ts';
@@ -221,7 +222,11 @@ export function openShareDialog(
   const { closed, kept } = ctx.dialog({
     title: tNodes('acc_systems_share', { name: h('bdi', nameOf(system)) }),
     body: [h('.ns-stack', content, line)],
-    keeps: { ...ctx.copyOf('system', `${id}/invitation`), isRecord: false, fields: { email, role } },
+    keeps: {
+      ...ctx.copyOf('system', `${id}/invitation`, route`/api/apps/${id}/share`),
+      isRecord: false,
+      fields: { email, role },
+    },
   });
   void closed.then(() => {
     isOpen = false;

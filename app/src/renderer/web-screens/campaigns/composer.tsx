@@ -1,3 +1,4 @@
+import { route } from '../../../shared/platform-path.ts';
 import './campaigns.css';
 import {
   Activity,
@@ -110,7 +111,14 @@ export default function CampaignComposer(props: Props) {
   });
   // a new one is a draft on the platform, and what is changed in a planned send waits here
   const { copyOf } = useScreen();
-  const copy = useWorkingCopy(copyOf('planned send', isEditing ? String(initial.id) : ''), () => opened);
+  const copy = useWorkingCopy(
+    copyOf(
+      'planned send',
+      isEditing ? String(initial.id) : '',
+      route`/api/audience/campaigns/${String(initial.id)}`,
+    ),
+    () => opened,
+  );
   const [written, setWritten] = useState(opened);
   const form = isEditing ? copy.value : written;
   const [hasChanged, setChanged] = useState(!!changes);

@@ -51,7 +51,8 @@ export function webScreen({ page, hebrew, words }: WebScreen): Required<Screen> 
 
   return {
     words: { load: async () => void (await Promise.all([loadSpeech(lookupLanguage()), words?.load()])) },
-    mount(root, ctx) {
+    mount(root, given) {
+      const ctx = { ...given, copyOf: copyOfAccount(given) };
       const path = typeof ctx.argument === 'string' ? ctx.argument : '';
       sleeping.delete(end);
       if (!standing?.isFor(ctx)) end();
@@ -74,6 +75,14 @@ export function webScreen({ page, hebrew, words }: WebScreen): Required<Screen> 
 }
 
 type Standing = ReturnType<typeof build>;
+
+/** These screens ask the platform for the whole account: see `platformFetch`. */
+const copyOfAccount =
+  ({ copyOf }: ScreenContext): ScreenContext['copyOf'] =>
+  (...record) => {
+    const place = copyOf(...record);
+    return { ...place, at: place.at && { ...place.at, business: '' } };
+  };
 
 function build(Page: ComponentType, made: ScreenContext, first: string) {
   const { business } = made;

@@ -1,16 +1,20 @@
 import { createContext, useContext, useInsertionEffect, useState } from 'react';
 import { openCopy, type CopyPlace } from '../../controls/working-copy.ts';
+import type { ScreenContext } from '../../screens/host/index.ts';
 import { useScreen } from '../runtime/index.ts';
 
 /** The record that is being edited around a form, such as the campaign around the test of its message. */
 export const RecordAround = createContext<CopyPlace | undefined>(undefined);
 
 /** `copyOf` of the screen's context. Within a `RecordAround` it stands under that record, and `endCopies` ends both. */
-export function useCopyOf(): (kind: string, id?: string) => CopyPlace {
+export function useCopyOf(): ScreenContext['copyOf'] {
   const { copyOf } = useScreen();
   const around = useContext(RecordAround);
   if (!around) return copyOf;
-  return (kind, id = '') => ({ ...around, id: `${around.id}/${kind}|${id}`, isRecord: !!id });
+  return (kind, id = '', path) => ({
+    ...around,
+    ...{ id: `${around.id}/${kind}|${id}`, isRecord: !!id, at: copyOf(kind, id, path).at ?? around.at },
+  });
 }
 
 interface Change<Value> {

@@ -21,7 +21,7 @@ export function startTeamFeed() {
   qv2.onTeamFeed((feed) => {
     paint(feed);
     // the texts stand on the canvas's own disk, which a sign-out empties
-    keepWork('team', 'team_live_title', feed.hasDrafts || undefined);
+    keepWork('team', { name: 'team_live_title', value: feed.hasDrafts || undefined });
   });
   // the canvas is loaded anew for both, and then hands over its next feed
   window.addEventListener('desktop-language-change', forget);

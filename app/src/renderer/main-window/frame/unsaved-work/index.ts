@@ -1,6 +1,7 @@
 // The question about unsaved work, also when the app is to end.
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { mayLeaveSent } from '../../../controls/open-dialog.ts';
+import { endSettledCopies } from '../../../controls/settled-copies.ts';
 import { forgetWork, storedWorkNames, writeWork } from '../../../controls/stored-work.ts';
 import { onAccountEnd } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -45,7 +46,7 @@ export function startUnsavedWork() {
   });
 
   forgetChoices(TYPED_PREFIX, { but: WORK_PREFIX }); // texts as earlier versions kept them
-  findStoredWork(async () => storedWorkNames());
+  findStoredWork(() => endSettledCopies().then(storedWorkNames));
   findStoredWork(() => storedRecordingTitles().catch(() => [])); // a refused storage holds none
   onAccountEnd(forgetWork);
   onAccountEnd(forgetRecordings);

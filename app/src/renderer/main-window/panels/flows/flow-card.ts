@@ -1,3 +1,4 @@
+import { route } from '../../../../shared/platform-path.ts';
 import type { Flow, FlowStep } from '../../../../shared/records/panel.ts';
 import { actionButton, askingButton, panelCard, startOf } from '../../../controls/panel-card.ts';
 import { panelForm, sendAndClear } from '../../../controls/panel-form.ts';
@@ -31,7 +32,10 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
     className: 'flow-add',
     fields: next,
     submit: () => t('add'),
-    keeps: { ...panelPartCopy('flows_title', 'flow', flow.id, 'step'), fields: { next } },
+    keeps: {
+      ...panelPartCopy('flows_title', 'flow', flow.id, 'step', route`/api/agents/flows#${flow.id}`),
+      fields: { next },
+    },
     check: () => !next.value.trim() && [next, () => t('flow_needs_step')],
     send: () => sendAndClear([next], () => own.addFlowStep(flow.id, stepOf(next.value))).then(readAgain),
   });

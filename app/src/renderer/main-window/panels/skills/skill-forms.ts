@@ -1,4 +1,5 @@
 // Writing a skill, and running one.
+import { route } from '../../../../shared/platform-path.ts';
 import type { Skill } from '../../../../shared/records/panel.ts';
 import { labelled } from '../../../controls/fields.ts';
 import type { Values } from '../../../controls/kept-fields.ts';
@@ -36,7 +37,7 @@ export function skillForm(opener: HTMLElement, readAgain: () => Promise<void>, e
     submit: () => t('save'),
     opener,
     keeps: {
-      ...panelCopy('skills_title', 'skill', skill?.id),
+      ...panelCopy('skills_title', 'skill', skill?.id, route`/api/agents/skills#${skill?.id}`),
       fields: { title, description, instruction, inputs },
     },
     check: () => !title.value.trim() && [title, () => t('skill_needs_title')],
@@ -104,7 +105,10 @@ export function runSkillForm(skill: Skill, opener: HTMLElement) {
     fields: [labelled(() => t('skill_agent'), picker), inputs],
     submit: () => t('run_skill'),
     opener,
-    keeps: { ...panelPartCopy('skills_title', 'skill', skill.id, 'run'), fields: { picker, typed } },
+    keeps: {
+      ...panelPartCopy('skills_title', 'skill', skill.id, 'run', route`/api/agents/skills#${skill.id}`),
+      fields: { picker, typed },
+    },
     async send() {
       await own.runSkill(skill.id, picker.value, typed.get());
       hasStarted = true;

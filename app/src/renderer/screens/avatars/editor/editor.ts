@@ -6,7 +6,7 @@ import type { Library } from '../library.ts';
 import type { Avatar, Config } from '../records.ts';
 import { noRecording } from '../voice/recording.ts';
 import { codeOf, Issue, t, word, type AvatarWord } from '../words.ts';
-import { openedAvatar, type OpenAvatar } from './open-avatar.ts';
+import { addressOf, openedAvatar, type OpenAvatar } from './open-avatar.ts';
 import { avatarSaving, follow } from './saving.ts';
 
 export type Editor = ReturnType<typeof makeEditor>;
@@ -41,12 +41,12 @@ export function makeEditor(library: Library) {
   /** A first save gives the avatar its id, and with it a copy of its own. */
   function keep(of: OpenAvatar) {
     const { copyOf } = ctx.host;
-    const place = copyOf('avatar', of.avatar.id);
+    const place = copyOf('avatar', of.avatar.id, addressOf(of.avatar));
     if (of.copy.place.id !== place.id) {
       of.copy.end();
       of.voiceCopy.end();
       of.copy = openCopy(place, of.saved);
-      of.voiceCopy = openCopy(copyOf('avatar voice', of.avatar.id), { name: '' });
+      of.voiceCopy = openCopy(copyOf('avatar voice', of.avatar.id, addressOf(of.avatar)), { name: '' });
     }
     of.voiceCopy.change({ name: of.recording.name });
     if (!of.newer) of.copy.over(of.saved);

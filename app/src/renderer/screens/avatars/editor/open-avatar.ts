@@ -1,5 +1,7 @@
 // The avatar in the editor, with all that the owner has begun there.
-import { openCopy, type CopyPlace, type WorkingCopy } from '../../../controls/working-copy.ts';
+import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
+import { route } from '../../../../shared/platform-path.ts';
+import type { ScreenContext } from '../../host/index.ts';
 import { freshConfig, type TabKey } from '../config.ts';
 import type { Avatar, Config } from '../records.ts';
 import { noRecording, type Attempt, type Recording } from '../voice/recording.ts';
@@ -41,11 +43,13 @@ export interface OpenAvatar {
   drawing: number;
 }
 
-export const openedAvatar = (copyOf: (kind: string, id: string) => CopyPlace, row?: Avatar): OpenAvatar => {
+export const addressOf = ({ id }: Avatar) => route`/api/avatars#${id}`;
+
+export const openedAvatar = (copyOf: ScreenContext['copyOf'], row?: Avatar): OpenAvatar => {
   const avatar = row ?? newAvatar();
   const saved = avatar.config;
-  const copy = openCopy(copyOf('avatar', avatar.id), saved);
-  const voiceCopy = openCopy(copyOf('avatar voice', avatar.id), { name: '' });
+  const copy = openCopy(copyOf('avatar', avatar.id, addressOf(avatar)), saved);
+  const voiceCopy = openCopy(copyOf('avatar voice', avatar.id, addressOf(avatar)), { name: '' });
   return {
     avatar: { ...avatar, config: copy.value() },
     ...{ saved, copy, voiceCopy, newer: copy.clashes().length ? row : undefined },

@@ -8,6 +8,7 @@ import type { Avatar, Config } from '../records.ts';
 import { t, word } from '../words.ts';
 import { fold, hint, waiting } from './controls.ts';
 import type { Editor } from './editor.ts';
+import { addressOf } from './open-avatar.ts';
 
 const labels: Record<string, () => string> = {
   name: () => t('a:avatarCopy.name'),
@@ -66,7 +67,10 @@ export function reviewTab(editor: Editor) {
   let ready: Config | undefined;
   const usualName = () => `${editor.name()} — ${t('a:operationsCopy.draft')}`;
   /** Of a copy's name. */
-  const begun = openCopy<{ name?: string }>(ctx.host.copyOf('avatar copy', open().avatar.id), {});
+  const begun = openCopy<{ name?: string }>(
+    ctx.host.copyOf('avatar copy', open().avatar.id, addressOf(open().avatar)),
+    {},
+  );
   ctx.onClose(begun.leave);
 
   async function askForHistory({ id, revision }: Avatar) {

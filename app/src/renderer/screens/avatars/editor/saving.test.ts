@@ -4,7 +4,7 @@ import { openedAvatar } from './open-avatar.ts';
 import { avatarSaving } from './saving.ts';
 
 const opened = (row?: Avatar) =>
-  openedAvatar((_, id) => ({ id, isRecord: !!id, name: () => 'Avatars' }), row);
+  openedAvatar((_, id = '') => ({ id, isRecord: !!id, name: () => 'Avatars' }), row);
 
 const settleWrite = vi.fn(async () => {});
 vi.stubGlobal('qv2', { settleWrite });

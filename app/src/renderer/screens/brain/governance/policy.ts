@@ -90,6 +90,7 @@ export function openPolicy({ ctx, box, routes, attempt }: Brain, notebook: strin
     );
     const kept = sheet.keep({
       ...ctx.copyOf('masking policy', notebook),
+      at: routes.notebookAt(notebook),
       fields: { enabled, keepOriginal, mode, instructions, certainty },
     });
     return form;

@@ -77,7 +77,10 @@ export function addSources(brain: Brain, book: Book) {
         const written = new File([text.value.trim()], file, { type: 'text/plain' });
         if (await send({ files: [written], unreadable: 0 })) dialog.kept!.end();
       },
-      keeps: { ...ctx.copyOf('notebook', `${book.id}/text`), isRecord: false, fields: { text, name } },
+      keeps: {
+        ...ctx.copyOf('notebook', `${book.id}/text`),
+        ...{ isRecord: false, at: brain.routes.notebookAt(book.id), fields: { text, name } },
+      },
     });
   }
 

@@ -84,7 +84,7 @@ export function chatPanel({ brain, book, talk }: TabParts): TabView {
   const form = h('form.brain-ask', { onsubmit }, box, h('button.primary', { type: 'submit' }, t('ask')));
   const kept = keepFields(form, {
     ...brain.ctx.copyOf('notebook', `${book.id}/question`),
-    ...{ isRecord: false, fields: { box } },
+    ...{ isRecord: false, at: brain.routes.notebookAt(book.id), fields: { box } },
   });
   const tools = h(
     '.ns-row',

@@ -29,7 +29,7 @@ export function notesPanel({ brain, book }: TabParts): TabView {
   );
   const kept = keepFields(writing, {
     ...ctx.copyOf('notebook', `${book.id}/note`),
-    ...{ isRecord: false, fields: { text } },
+    ...{ isRecord: false, at: routes.notebookAt(book.id), fields: { text } },
   });
   const add = () => kept.save(() => attempt(send));
   async function send() {

@@ -1,17 +1,27 @@
 // How every call of this screen names the brain that it is about.
 import { appInfo } from '../../../shared/app-info.ts';
-import type { FormFields, Method, ScreenUploadFile } from '../../../../shared/records/screen.ts';
+import type { Route } from '../../../../shared/platform-path.ts';
+import type {
+  FormFields,
+  Method,
+  RecordAddress,
+  ScreenUploadFile,
+} from '../../../../shared/records/screen.ts';
 import { asRecord, asText, type ScreenContext } from '../../host/index.ts';
 
 export type BrainCalls = ReturnType<typeof brainCalls>;
 
 export function brainCalls(ctx: ScreenContext) {
   let asked: Promise<string> | undefined;
+  let known = '';
 
   /** Asked once; after a failure the next call asks again. */
   function scope() {
     const own = (asked ??= readScope(ctx));
-    own.catch(() => asked === own && (asked = undefined));
+    own.then(
+      (id) => void (known = id),
+      () => asked === own && (asked = undefined),
+    );
     return own;
   }
 
@@ -23,6 +33,9 @@ export function brainCalls(ctx: ScreenContext) {
 
   return {
     scope,
+    /** For the copy of what is begun on a record that stands on view, and so in the brain that was asked. */
+    recordAt: (path: Route): RecordAddress | undefined =>
+      known ? { business: ctx.business, path, headers: { 'X-App-Id': known } } : undefined,
     api,
     get: (path: string) => api('GET', path),
     async upload(path: string, files: ScreenUploadFile[], fields?: FormFields) {

@@ -41,7 +41,7 @@ export interface LibraryAnswer {
 
 const noBin: Bin = { enabled: false, items: [] };
 
-export function libraryRoutes({ api, get }: BrainCalls) {
+export function libraryRoutes({ api, get, recordAt }: BrainCalls) {
   const readBin = async () => readBinAnswer(await get('/api/kb/trash'));
 
   async function readNotebooks(): Promise<Notebook[]> {
@@ -63,6 +63,11 @@ export function libraryRoutes({ api, get }: BrainCalls) {
   }
 
   return {
+    /** Where the platform answers them, for the copy of what is begun there. */
+    notebookAt: (id: string) => recordAt(route`/api/kb/notebooks/${id}/documents`),
+    sourceAt: (notebook: string, id: string) =>
+      recordAt(route`/api/kb/notebooks/${notebook}/documents#${id}`),
+    folderAt: (id: string) => recordAt(route`/api/kb/notebook-folders#${id}`),
     readBin,
     readNotebooks,
     readFolders,

@@ -1,4 +1,5 @@
 // Other systems that work with the contracts: their keys, the templates they name, the event they are sent, and a guide.
+import { route } from '../../../../shared/platform-path.ts';
 import { asText, loadedView, openOrder, secretPanel, type ScreenContext } from '../../host/index.ts';
 import { keepFields, type Values } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
@@ -232,7 +233,7 @@ function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
       const [enabled, values, rotate] = ticks.map((tick) => tick.querySelector('input')!);
       const form = h('.ns-stack', field(t(names.url), url), ticks, h('div', submit));
       const kept = keepFields(form, {
-        ...life.copyOf('webhook', wid),
+        ...life.copyOf('webhook', wid, route`/api/contracts/workspaces/${wid}/webhook`),
         fields: { url, enabled: enabled!, values: values!, rotate: rotate! },
       });
       form.prepend(keptLine(kept, kept.fill) ?? '');

@@ -1,4 +1,5 @@
 // Questions to the document, answered with the page and the words that the answer rests on.
+import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, field, h, note, textarea, type Child } from '../../kits/making/index.ts';
 import { errNote, keptSection, muted } from '../parts.ts';
@@ -25,7 +26,11 @@ export function analysisSection(shell: Shell, shown: () => Contract): HTMLElemen
       }
     }
     const kept = keepFields(body, {
-      ...shell.ctx.host.copyOf('contract', `${shown().id}/question`),
+      ...shell.ctx.host.copyOf(
+        'contract',
+        `${shown().id}/question`,
+        route`/api/contracts/envelopes/${shown().id}`,
+      ),
       ...{ isRecord: false, fields: { question } },
     });
     body.append(

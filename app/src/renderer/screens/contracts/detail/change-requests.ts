@@ -1,4 +1,5 @@
 // A signer may ask for a correction without declining; the business answers here.
+import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, field, fill, h, livePart, textarea } from '../../kits/making/index.ts';
 import { keptSection, liveRows, muted } from '../parts.ts';
@@ -40,7 +41,11 @@ export function changeRequests(shell: Shell, shown: () => Contract) {
         },
       );
       const kept = keepFields(part.node, {
-        ...shell.ctx.host.copyOf('contract', `${shown().id}/reply to ${id}`),
+        ...shell.ctx.host.copyOf(
+          'contract',
+          `${shown().id}/reply to ${id}`,
+          route`/api/contracts/envelopes/${shown().id}`,
+        ),
         ...{ isRecord: false, fields: { reply: box } },
       });
       return { row: part.node, update: part.update };

@@ -1,4 +1,5 @@
 // Everyone who takes part, and for those who have yet to sign the ways to hand them their link.
+import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -67,7 +68,11 @@ function recipientRow(shell: Shell, shown: () => Contract, id: string) {
 
   const message = textarea({ rows: 3, maxLength: 2000, value: shown().spec.title });
   const kept = keepFields(row, {
-    ...shell.ctx.host.copyOf('contract', `${shown().id}/message to ${id}`),
+    ...shell.ctx.host.copyOf(
+      'contract',
+      `${shown().id}/message to ${id}`,
+      route`/api/contracts/envelopes/${shown().id}`,
+    ),
     ...{ isRecord: false, fields: { message } },
   });
 

@@ -1,4 +1,5 @@
 // What the team does with a contract beyond its signing: it is voided, archived, copied, followed and asked about.
+import { route } from '../../../../shared/platform-path.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, field, h, input, livePart, textarea, toast } from '../../kits/making/index.ts';
@@ -78,7 +79,11 @@ export function manageSection(shell: Shell, shown: () => Contract) {
   );
 
   const keptName = keepFields(template.node, {
-    ...shell.ctx.host.copyOf('contract', `${shown().id}/template`),
+    ...shell.ctx.host.copyOf(
+      'contract',
+      `${shown().id}/template`,
+      route`/api/contracts/envelopes/${shown().id}`,
+    ),
     ...{ isRecord: false, fields: { name } },
   });
   const password = passwordSection(shell, shown);
@@ -126,7 +131,7 @@ function voidContract(shell: Shell, id: string) {
     actions: [button(t('Cancel'), () => dialog.close(), { kind: 'plain' }), submit],
     onSubmit: () => whileBusy(submit, confirm),
     keeps: {
-      ...shell.ctx.host.copyOf('contract', `${id}/void`),
+      ...shell.ctx.host.copyOf('contract', `${id}/void`, route`/api/contracts/envelopes/${id}`),
       ...{ isRecord: false, fields: { reason } },
     },
   });

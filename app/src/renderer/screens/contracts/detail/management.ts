@@ -1,4 +1,5 @@
 // Who looks after a contract, and what the team notes about it. What is being typed outlives every new reading.
+import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
 import { isSame } from '../../../controls/working-copy.ts';
@@ -112,7 +113,11 @@ export function managementSection(shell: Shell, shown: () => Contract) {
       !disabled && h('div', button(t('Save management details'), save, { kind: 'primary', small: true })),
     );
     const kept = keepFields(node, {
-      ...shell.ctx.host.copyOf('contract', `${shown().id}/management`),
+      ...shell.ctx.host.copyOf(
+        'contract',
+        `${shown().id}/management`,
+        route`/api/contracts/envelopes/${shown().id}`,
+      ),
       fields: { owner, folder, tags, followUp, notes },
     });
     node.prepend(keptLine(kept, kept.fill) ?? '');
@@ -147,7 +152,11 @@ export function managementSection(shell: Shell, shown: () => Contract) {
     },
   );
   const keptDays = keepFields(reminders.node, {
-    ...shell.ctx.host.copyOf('contract', `${shown().id}/reminders`),
+    ...shell.ctx.host.copyOf(
+      'contract',
+      `${shown().id}/reminders`,
+      route`/api/contracts/envelopes/${shown().id}`,
+    ),
     fields: { days },
   });
   const node = keptSection(

@@ -1,4 +1,5 @@
 // The term that a document sets, and what it obliges to. Only tracked here: nothing of it reaches the other side.
+import { route } from '../../../../shared/platform-path.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
 import { button, field, h, input, livePart, select, textarea, toast } from '../../kits/making/index.ts';
@@ -75,10 +76,13 @@ function trackingForm(
   showNewer: (record: Tracking) => void,
 ): HTMLElement {
   let record = first;
-  const copy = openCopy<TrackingSettings>(shell.ctx.host.copyOf('contract', `${id}/tracking`), {
-    ...defaults(),
-    ...record.settings,
-  });
+  const copy = openCopy<TrackingSettings>(
+    shell.ctx.host.copyOf('contract', `${id}/tracking`, route`/api/contracts/envelopes/${id}`),
+    {
+      ...defaults(),
+      ...record.settings,
+    },
+  );
   const settings = structuredClone(copy.value());
   const note = () => copy.change(structuredClone(settings));
   const disabled = !shell.canEdit();

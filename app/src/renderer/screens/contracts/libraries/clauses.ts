@@ -1,4 +1,5 @@
 // Reusable wording with its revisions. Documents that were made with it stay as they are.
+import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
 import { rowsAnew } from '../../../shared/long-list.ts';
@@ -136,7 +137,11 @@ export function clausesView(shell: Shell): View {
       ),
     );
     const kept = keepFields(own, {
-      ...ctx.host.copyOf('clause', clause.id),
+      ...ctx.host.copyOf(
+        'clause',
+        clause.id,
+        route`/api/contracts/workspaces/${wid}/clauses/${clause.id}/versions`,
+      ),
       fields: { title, category, content, archived: archived.querySelector('input')! },
     });
     own.prepend(keptLine(kept, kept.fill) ?? '');

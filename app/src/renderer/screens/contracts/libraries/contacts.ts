@@ -1,4 +1,5 @@
 // People to send contracts to. Changing one changes no contract.
+import { route } from '../../../../shared/platform-path.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
 import { rowsAnew } from '../../../shared/long-list.ts';
@@ -111,7 +112,14 @@ export function contactsView(shell: Shell): View {
       body: [field(t('Full name'), name), field(t('Email address'), email), why],
       actions: [button(t('Cancel'), () => dialog.close(), { kind: 'plain' }), submit],
       onSubmit: () => whileBusy(submit, save),
-      keeps: { ...ctx.host.copyOf('contact', contact?.id), fields: { name, email } },
+      keeps: {
+        ...ctx.host.copyOf(
+          'contact',
+          contact?.id,
+          route`/api/contracts/workspaces/${wid}/assets/contact#${contact?.id}`,
+        ),
+        fields: { name, email },
+      },
     });
   }
 

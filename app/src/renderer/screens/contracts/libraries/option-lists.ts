@@ -1,4 +1,5 @@
 // The choices of drop-down fields, kept once and copied into documents. They can come out of a spreadsheet.
+import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
 import { rowsAnew } from '../../../shared/long-list.ts';
@@ -195,7 +196,11 @@ function openList(
     history.node,
   );
   const kept = keepFields(node, {
-    ...shell.ctx.host.copyOf('option list', first.id),
+    ...shell.ctx.host.copyOf(
+      'option list',
+      first.id,
+      route`/api/contracts/workspaces/${wid}/option-lists/${first.id}`,
+    ),
     fields: { title, options },
   });
   node.firstElementChild!.after(keptLine(kept, kept.fill) ?? '');

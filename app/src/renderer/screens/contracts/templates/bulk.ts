@@ -1,4 +1,5 @@
 // One draft for each row of a customer spreadsheet: read here, checked by the platform, then made at once.
+import { route } from '../../../../shared/platform-path.ts';
 import { textOfFile } from '../../../../shared/table-text.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
 import { button, download, field, h, livePart, pickFiles, select } from '../../kits/making/index.ts';
@@ -33,7 +34,11 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
   const work = shell.ctx.host.begun<Work>(`bulk:${template().id}`, { mapping: {}, requestKey: newId() });
   /** The file and its columns also wait for the next window. */
   const copy = openCopy<Partial<Pick<Work, 'sheet' | 'mapping' | 'requestKey'>>>(
-    shell.ctx.host.copyOf('template', `${template().id}/spreadsheet`),
+    shell.ctx.host.copyOf(
+      'template',
+      `${template().id}/spreadsheet`,
+      route`/api/contracts/templates/${template().id}/versions`,
+    ),
     {},
   );
   if (!work.sheet) Object.assign(work, copy.value());

@@ -1,4 +1,5 @@
 // The public link of a template, where anyone can ask for a contract of their own.
+import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
 import { button, copyText, field, h, input, livePart, toast } from '../../kits/making/index.ts';
@@ -61,7 +62,7 @@ export async function intakeForm({ api, attempt, ctx }: Shell, template: () => T
     link.node,
   );
   const kept = keepFields(body, {
-    ...ctx.host.copyOf('template', `${id}/intake`),
+    ...ctx.host.copyOf('template', `${id}/intake`, route`/api/contracts/templates/${id}/versions`),
     fields: { open: open.querySelector('input')!, title },
   });
   body.prepend(keptLine(kept, kept.fill) ?? '');

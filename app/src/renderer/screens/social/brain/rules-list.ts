@@ -1,4 +1,5 @@
 // Rules by where they hold, each with what the owner can do about it. An open edit or history stays while they are read again.
+import { route } from '../../../../shared/platform-path.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
@@ -124,7 +125,11 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
   function edit() {
     isEditing = true;
     const write = ({ body: words }: { body: string }) => void (box.value = words);
-    copy = openCopy(ctx.copyOf('rule', id), { body: rule?.body ?? '' }, write);
+    copy = openCopy(
+      ctx.copyOf('rule', id, route`/api/content/brain/rules/${id}/evidence`),
+      { body: rule?.body ?? '' },
+      write,
+    );
     fill(line, keptLine(copy, write));
     draw();
     box.focus();

@@ -1,3 +1,4 @@
+import { route } from '../../../../shared/platform-path.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { failureLine, labelled } from '../../../controls/fields.ts';
 import { button } from '../../../shared/element.ts';
@@ -40,6 +41,10 @@ export function importVersion(hub: Hub, item: string, onDone: (outcome: UploadOu
     body: h('.ns-stack', linkField, labelled(t('review.importNote'), note), refused),
     actions: [button('', t('cancel'), () => sheet.close()), add],
     onSubmit: () => link.value.trim() && whileBusy(add, send),
-    keeps: { ...hub.ctx.copyOf('version', item), isRecord: false, fields: { link, note } },
+    keeps: {
+      ...hub.ctx.copyOf('version', item, route`/api/content/items/${item}`),
+      isRecord: false,
+      fields: { link, note },
+    },
   });
 }

@@ -1,4 +1,5 @@
 // The version under review: the picture or the video with its comments on the timeline, and the box for a new comment.
+import { route } from '../../../../shared/platform-path.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -28,7 +29,7 @@ export function reviewPlayer(review: Review) {
   let frozenAt: number | undefined;
   let isWhole = false;
   const copy = openCopy<{ text: string; at?: number; isWhole?: boolean }>(
-    ctx.copyOf('comment', review.id),
+    ctx.copyOf('comment', review.id, route`/api/content/items/${review.id}`),
     { text: '' },
     () => {
       takeBegun();

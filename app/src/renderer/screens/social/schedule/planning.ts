@@ -1,5 +1,6 @@
 // One post on its way to the calendar, apart from the sheet that shows it. A press of "Schedule" first makes a new post,
 // then has it checked, and plans it once: also after a lost answer the same post never goes out twice.
+import { route } from '../../../../shared/platform-path.ts';
 import { laidOver } from '../../../controls/save-over.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
 import { t as tOfWindow } from '../../../words/lookup.ts';
@@ -47,7 +48,9 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
   /** Where a new post waits for the owner while the screen is left. */
   const shelf = slot || request.item ? '' : `${ctx.owner}|${ctx.business}`;
   const copy = openCopy(
-    slot ? ctx.copyOf('planned post', slot.id) : { ...ctx.copyOf('post', request.item), isRecord: false },
+    slot
+      ? ctx.copyOf('planned post', slot.id, route`/api/content/slots/${slot.id}`)
+      : { ...ctx.copyOf('post', request.item), isRecord: false },
     {
       text: '',
       /** Chosen in the place of a new post. */

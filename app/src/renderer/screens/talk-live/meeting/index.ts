@@ -1,4 +1,5 @@
 // Several agents talk with each other, and the owner listens, steers and sends them off with tasks.
+import { route } from '../../../../shared/platform-path.ts';
 import { copiesIn } from '../../../controls/working-copy.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { isComposing } from '../../../shared/keys.ts';
@@ -158,7 +159,10 @@ export function meetingView(ctx: ScreenContext, calls: Calls, { agents, config: 
     meeting.end();
   }
 
-  const tasks = copiesIn<{ text: string }>((id) => ctx.copyOf('meeting task', id), ctx.onLeave);
+  const tasks = copiesIn<{ text: string }>(
+    (id) => ctx.copyOf('meeting task', id, route`/api/agents/${id}`),
+    ctx.onLeave,
+  );
 
   function writeTask(id: string) {
     taskFor = id;

@@ -1,3 +1,4 @@
+import { route } from '../../../../shared/platform-path.ts';
 import { useEffect, useRef, useState } from 'react';
 import { saveOver } from '../../../controls/save-over.ts';
 import { openAddress } from '../../../screens/host/index.ts';
@@ -61,9 +62,12 @@ type Details = SenderProfile & { consents: Record<string, boolean> };
 
 function Setup({ api, appId, selected, bought, isActive, status, read }: SetupProps) {
   const { say } = useI18n();
-  const copy = useWorkingCopy<Details>(useScreen().copyOf('sending profile', appId), () => ({
-    ...{ ...status.profile, consents: {} },
-  }));
+  const copy = useWorkingCopy<Details>(
+    useScreen().copyOf('sending profile', appId, route`/api/apps/${appId}/email-provider`),
+    () => ({
+      ...{ ...status.profile, consents: {} },
+    }),
+  );
   const { set, over } = copy;
   const { consents, ...profile } = copy.value;
   useEffect(() => void over({ ...status.profile, consents: {} }), [status.profile, over]);

@@ -1,3 +1,4 @@
+import { route } from '../../../../shared/platform-path.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
 import { Dialog, Field, TextInput, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
@@ -16,9 +17,12 @@ interface Props {
 export function FolderDialog({ folder, readAgain, onRemoved, onClose }: Props) {
   const { say } = useI18n();
   const { sends } = useAudience().api;
-  const copy = useWorkingCopy(useScreen().copyOf('campaign folder', folder?.id), () => ({
-    name: folder?.name ?? '',
-  }));
+  const copy = useWorkingCopy(
+    useScreen().copyOf('campaign folder', folder?.id, route`/api/audience/campaign-folders#${folder?.id}`),
+    () => ({
+      name: folder?.name ?? '',
+    }),
+  );
   const { name } = copy.value;
   const { busy, error, run } = useOneAction();
 

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import '../../../controls/kept-line.css';
-import { copiesIn, endCopies } from '../../../controls/working-copy.ts';
+import { copiesIn, endCopies, isSame } from '../../../controls/working-copy.ts';
 import { t } from '../../../words/lookup.ts';
 import { Own, useOneAction } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
@@ -9,7 +9,8 @@ import { isEditable, readCampaign } from './campaign-records.ts';
 
 /** What was changed in planned sends that have left, or were taken back, before it was saved. A new one can begin with it. */
 export function LateChanges() {
-  const { say } = useI18n();
+  const speech = useI18n();
+  const { say } = speech;
   const { api, compose } = useAudience();
   const { copyOf } = useScreen();
   const [copies] = useState(() =>
@@ -23,7 +24,16 @@ export function LateChanges() {
   const { busy, error, run } = useOneAction();
   const { data: sends = [] } = useRead(`late changes ${ids.join()}`, async () => {
     const all = await Promise.all(ids.map((id) => api.sends.fieldsOf(id).catch(() => undefined)));
-    return all.filter((initial) => initial !== undefined).filter((one) => !isEditable(readCampaign(one)));
+    const late = all.filter((one) => one !== undefined).filter((one) => !isEditable(readCampaign(one)));
+    if (!late.length) return [];
+    const { campaignFormDefaults } = await import('../../campaigns/campaign-form.ts');
+    return late.filter((initial) => {
+      const { id, channel } = readCampaign(initial);
+      const sent = campaignFormDefaults(channel, initial, { speech, isEditing: true });
+      const isChanged = !isSame({ ...sent, ...copies.get(id) }, sent);
+      if (!isChanged) endCopies(copyOf('planned send', id)); // saved in time, but the app was killed before it heard so
+      return isChanged;
+    });
   });
 
   function end(id: string) {

@@ -1,3 +1,4 @@
+import { route } from '../../../../shared/platform-path.ts';
 import { useEffect } from 'react';
 import { saveOver } from '../../../controls/save-over.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
@@ -230,7 +231,10 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
   const { api, lists, dashboard } = useAudience();
   const { senders = [], workflows = [] } = dashboard.data ?? {};
   const formOf = (one: ReplyRule) => ({ ...one, words: one.keywords.join('\n') });
-  const copy = useWorkingCopy(useScreen().copyOf('reply rule', rule.id), () => formOf(rule));
+  const copy = useWorkingCopy(
+    useScreen().copyOf('reply rule', rule.id, route`/api/audience/reply-rules#${rule.id}`),
+    () => formOf(rule),
+  );
   const { set, over } = copy;
   useEffect(() => void over(formOf(rule)), [rule, over]);
   const { words, ...form } = copy.value;

@@ -1,3 +1,4 @@
+import { route } from '../../../../shared/platform-path.ts';
 import { useId, useImperativeHandle, useRef, useState, type FormEvent, type Ref } from 'react';
 import { languageOf } from '../../../../shared/languages.ts';
 import { readAmount } from '../../../words/figures.ts';
@@ -40,7 +41,7 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
   const speech = useI18n();
   const { say, lang } = speech;
   const copy = useWorkingCopy(
-    useScreen().copyOf('campaign', initial?.id),
+    useScreen().copyOf('campaign', initial?.id, route`/api/voice-campaigns/${initial?.id}`),
     () => initial?.config ?? defaultCampaignConfig(speech, options),
   );
   const { value: config } = copy;

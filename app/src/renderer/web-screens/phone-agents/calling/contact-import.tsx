@@ -1,3 +1,4 @@
+import { route } from '../../../../shared/platform-path.ts';
 import { useState } from 'react';
 import { Field, formatCount, Icon, Ltr, Own, Table, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
@@ -29,9 +30,12 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
   const { say, lang } = speech;
   const { chooseFiles, copyOf } = useScreen();
   const [file, setFile] = useState<{ name: string; content: ChosenList }>();
-  const copy = useWorkingCopy({ ...copyOf('contacts of', campaign.id), isRecord: false }, () => ({
-    ...{ pasted: '', country: 'IL', source: '' },
-  }));
+  const copy = useWorkingCopy(
+    { ...copyOf('contacts of', campaign.id, route`/api/voice-campaigns/${campaign.id}`), isRecord: false },
+    () => ({
+      ...{ pasted: '', country: 'IL', source: '' },
+    }),
+  );
   const { pasted, country, source } = copy.value;
   const [preview, setPreview] = useState<ContactImportPreview>();
   const [result, setResult] = useState<ContactImportResult>();

@@ -1,3 +1,4 @@
+import { route } from '../../../../shared/platform-path.ts';
 import { useEffect, useInsertionEffect, useMemo, useRef, useState } from 'react';
 import { openCopy } from '../../../controls/working-copy.ts';
 import { useScreen } from '../../runtime/index.ts';
@@ -12,8 +13,10 @@ const TYPED = 'textarea, input:not([type=checkbox], [type=range])';
 export function useAgentDraft(initial: VoiceAgentProfile) {
   const { copyOf } = useScreen();
   const [copy] = useState(() =>
-    openCopy(copyOf('agent', initial.id), storedParts(initial), (returned) =>
-      setNow(({ profile }) => openWithParts(profile, returned)),
+    openCopy(
+      copyOf('agent', initial.id, route`/api/voice-flows/profiles/${initial.id}/revisions`),
+      storedParts(initial),
+      (returned) => setNow(({ profile }) => openWithParts(profile, returned)),
     ),
   );
   const [now, setNow] = useState(() =>

@@ -1,3 +1,4 @@
+import { route } from '../../../../shared/platform-path.ts';
 import { useEffect, useState, type FormEvent } from 'react';
 import { saveOver } from '../../../controls/save-over.ts';
 import {
@@ -42,7 +43,9 @@ export function LeadDetail(props: Props) {
   const speech = useI18n();
   const { say } = speech;
   const confirm = useConfirmDialog();
-  const copy = useWorkingCopy(useCopyOf()('lead', lead.id), () => followUpForm(lead));
+  const copy = useWorkingCopy(useCopyOf()('lead', lead.id, route`/api/voice-flows/leads/${lead.id}`), () =>
+    followUpForm(lead),
+  );
   const { value: form } = copy;
   const [notice, setNotice] = useState('');
   /** The next step that a recommendation has taken the place of. */

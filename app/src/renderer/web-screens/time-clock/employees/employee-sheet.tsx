@@ -1,3 +1,4 @@
+import { route } from '../../../../shared/platform-path.ts';
 import { useEffect, useId } from 'react';
 import { localTimeZone } from '../../../../shared/zoned-time.ts';
 import { saveOver } from '../../../controls/save-over.ts';
@@ -43,8 +44,9 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
   const { lang, LANGUAGES } = useI18n();
   const { overview, settings } = useTimeClock();
   const { busy, error, setError, run } = useOneAction(timeClockErrorText);
-  const copy = useWorkingCopy(copyOf('employee', employee?.id), () =>
-    employeeFormValues(employee, settings.data, lang),
+  const copy = useWorkingCopy(
+    copyOf('employee', employee?.id, route`/api/time-clock/employees?status=all#${employee?.id}`),
+    () => employeeFormValues(employee, settings.data, lang),
   );
   const { value: form, change: setForm, over } = copy;
   useEffect(() => {

@@ -1,3 +1,4 @@
+import { route } from '../../../../shared/platform-path.ts';
 import { useEffect, useState } from 'react';
 import { saveOver } from '../../../controls/save-over.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
@@ -19,7 +20,9 @@ interface EditorProps {
 export function PlaceEditor({ site, onClose, onDone }: EditorProps) {
   const { toast, copyOf } = useScreen();
   const { busy, error, setError, run } = useOneAction(timeClockErrorText);
-  const copy = useWorkingCopy(copyOf('place', site?.id), () => placeToForm(site));
+  const place = copyOf('place', site?.id, route`/api/time-clock/sites#${site?.id}`);
+  const at = place.at && { ...place.at, until: 'active' };
+  const copy = useWorkingCopy({ ...place, at }, () => placeToForm(site));
   const { value: form, set, over } = copy;
   useEffect(() => void (site && over(placeToForm(site))), [site, over]);
   const [isLocating, setLocating] = useState(false);

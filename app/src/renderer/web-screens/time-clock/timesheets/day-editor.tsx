@@ -1,3 +1,4 @@
+import { route } from '../../../../shared/platform-path.ts';
 import { useRef } from 'react';
 import {
   Dialog,
@@ -39,10 +40,13 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
   const { toast, copyOf } = useScreen();
   const { tz } = useTimeClock();
   const { busy, error, setError, run } = useOneAction(timeClockErrorText);
-  const copy = useWorkingCopy(copyOf('day', `${employee_id} ${day.date}`), () => ({
-    rows: rowsOf(day, tz),
-    reason: '',
-  }));
+  const copy = useWorkingCopy(
+    copyOf('day', `${employee_id} ${day.date}`, route`/api/time-clock/employees?status=all#${employee_id}`),
+    () => ({
+      rows: rowsOf(day, tz),
+      reason: '',
+    }),
+  );
   const { rows, reason } = copy.value;
   const setRows = (next: (before: ShiftRow[]) => ShiftRow[]) =>
     copy.change((now) => ({ ...now, rows: next(now.rows) }));

@@ -1,3 +1,4 @@
+import { route } from '../../../../shared/platform-path.ts';
 import { instantOf } from '../../../shared/platform-time.ts';
 import { Dialog, Field, TextInput, useAsShown, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useScreen } from '../../runtime/index.ts';
@@ -13,9 +14,16 @@ export function ClockOutDialog({ shift, onClose }: { shift: OpenShift; onClose()
   const { toast, copyOf } = useScreen();
   const { tz, overview } = useTimeClock();
   const { busy, error, setError, run } = useOneAction(timeClockErrorText);
-  const copy = useWorkingCopy(copyOf('open shift', `${shift.employee_id} ${shift.since}`), () => ({
-    end: nowLocalInput(tz),
-  }));
+  const copy = useWorkingCopy(
+    copyOf(
+      'open shift',
+      `${shift.employee_id} ${shift.since}`,
+      route`/api/time-clock/employees?status=all#${shift.employee_id}`,
+    ),
+    () => ({
+      end: nowLocalInput(tz),
+    }),
+  );
   const { end: value } = copy.value;
   const isAsShown = useAsShown();
   const began = zonedParts(shift.since, tz);

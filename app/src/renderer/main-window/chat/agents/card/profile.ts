@@ -1,4 +1,5 @@
 // The agent's name, role and persona.
+import { route } from '../../../../../shared/platform-path.ts';
 import {
   agentTextSnapshot,
   agentTextToSave,
@@ -78,7 +79,7 @@ export function profileSection(agent: Agent, onSaved: () => void): HTMLElement {
   );
   form.dataset.writeRow = '';
   const kept = keepFields(form, {
-    ...panelCopy('profile_section', 'agent', agent.id),
+    ...panelCopy('profile_section', 'agent', agent.id, route`/api/agents/${agent.id}`),
     fields: { name, role, persona },
   });
   const line = keptLine(kept, kept.fill);

@@ -1,5 +1,6 @@
 // What is changed on the slideshow that is shown: its texts, its pictures and its slides. One thing at a time, and each
 // answer belongs to the slideshow that it was asked for, whichever is shown by then.
+import { route } from '../../../../../shared/platform-path.ts';
 import { saveOver } from '../../../../controls/save-over.ts';
 import { copiesIn, openCopy } from '../../../../controls/working-copy.ts';
 import { openOrder } from '../../../host/index.ts';
@@ -45,7 +46,10 @@ export function editing(maker: Maker) {
     /** How the texts of a script are to be changed: of one slide, or of all. */
     asks: new Map<number, string>(),
   });
-  const kept = copiesIn<Begun>((id) => host.copyOf('slides', id), host.onLeave);
+  const kept = copiesIn<Begun>(
+    (id) => host.copyOf('slides', id, route`/api/creative-generator/slideshow-history/${id}`),
+    host.onLeave,
+  );
   function keep() {
     const id = state.of?.historyId;
     if (!id) return;
@@ -102,7 +106,14 @@ export function editing(maker: Maker) {
     const { open } = state;
     if (!open) return true;
     const textsOf = ({ text, subtext }: Pick<Slide, 'text' | 'subtext'>) => ({ text, subtext });
-    const place = { ...host.copyOf('slides', `${show.historyId}/text`), isRecord: false };
+    const place = {
+      ...host.copyOf(
+        'slides',
+        `${show.historyId}/text`,
+        route`/api/creative-generator/slideshow-history/${show.historyId}`,
+      ),
+      isRecord: false,
+    };
     const copy = openCopy(place, textsOf(open.slide));
     copy.change(textsOf(open));
     let { slide } = open;

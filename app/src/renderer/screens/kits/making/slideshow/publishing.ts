@@ -1,5 +1,6 @@
 // From a saved slideshow to TikTok and Instagram: on which accounts, when, and what became of it. Sign-ins happen in the
 // browser, and are noticed here.
+import { route } from '../../../../../shared/platform-path.ts';
 import { openCopy, type WorkingCopy } from '../../../../controls/working-copy.ts';
 import { asRecord, asText, errorText, listIn, openOrder } from '../../../host/index.ts';
 import { fullTime } from '../../../../words/relative-time.ts';
@@ -219,7 +220,11 @@ export function publishing(maker: Maker) {
     tikTok.caption = captionOf(show);
     instagram.caption = captionOf(show, 2200);
     copy?.leave();
-    const place = ctx.host.copyOf('publishing', show.historyId);
+    const place = ctx.host.copyOf(
+      'publishing',
+      show.historyId,
+      route`/api/creative-generator/slideshow-history/${show.historyId}`,
+    );
     copy = show.historyId ? openCopy(place, { ...written(), accounts: undefined }, take) : undefined;
     if (copy?.isBegun()) take(copy.value());
     Object.assign(state, { outcomes: [], post: undefined });

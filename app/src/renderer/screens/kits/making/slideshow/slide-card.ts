@@ -1,4 +1,5 @@
 // A slide with its picture. Both can be made again, and new slides join it on either side.
+import { route } from '../../../../../shared/platform-path.ts';
 import { openCopy } from '../../../../controls/working-copy.ts';
 import type { LiveRow } from '../../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
@@ -60,7 +61,10 @@ export function slideCard(maker: Maker, edits: Editing, first: Row): LiveRow<Row
   async function insert(side: 'before' | 'after') {
     const { show, brief } = state;
     const id = `${show!.historyId}/${slide.index} ${side}`;
-    const place = { ...ctx.host.copyOf('slides', id), isRecord: false };
+    const place = {
+      ...ctx.host.copyOf('slides', id, route`/api/creative-generator/slideshow-history/${show!.historyId}`),
+      isRecord: false,
+    };
     const wish = textarea({ placeholder: t('cr_gr_ss_insert_ph'), ariaLabel: t('cr_gr_ss_insert_title') });
     const isWanted = await ctx.dialog(
       t('cr_gr_ss_insert_title'),

@@ -1,4 +1,5 @@
 // One auto-reply: which comments it answers, where, and with what.
+import { route } from '../../../../../shared/platform-path.ts';
 import { whileBusy } from '../../../../controls/busy-button.ts';
 import { failureLine, labelled } from '../../../../controls/fields.ts';
 import type { Values } from '../../../../controls/kept-fields.ts';
@@ -216,7 +217,7 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
     actions: [button('', t('cancel'), () => sheet.close()), save],
     onSubmit: () => isWhole() && whileBusy(save, send),
     keeps: {
-      ...ctx.copyOf('auto reply', rule?.id),
+      ...ctx.copyOf('auto reply', rule?.id, route`/api/content/autoreplies#${rule?.id}`),
       fields: {
         ...{ match: match.kept, on: on.kept, action: action.kept },
         ...{ words, item, network, reply, message },

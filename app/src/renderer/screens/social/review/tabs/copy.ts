@@ -1,4 +1,5 @@
 // What the post says, for every network or for one.
+import { route } from '../../../../../shared/platform-path.ts';
 import { busyButton } from '../../../../controls/busy-button.ts';
 import { labelled } from '../../../../controls/fields.ts';
 import { keptLine } from '../../../../controls/kept-line.ts';
@@ -49,7 +50,10 @@ export const copyTab: OpenTab = (_, review) => {
 
   /** Each network has texts of its own. */
   function openOwn() {
-    const opened = openCopy(review.ctx.copyOf('copy', `${review.id}/${platform}`), stored());
+    const opened = openCopy(
+      review.ctx.copyOf('copy', `${review.id}/${platform}`, route`/api/content/items/${review.id}`),
+      stored(),
+    );
     fill(line, keptLine(opened, write));
     return opened;
   }

@@ -1,4 +1,5 @@
 // The item's own fields.
+import { route } from '../../../../../shared/platform-path.ts';
 import { busyButton } from '../../../../controls/busy-button.ts';
 import { labelled } from '../../../../controls/fields.ts';
 import { keepFields, type Values } from '../../../../controls/kept-fields.ts';
@@ -128,7 +129,7 @@ export const detailsTab: OpenTab = (_, review) => {
     h('.ns-row', save, note),
   );
   const kept = keepFields(node, {
-    ...review.ctx.copyOf('item', review.id),
+    ...review.ctx.copyOf('item', review.id, route`/api/content/items/${review.id}`),
     fields: {
       ...inputs,
       platforms: { get: platforms.value, set: (value) => platforms.set(value as string[]) },

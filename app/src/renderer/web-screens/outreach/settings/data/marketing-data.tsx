@@ -298,7 +298,10 @@ function ContactValues({ held, contact, setContact, busy, run }: ContactProps) {
 function OneContact({ held, contact, setContact, busy, run }: ContactProps & { contact: AudienceContact }) {
   const { say } = useI18n();
   const { request, contact: readContact } = useAudience().api;
-  const copy = useWorkingCopy(useScreen().copyOf('contact values', contact.id), () => contact.fields);
+  const copy = useWorkingCopy(
+    useScreen().copyOf('contact values', contact.id, route`/api/audience/contacts/${contact.id}`),
+    () => contact.fields,
+  );
   const save = () =>
     run(async () => {
       let there = contact;

@@ -1,3 +1,4 @@
+import { route } from '../../../../../shared/platform-path.ts';
 import { useEffect, type Dispatch, type SetStateAction } from 'react';
 import { saveOver } from '../../../../controls/save-over.ts';
 import { joined } from '../../../../words/figures.ts';
@@ -85,9 +86,12 @@ export function ConnectionDetails(props: Props) {
   const update = (next: (now: OpenConnection) => OpenConnection) =>
     setOpen((now) => (now?.connection.id === connection.id ? next(now) : now));
 
-  const copy = useWorkingCopy(copyOf('event connection', connection.id), () => ({
-    plan: json(connection.config),
-  }));
+  const copy = useWorkingCopy(
+    copyOf('event connection', connection.id, route`/api/event-connections#${connection.id}`),
+    () => ({
+      plan: json(connection.config),
+    }),
+  );
   const { value, over } = copy;
   useEffect(() => void over({ plan: json(connection.config) }), [connection.config, over]);
   // what is shown there, tried and activated is the plan of the copy

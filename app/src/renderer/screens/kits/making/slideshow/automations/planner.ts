@@ -1,4 +1,5 @@
 // What the parts of the automations view share: the automation being written, those that are saved, and their runs.
+import { route } from '../../../../../../shared/platform-path.ts';
 import { saveOver } from '../../../../../controls/save-over.ts';
 import { copiesIn, endCopies, isSame, openCopy } from '../../../../../controls/working-copy.ts';
 import { isUnanswered } from '../../../../../shared/unanswered.ts';
@@ -56,7 +57,10 @@ export function openPlanner(ctx: MakingContext) {
   begun.draft ??= begunIn('');
   ctx.onClose(() => copy.leave());
   function openOwn(id = '') {
-    return openCopy(ctx.host.copyOf('automation', id), fieldsOf(begun.stored));
+    return openCopy(
+      ctx.host.copyOf('automation', id, route`/api/slideshow-automations#${id}`),
+      fieldsOf(begun.stored),
+    );
   }
   function begunIn(id: string) {
     return draftIn(copy.value(), id);

@@ -1,0 +1,40 @@
+// Before a sign-out names what is unsaved. Somebody else may have deleted the record, and then nobody finds the copy any more;
+// or its changes had arrived, but the app was killed before it heard so.
+import { fewAtOnce } from '../../shared/few-at-once.ts';
+import type { RecordAddress } from '../../shared/records/screen.ts';
+import { qv2 } from '../shared/qv2.ts';
+import { recordOf, storedWork, storedWorkIds } from './stored-work.ts';
+import { endCopies, isSame, type Draft } from './working-copy.ts';
+
+const AT_ONCE = 4;
+/** Nobody waits longer for it: what isn't known by then is named. */
+const LOOKS_FOR_MS = 2000;
+
+export async function endSettledCopies() {
+  const addressOf = (id: string) => JSON.stringify(recordOf(id));
+  const ids = storedWorkIds().filter(recordOf);
+  let isLate = false;
+  const looking = fewAtOnce(AT_ONCE, new Set(ids.map(addressOf)), async (at) => {
+    if (isLate) return;
+    const found = await qv2.screen.record(JSON.parse(at) as RecordAddress).catch(() => undefined);
+    if (!found || isLate) return;
+    for (const id of ids.filter((one) => addressOf(one) === at))
+      if (found.record === undefined || hasArrived(id, found.record)) endCopies({ id });
+  });
+  await Promise.race([looking, new Promise((resolve) => setTimeout(resolve, LOOKS_FOR_MS))]);
+  isLate = true;
+}
+
+/** All of it was being sent, and stands there. */
+function hasArrived(id: string, record: unknown) {
+  const there = fieldsIn(Object(record) as object);
+  const stands = (value: object) =>
+    Object.entries(value).every(([name, sent]) => name in there && isSame(there[name], sent));
+  return (storedWork<Draft[]>(id) ?? []).every(({ value, wasSent }) => wasSent && stands(value));
+}
+
+/** Also of the records in it, as far as it has none of the same name itself. */
+function fieldsIn(record: object): Record<string, unknown> {
+  const inner = Object.values(record).filter((one) => one && typeof one === 'object' && !Array.isArray(one));
+  return Object.assign({}, ...inner.map(fieldsIn), record);
+}
