@@ -23,13 +23,15 @@ export interface LineQuestion {
    * question fails with the reason, and the answer waits in its place.
    */
   latest?(): Promise<string | undefined>;
+  /** Does it once the dialog has gone. Where that answers false, the next question of the kind begins with the line. */
+  send?(line: string): Promise<boolean>;
   signal?: AbortSignal;
 }
 
 /** Asks for one line of text. Answers it as typed, perhaps empty; null when the question went any other way. */
 export async function askLine(question: LineQuestion): Promise<string | null> {
   const { title, message, placeholder, value, maxLength, ok = () => t('save'), ...rest } = question;
-  const { required, keeps, latest, signal } = rest;
+  const { required, keeps, latest, send, signal } = rest;
   const input = h('input', { dir: 'auto', ariaLabel: textOf(title), placeholder, value, maxLength });
   let failure: unknown;
   /** False when the owner goes on writing. */
@@ -62,7 +64,9 @@ export async function askLine(question: LineQuestion): Promise<string | null> {
         return dialog.node.close();
       }
       dialog.node.returnValue = 'yes';
-      dialog.close();
+      if (!send) return dialog.close();
+      dialog.node.close(); // what it keeps stays until it was taken
+      if (await send(input.value)) dialog.kept?.end();
     },
     keeps: keeps && { ...keeps, fields: { line: input } },
     signal,

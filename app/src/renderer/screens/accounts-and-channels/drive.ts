@@ -139,14 +139,16 @@ export function driveTab(tab: Tab): TabPane {
     }, t('googleDriveCard.errDisconnect'));
   }
 
-  /** Every change ends with a fresh list. */
+  /** Every change ends with a fresh list. Answers whether it was done. */
   async function change(work: () => Promise<unknown>, failed: string) {
     clear();
     try {
       await work();
       await views.reload();
+      return true;
     } catch (failure) {
       say(driveWhy(failed)(failure));
+      return false;
     }
   }
 
@@ -189,41 +191,42 @@ export function driveTab(tab: Tab): TabPane {
     });
   }
 
-  async function add(isConnected: boolean) {
-    const label = await ctx.ask({
+  const add = (isConnected: boolean) =>
+    ctx.ask({
       title: t('driveInstances.nameTitle'),
       message: t('driveInstances.nameMessage'),
       placeholder: t('driveInstances.namePlaceholder'),
       ok: t('driveInstances.createView'),
       keeps: ctx.copyOf('view name'),
+      send: (label) =>
+        change(async () => {
+          const body = {
+            provider: 'google_drive',
+            label: label.trim(),
+            scope: { all_drive: true, folders: [] },
+          };
+          const { instance } = asRecord(await ctx.api('POST', '/api/connections/instances', body));
+          if (instance && isConnected) chooseFolders(readView(instance));
+        }, t('driveInstances.errCreate')),
     });
-    if (label === null) return;
-    await change(async () => {
-      const body = {
-        provider: 'google_drive',
-        label: label.trim(),
-        scope: { all_drive: true, folders: [] },
-      };
-      const { instance } = asRecord(await ctx.api('POST', '/api/connections/instances', body));
-      if (instance && isConnected) chooseFolders(readView(instance));
-    }, t('driveInstances.errCreate'));
-  }
 
-  async function rename(view: DriveView) {
-    const { id, label: value } = view;
-    await change(async () => {
-      const label = await ctx.ask({
+  const rename = (view: DriveView) =>
+    change(() => {
+      const { id, label: value } = view;
+      return ctx.ask({
         title: t('driveInstances.renameTitle'),
         placeholder: t('driveInstances.renamePlaceholder'),
         value,
         ok: t('myApps.rename'),
-        keeps: ctx.copyOf('connection', `${id}/name`),
+        keeps: ctx.copyOf('connection', `${id}/name`, route`/api/connections/instances#${id}`),
         latest: async () => (await latest(view))?.label,
+        send: (label) =>
+          change(
+            () => ctx.api('PUT', route`/api/connections/instances/${id}`, { label: label.trim() }),
+            t('driveInstances.errRename'),
+          ),
       });
-      if (label !== null)
-        await ctx.api('PUT', route`/api/connections/instances/${id}`, { label: label.trim() });
     }, t('driveInstances.errRename'));
-  }
 
   async function remove({ id, name }: DriveView) {
     const question = t('driveInstances.deleteConfirm', { name: isolated(name) });

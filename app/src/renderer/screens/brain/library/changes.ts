@@ -20,13 +20,19 @@ export type Changes = ReturnType<typeof libraryChanges>;
 export function libraryChanges(brain: Brain) {
   const { ctx, routes, library, attempt } = brain;
 
-  /** Nothing for an empty answer, or one that changes nothing. */
-  async function askName(kind: 'notebook' | 'folder', title: string, known?: Named) {
+  /** `take` gets another name than before, and answers whether it was taken. */
+  function askName(
+    kind: 'notebook' | 'folder',
+    title: string,
+    take: (name: string) => Promise<boolean>,
+    known?: Named,
+  ) {
     const { id, name: value, latest } = known ?? { name: '' };
     const placeholder = t(`${kind}_name`);
-    const keeps = id ? ctx.copyOf(kind, `${id}/name`) : ctx.copyOf(`new ${kind}`);
-    const answer = (await ctx.ask({ title, placeholder, value, required: true, keeps, latest }))?.trim();
-    return answer === value ? '' : answer;
+    const at = id ? routes[`${kind}At`](id) : undefined;
+    const keeps = id ? { ...ctx.copyOf(kind, `${id}/name`), at } : ctx.copyOf(`new ${kind}`);
+    const send = async (line: string) => line.trim() === value || take(line.trim());
+    return attempt(() => ctx.ask({ title, placeholder, value, required: true, keeps, latest, send }));
   }
 
   const change = (act: () => Promise<unknown>) =>
@@ -35,40 +41,32 @@ export function libraryChanges(brain: Brain) {
       await library.reload();
     });
 
-  async function newNotebook() {
-    const title = await askName('notebook', t('new_notebook'));
-    if (!title) return;
-    await attempt(async () => {
-      const id = await routes.createNotebook(title, library.folder, library.held.notebooks);
-      void library.reload();
-      brain.openNotebook({ id, title });
-    });
-  }
+  const newNotebook = () =>
+    askName('notebook', t('new_notebook'), (title) =>
+      attempt(async () => {
+        const id = await routes.createNotebook(title, library.folder, library.held.notebooks);
+        void library.reload();
+        brain.openNotebook({ id, title });
+      }),
+    );
 
-  async function newFolder() {
-    const name = await askName('folder', t('new_folder'));
-    if (name) await change(() => routes.createFolder(name, library.folder));
-  }
+  const newFolder = () =>
+    askName('folder', t('new_folder'), (name) => change(() => routes.createFolder(name, library.folder)));
 
-  async function renameNotebook({ id, title }: Pick<Notebook, 'id' | 'title'>) {
+  function renameNotebook({ id, title: name }: Pick<Notebook, 'id' | 'title'>) {
     const latest = async () => (await routes.readNotebooks()).find((one) => one.id === id)?.title;
-    await attempt(async () => {
-      const wanted = await askName('notebook', t('rename'), { id, name: title, latest });
-      if (!wanted) return;
-      await routes.renameNotebook(id, wanted);
-      brain.notebookRenamed({ id, title: wanted });
-      await library.reload();
-    });
+    const take = (title: string) =>
+      change(async () => {
+        await routes.renameNotebook(id, title);
+        brain.notebookRenamed({ id, title });
+      });
+    return askName('notebook', t('rename'), take, { id, name, latest });
   }
 
-  async function renameFolder({ id, name }: Folder) {
+  function renameFolder({ id, name }: Folder) {
     const latest = async () => (await routes.readFolders()).find((one) => one.id === id)?.name;
-    await attempt(async () => {
-      const wanted = await askName('folder', t('rename'), { id, name, latest });
-      if (!wanted) return;
-      await routes.renameFolder(id, wanted);
-      await library.reload();
-    });
+    const take = (wanted: string) => change(() => routes.renameFolder(id, wanted));
+    return askName('folder', t('rename'), take, { id, name, latest });
   }
 
   const hasBin = () => library.held.bin.enabled;

@@ -42,20 +42,15 @@ export function sourceDetail(brain: Brain, book: Book, first: Source, close: () 
       const now = (await routes.readSources(book.id)).find(({ id }) => id === source.id);
       return now && nameOf(now);
     }
-    const keeps = ctx.copyOf('source name', source.id);
     const question = {
       title: t('rename'),
       placeholder: t('source_name'),
       value: nameOf(source),
-      keeps,
+      keeps: { ...ctx.copyOf('source name', source.id), at: routes.sourceAt(book.id, source.id) },
       latest,
+      send: (name: string) => change(() => routes.renameSource(book.id, source.id, name.trim())),
     };
-    await attempt(async () => {
-      const name = await ctx.ask(question);
-      if (name === null) return;
-      await routes.renameSource(book.id, source.id, name.trim());
-      await book.reload();
-    });
+    await attempt(() => ctx.ask(question));
   }
 
   const restart = () =>
