@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { gate } from '../../../../tests/support/gate.ts';
+import { onOutdated } from '../shared/outdated.ts';
 import { saveOver } from './save-over.ts';
 import { copiesIn, endCopies, openCopy, type CopyPlace } from './working-copy.ts';
 
@@ -58,6 +59,24 @@ test('what is being sent isn’t offered again: the next one begins, and a refus
   await done;
   busy.end();
   expect(openCopy(at, record).value().name).toBe('Gil');
+});
+
+test('a save whose form has gone by then lets whatever shows the record read it again', async () => {
+  const at = place();
+  const [first, answer] = [openCopy(at, record), gate()];
+  let readings = 0;
+  onOutdated(() => readings++);
+  const save = async (copy: typeof first, until?: Promise<unknown>) => {
+    copy.change({ ...record, name: 'Noa' });
+    await copy.send(async () => (await until, copy.end()));
+  };
+  await save(first);
+  expect(readings).toBe(0);
+  const saved = save(first, answer.opened);
+  first.leave();
+  answer.open();
+  await saved;
+  expect(readings).toBe(1);
 });
 
 test('the line above a record tells of what was there before it was opened, until that is saved', async () => {

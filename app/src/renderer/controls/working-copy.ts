@@ -14,6 +14,7 @@
 // it. A field that only passes, such as a search, has `data-passing`; `npm test` finds any other whose text is lost.
 import type { RecordAddress } from '../../shared/records/screen.ts';
 import { listeners } from '../shared/listeners.ts';
+import { changedUnseen } from '../shared/outdated.ts';
 import { endWork, keepWork, storedWork, storedWorkIds, writeWork, type WorkName } from './stored-work.ts';
 
 /** Whose it is, and of what. */
@@ -121,9 +122,11 @@ export function openCopy<Value extends object>(
     store(place);
   }
   function end() {
+    const isLate = draft.isSending && hasLeft;
     Object.assign(draft, { base: {}, value: {} });
     isOld = false;
     drop(draft);
+    if (isLate) changedUnseen();
     ended.tell();
     turned.tell();
   }
@@ -154,6 +157,7 @@ export function openCopy<Value extends object>(
   }
   // a form that nothing can return to is free once it has gone
   let stop = () => {};
+  let hasLeft = false;
   function listen() {
     stop();
     stop = returned.add(hear);
@@ -247,7 +251,10 @@ export function openCopy<Value extends object>(
       return isSent;
     },
     /** The form has gone; what was begun in it stays. */
-    leave: () => stop(),
+    leave() {
+      hasLeft = true;
+      stop();
+    },
   };
 }
 

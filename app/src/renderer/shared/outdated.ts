@@ -11,6 +11,8 @@ const outdated = listeners<boolean>();
 
 /** `read` is told whether the owner has just come back, perhaps from a page on which they paid or signed in. The answer ends it. */
 export const onOutdated = outdated.add;
+/** Something was changed by a view that has gone: another one may have read the record before. */
+export const changedUnseen = () => outdated.tell(false);
 
 /** For the whole window. `keepReasons` tells what says why a change was refused, should its row go with the reading. */
 export function startOutdated(keepReasons: (read: () => void) => void) {
