@@ -323,6 +323,26 @@ test('a sign-out names what was begun on a record until the platform says that s
   await stay('Cancel');
 }, 60_000);
 
+test('whoever opens a record that somebody has deleted gets back what they had written there', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const { screen, open, unfold } = await openContracts(app);
+  await open('Lia Stern');
+  await unfold('Manage contract');
+  await unfold('Organization and internal follow-up');
+  await screen.getByLabel('Internal notes').fill('She wants the oven by May');
+  await leaveScreen(app);
+  await openContracts(app);
+  const gone = { status: 404, body: { detail: 'Contract not found' } };
+  platform.answer('GET /api/contracts/envelopes/{id}', gone);
+  await screen.locator('.ct-link', { hasText: 'Lia Stern' }).first().click();
+  const told = page.getByRole('dialog', { name: 'This no longer exists.' });
+  await expect.poll(() => told.getByRole('textbox').inputValue()).toBe('She wants the oven by May');
+  await press(app, 'Close', 'dialog[open]');
+  const kept = 'Object.keys(localStorage).filter((key) => key.startsWith("typed:"))';
+  await expect.poll(() => page.evaluate(kept)).toEqual([]);
+}, 60_000);
+
 test('a sign-out doesn’t name what had arrived when the app was killed', async () => {
   const [platform, computer] = [await startPracticePlatform(), makePracticeComputer()];
   onTestFinished(() => platform.stop().then(computer.remove));

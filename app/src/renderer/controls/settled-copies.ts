@@ -2,7 +2,11 @@
 // or its changes had arrived, but the app was killed before it heard so.
 import { fewAtOnce } from '../../shared/few-at-once.ts';
 import type { RecordAddress } from '../../shared/records/screen.ts';
+import { button } from '../shared/element.ts';
+import { h } from '../shared/h.ts';
 import { qv2 } from '../shared/qv2.ts';
+import { t } from '../words/lookup.ts';
+import { openDialog } from './open-dialog.ts';
 import { recordOf, storedWork, storedWorkIds } from './stored-work.ts';
 import { endCopies, isSame, type Draft } from './working-copy.ts';
 
@@ -23,6 +27,50 @@ export async function endSettledCopies() {
   });
   await Promise.race([looking, new Promise((resolve) => setTimeout(resolve, LOOKS_FOR_MS))]);
   isLate = true;
+}
+
+/**
+ * For a record that couldn't be read. Where somebody has deleted it, what the owner had begun there ends; they hear of it, since
+ * their words stand nowhere else.
+ */
+export async function endIfGone(address: { path: string; business: string }) {
+  const isOfIt = (at?: RecordAddress) => at?.path === address.path && at.business === address.business;
+  const ids = storedWorkIds().filter((id) => isOfIt(recordOf(id)));
+  const at = ids[0] && recordOf(ids[0]);
+  const found = at && (await qv2.screen.record(at).catch(() => undefined));
+  if (!found || found.record !== undefined) return;
+  const drafts = ids.flatMap((id) => storedWork<Draft[]>(id) ?? []);
+  for (const id of ids) endCopies({ id });
+  const words = drafts.flatMap(({ base, value }) =>
+    textsIn(value).filter((one) => !textsIn(base).includes(one)),
+  );
+  if (words.length) showLeft(words.join('\n\n'));
+}
+
+const textsIn = (value: unknown): string[] =>
+  typeof value === 'string' ? [value.trim()].filter(Boolean) : Object.values(Object(value)).flatMap(textsIn);
+
+function showLeft(words: string) {
+  const copy = async () => {
+    if (await qv2.copyText(words).catch(() => false)) dialog.close();
+  };
+  const box = { readOnly: true, rows: 6, dir: 'auto', value: words };
+  const dialog = openDialog({
+    title: () => t('err_not_found'),
+    body: h(
+      'label.field',
+      h('span', () => t('copy_here')),
+      h('textarea', box),
+    ),
+    actions: [
+      button(
+        '',
+        () => t('close'),
+        () => dialog.close(),
+      ),
+      button('primary', () => t('copy'), copy),
+    ],
+  });
 }
 
 /** All of it was being sent, and stands there. */

@@ -4,7 +4,8 @@
 // The editor names its record: `keeps: { ...ctx.copyOf('contact', contact?.id), fields: { name, email } }` in
 // `ctx.dialog`, `openDialog` and `panelForm`; `useWorkingCopy` and `<Dialog copy>` in a web screen; `keepFields` around
 // any other form; `openCopy` in an editor with a model. `copiesIn` gives each item of a list its own. A record's editor
-// also shows `keptLine`, and whoever deletes a record calls `endCopies`.
+// also shows `keptLine`, and whoever deletes a record calls `endCopies`. Where somebody else may delete it, `copyOf` is also
+// told by which route it is read: `settled-copies.ts` then ends what nobody could find again.
 //
 // A copy holds texts and choices, only the changed ones, and is laid over the record as it stands at the next opening.
 // It ends with `end()` once it was saved or sent, or when the owner gives it up; `saved(sent, record)` is for a form

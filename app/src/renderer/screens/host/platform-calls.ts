@@ -1,6 +1,7 @@
 // A screen's calls to the platform, all in the business that it was opened for. The main process adds the session.
 import { mediaAddress } from '../../../shared/own-origin.ts';
 import type { FormFields, HeaderValues, Method, ScreenUploadFile } from '../../../shared/records/screen.ts';
+import { endIfGone } from '../../controls/settled-copies.ts';
 import { tellUnfinished } from '../../controls/unfinished.ts';
 import { filesOf } from '../../shared/page-files.ts';
 import { qv2, qv2OfVisit } from '../../shared/qv2.ts';
@@ -28,7 +29,11 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place
    * has begun; the main process does, and gives it that answer in place of sending the same once more.
    */
   function send<Answer>(call: string, answer: Promise<Answer>): Promise<Answer> {
-    if (!call.startsWith('GET ')) answer.catch((failure) => signal.aborted && tell(failure));
+    const [, read] = /^GET (.*)$/.exec(call) ?? [];
+    answer.catch((failure) => {
+      if (read) void endIfGone({ business, path: read });
+      else if (signal.aborted) tell(failure);
+    });
     return answer;
   }
 

@@ -2,6 +2,7 @@
 // `Response`, also for a refusal. The main process adds the session.
 import type { SentFile, WebScreenFetchBody } from '../../../shared/records/screen.ts';
 import type { Route } from '../../../shared/platform-path.ts';
+import { endIfGone } from '../../controls/settled-copies.ts';
 import { qv2 } from '../../shared/qv2.ts';
 
 interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
@@ -27,6 +28,7 @@ export async function platformFetch(path: Route | `/api/${string}`, asked: Asked
   };
   if (signal?.aborted) throw abortError();
   const { status, statusText, headers, body } = await untilAborted(qv2.webScreenFetch(request), signal);
+  if (status === 404 && method === 'GET') void endIfGone({ business: '', path });
   const isEmpty = [204, 205, 304].includes(status) || method === 'HEAD';
   return new Answer(isEmpty ? null : new Uint8Array(body), { status, statusText, headers });
 }
