@@ -1,11 +1,11 @@
 import type { AgentSummary } from '../../../../shared/records/basics.ts';
 
-/** An older platform counts only everything that is open, also what has long been waiting. */
+/** How many tasks the agent works on now. An older platform sends only `active_count`, which includes waiting tasks. */
 export function workingNow(row: AgentSummary): number {
   return Number(row.working_now_count ?? row.active_count) || 0;
 }
 
-/** As the platform writes times, which sort as text. Empty when there was none. */
+/** The platform's time text, which sorts correctly as text. Empty if the agent never did anything. */
 export function lastActivity({ last_event, agent }: AgentSummary): string {
   return last_event?.created_at || agent.updated_at || '';
 }

@@ -7,23 +7,23 @@ import { state } from '../../ground/window-state.ts';
 
 export { roleLabel } from '../../../words/role-label.ts';
 
-/** The open agent; null when none is, or when the roster doesn't list it. */
+/** Null when no agent is open or the roster doesn't list it. */
 export function currentAgent(): Agent | null {
   return agentById(place.agentId);
 }
 
-/** The manager has no row in the roster, so its record is made here, in the window's language. */
+/** The roster has no row for the manager, so its record is made here, in the window's language. */
 export function agentById(id: string): Agent | null {
   if (isManager(id)) return { id, name: managerDisplayName(), role: t('manager'), metadata: {} };
   return state.roster.agents.find(({ agent }) => agent.id === id)?.agent ?? null;
 }
 
 export const isManager = (agentId: string) => agentId === state.roster.manager?.agent_id;
-/** By its record also before the roster is read. */
+/** The record itself says so too, so this also works before the roster is read. */
 export const isManagerRecord = ({ id, metadata }: Agent) =>
   isManager(id) || Boolean(metadata?.is_agent_manager);
 
-/** Each business has a manager, often of the same name, so an owner of several is told whose this one is. */
+/** Every business has a manager, often with the same name. With several businesses, the business is added to it. */
 export function managerDisplayName(): string {
   const name = state.roster.manager?.name.trim() || t('manager');
   if (businesses.items.length < 2) return name;

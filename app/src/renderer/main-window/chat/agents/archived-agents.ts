@@ -1,4 +1,4 @@
-// Taking an agent out of the owner's lists without deleting it, and bringing it back.
+// Archiving removes an agent from the owner's lists without deleting it. Here it is archived and restored.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { showDialog } from '../../../controls/dialogs.ts';
@@ -20,7 +20,7 @@ export function startAgentArchive() {
   VIEW_REFRESH.archived_agents = openAgentArchive;
 }
 
-/** Asks first. The manager can't be archived. */
+/** Asks the owner first. The manager can't be archived. */
 export async function requestArchiveAgent({ id, name }: Pick<Agent, 'id' | 'name'>) {
   const own = qv2Here();
   if (!id || isManager(id) || isDialogOpen()) return;
@@ -48,7 +48,7 @@ export async function requestArchiveAgent({ id, name }: Pick<Agent, 'id' | 'name
   await showDialog(dialog);
 }
 
-/** Takes an agent that was archived out of the window. */
+/** Removes an archived agent from the window, and opens another if it was open. */
 export async function dropAgent(agentId: string) {
   const { roster } = state;
   if (isManager(agentId)) roster.manager = null;
@@ -59,7 +59,7 @@ export async function dropAgent(agentId: string) {
     if (next) void loadIntoChat(next);
     else {
       moveTo('');
-      // the card that had the focus has gone, and the chat's head with it
+      // the focused card is gone, and so is the chat's head
       $('btn-new-agent').focus();
     }
   }
@@ -88,7 +88,7 @@ function restorable(own: BusinessCalls, { id, name, role = '' }: Agent) {
     sub: role,
     restoreLabel: () => t('restore_agent'),
     async restore() {
-      // paused, so that it takes up no work that the owner doesn't expect
+      // restored as paused, so that it doesn't start work unexpectedly
       await own.updateAgent(id, { status: 'paused' });
       await loadSidebar({ quiet: true });
       if (row.isConnected) await openAgentArchive();

@@ -1,4 +1,4 @@
-// Who the owner is talking to, above the conversation.
+// The head of the chat: the open agent's name, role and avatar.
 import { $ } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { onPlace, place } from '../../ground/place/index.ts';

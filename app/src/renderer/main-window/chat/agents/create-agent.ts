@@ -1,4 +1,4 @@
-// The dialog in which the owner adds an agent to the open business.
+// The dialog that adds an agent to the open business.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { alertDialog, showDialog } from '../../../controls/dialogs.ts';
 import { labelled } from '../../../controls/fields.ts';
@@ -18,7 +18,7 @@ import { t } from './wizard/words.ts';
 
 export { words } from './wizard/words.ts';
 
-/** With `managerId` the new agent reports to that one. Resolves when the dialog has closed. */
+/** With `managerId`, the new agent reports to that manager. Resolves when the dialog has closed. */
 export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
   if (isDialogOpen()) return;
   const { dialog, fields, actions, say, action, holds } = formDialog(
@@ -69,14 +69,14 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
     dialog.close();
     if (here()) await loadSidebar({ quiet: true });
     if (id && isAwaited && here()) await selectAgent(id);
-    // the agent is there in any case, so the form doesn't stay open for a second try
+    // the agent was created in any case, so the dialog closes: a second try would create another
     if (refusal) void tellUnplaced(name.value.trim(), refusal);
   }
 
   await showDialog(dialog);
 }
 
-/** Answers the failure, if there is one. */
+/** Resolves to the failure, or to null. */
 const putUnder = (own: BusinessCalls, managerId: string, agentId: string) =>
   own.setAgentManager(agentId, managerId).then(
     () => null,

@@ -1,4 +1,5 @@
-// Work that an agent handed to others stands under it in the sidebar, and is read more often while some is under way.
+// Work that an agent delegated to others, listed under it in the sidebar. It is refreshed often while some is under
+// way.
 import type { Delegation } from '../../../../shared/records/agent.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { button, el } from '../../../shared/element.ts';
@@ -33,7 +34,7 @@ export function startDelegatedWork(redraw: () => void) {
   onPlace('business', () => clearTimeout(timer));
 }
 
-/** After a failed reading the rows stay as they were. */
+/** If the read fails, the rows stay as they were. */
 export async function loadDelegations() {
   const here = stillHere('business');
   const answer = await qv2Here()
@@ -54,7 +55,7 @@ function scheduleRefresh() {
   }, REFRESH_MS);
 }
 
-/** The piece of work whose conversation the chat shows. */
+/** The delegated work whose conversation is open in the chat. */
 export function openDelegation(): Delegation | undefined {
   const { agentId, conversationId } = place;
   if (!conversationId) return undefined;
@@ -63,7 +64,7 @@ export function openDelegation(): Delegation | undefined {
 
 export const delegationsOf = (agentId: string) => shownUnder(agentId, handedOn().all, openDelegation());
 
-/** One box, or none for an agent that has handed nothing on. */
+/** A box with the agent's delegated work, or nothing if there is none. */
 export function delegationRows(agentId: string): HTMLElement[] {
   const shown = delegationsOf(agentId);
   if (!shown.length) return [];
@@ -112,7 +113,7 @@ function buildRow({
   const row = button('list-row deleg-item', undefined, () => doer && selectAgent(doer, conversationId));
   Object.assign(row.dataset, {
     delegation: id,
-    // rows that look the same are taken for the same, so where it leads is part of its look
+    // `replaceRows` keeps a row that looks the same, so the target has to be part of it
     opens: `${doer} ${conversationId}`,
     state: liveState ?? '',
     tip,

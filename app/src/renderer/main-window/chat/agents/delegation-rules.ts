@@ -1,20 +1,20 @@
-// Which of the work that agents handed to each other the sidebar shows, and under which words.
+// Which delegated work the sidebar shows, and how it is worded.
 import type { Delegation } from '../../../../shared/records/agent.ts';
 import { serverDate } from '../../../shared/platform-time.ts';
 
 const DELEG_DONE_SHOWN_MS = 2 * 3600_000;
 const MOST_SHOWN = 8;
 
-/** What the platform calls a helper that has no name. */
+/** The platform's names for a helper without a name of its own. */
 const GENERIC_NAME = /^(תת-סוכן|sub-?agent)/i;
 
 export const isUnderWay = ({ live_state }: Delegation) =>
   live_state === 'working' || live_state === 'waiting';
 
-/** Whose conversation the work is done in. */
+/** The agent in whose conversation the work is done. */
 export const doerOf = (work: Delegation) => work.delegate_agent_id || work.run_agent_id || '';
 
-/** `open` is the one being read: it stays, however old it is and however far down. */
+/** `open` is the work the owner is reading. It is always listed, even if it is old or beyond the limit. */
 export function shownUnder(
   agentId: string,
   all: Delegation[],
@@ -29,14 +29,16 @@ export function shownUnder(
     .filter((work, index) => index < MOST_SHOWN || work === open);
 }
 
-/** The doer's own name, empty for a nameless helper, and the goal without the name it often begins with. */
+/**
+ * The name of the agent that does the work (empty for a nameless helper), and the goal without a leading agent name.
+ */
 export function wordsOf({ delegate_name, goal }: Delegation, parentName: string) {
   const given = delegate_name ?? '';
   const name = goal && GENERIC_NAME.test(given) ? '' : given;
   return { name, words: withoutName(goal ?? '', [name, given, parentName]) || name };
 }
 
-/** A name goes only as a whole word, and only when something is left after it. */
+/** Removes a leading name only if it is a whole word and text remains after it. */
 function withoutName(text: string, names: string[]): string {
   let rest = text.trim();
   for (const name of names.map((one) => one.trim())) {

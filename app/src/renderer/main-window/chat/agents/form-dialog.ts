@@ -1,4 +1,4 @@
-// What the dialogs about agents share: a form with one line that says how it went, and a way to cancel.
+// The form dialog that all dialogs about agents use: fields, a status line and a cancel button.
 import './dialogs.css';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { dialogActions, makeDialog } from '../../../controls/dialogs.ts';
@@ -10,7 +10,7 @@ import { isComposing } from '../../../shared/keys.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 
-/** What it `keeps` is named by `holds`, once its fields are there. */
+/** Call `holds` once the fields are there, to keep what is typed in them. */
 export function formDialog(message: { title: Words; body?: Words }, className: string) {
   let kept: KeptFields | undefined;
   const dialog = makeDialog(message, `form-dialog ${className}`);
@@ -27,8 +27,8 @@ export function formDialog(message: { title: Words; body?: Words }, className: s
   }
 
   /**
-   * A button that is busy while `work` runs. A failure is said, and the dialog stays as it is. What `sends` the form holds
-   * its fields meanwhile, and whoever leaves before the answer is told of a refusal.
+   * A button that is busy while `work` runs. A failure is shown in the dialog, which stays open. With `sends`, the
+   * fields are locked meanwhile, and an owner who leaves before the answer is told of a refusal.
    */
   function action(className: string, label: Words, work: () => Promise<unknown>, { sends = false } = {}) {
     const run = () => work().catch((failure) => say(() => friendlyError(failure)));

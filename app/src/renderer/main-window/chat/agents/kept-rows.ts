@@ -1,9 +1,12 @@
-// The rows of the sidebar outlive its drawings: one is built again only when what it shows has changed.
+// Reuses the sidebar's rows between drawings. A row is rebuilt only when what it shows has changed.
 import { keptFor } from '../../ground/place/index.ts';
 
 const kept = keptFor('business', () => new Map<string, { facts: string; row: HTMLElement; used: boolean }>());
 
-/** `build` may use nothing but `facts`. The key stands in the row's `data-row`. */
+/**
+ * `build` may use only `facts`, as a change of anything else doesn't rebuild the row. The row's `data-row` holds the
+ * key.
+ */
 export function keptRow<Facts>(key: string, facts: Facts, build: (facts: Facts) => HTMLElement): HTMLElement {
   const written = JSON.stringify(facts);
   const before = kept().get(key);
@@ -13,7 +16,7 @@ export function keptRow<Facts>(key: string, facts: Facts, build: (facts: Facts) 
   return row;
 }
 
-/** Forgets the rows that nobody asked for since the last call. */
+/** Drops the rows that weren't drawn since the last call. */
 export function sweepRows() {
   for (const [key, entry] of kept()) {
     if (!entry.used) kept().delete(key);

@@ -1,4 +1,4 @@
-// The owner proves a phone number by a code. The platform alone judges number, code and attempts.
+// The owner proves a phone number with a code. The platform checks number, code and attempts.
 import { showDialog } from '../../../controls/dialogs.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
@@ -7,10 +7,10 @@ import { t, type WordKey } from '../../../words/lookup.ts';
 import { enterPresses, formDialog } from './form-dialog.ts';
 import { typedCode } from '../../../shared/typed-code.ts';
 
-/** Who cancelled to look for their phone needn't type it again. */
+/** Kept after cancelling, so that the owner needn't type the number again. */
 let typedPhone = '';
 
-/** Resolves when the dialog has closed: true when a number was proved. */
+/** Resolves when the dialog has closed; true if a number was proved. */
 export async function openVerifyModal(): Promise<boolean> {
   const own = qv2Here();
   const { dialog, fields, say, action } = formDialog(

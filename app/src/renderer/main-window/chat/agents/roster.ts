@@ -21,17 +21,17 @@ const reloadEvery = 30_000;
 
 const besideReads: (() => Promise<unknown>)[] = [];
 let reload: number | undefined;
-/** By conversation, until they settle. */
+/** The run that each conversation has begun, until it settles. */
 const begunRuns = new Map<string, string>();
-/** Loads overlap, and an earlier one may end later. */
+/** Numbers of the last load begun and the last one shown, as an earlier load may end later. */
 const loads = { begun: 0, shown: 0 };
 
 export function startRoster() {
   const loadQuietly = () => void loadSidebar({ quiet: true });
   whenSignedIn(loadSidebar, { wait: true });
-  // the end of the account ends the page, and the timer with it
+  // never cleared: the page ends with the account
   whenSignedIn(() => (reload ??= window.setInterval(loadQuietly, reloadEvery)), { wait: false });
-  // also of a conversation that isn't open: its agent begins to work, and ceases to
+  // runs in other conversations count too, as their agents start and stop working
   qv2.onRunPhase(({ conversationId, runId }) => {
     if (!runId || begunRuns.get(conversationId) === runId) return;
     begunRuns.set(conversationId, runId);
@@ -49,14 +49,13 @@ export function startRoster() {
   readWithRoster(loadDelegations);
 }
 
-/** `read` runs beside every reading of the agents, which are drawn once it is done. It tells its own failures. */
+/** `read` runs with every load of the roster, which is drawn when it is done. `read` reports its own failures. */
 export function readWithRoster(read: () => Promise<unknown>) {
   besideReads.push(read);
 }
 
 /**
- * Never fails. A quiet load shows nothing while it runs or when it fails, and opens an agent only when it is the first
- * to succeed.
+ * Never fails. A quiet load shows neither progress nor failure, and opens an agent only if it is the first to succeed.
  */
 export async function loadSidebar({ quiet = false } = {}): Promise<void> {
   const ours = qv2Here();
@@ -84,14 +83,18 @@ export async function loadSidebar({ quiet = false } = {}): Promise<void> {
   }
 }
 
-/** For an agent that a panel knows before the roster does, so that it can be opened by name. The next load decides. */
+/**
+ * Lists an agent that a panel knows before the roster does, so that it can be opened. The next load replaces the list.
+ */
 export function listAgent(agent: Agent) {
   if (agentById(agent.id) || agent.metadata?.is_agent_manager) return;
   state.roster.agents.push({ agent });
   paintRoster();
 }
 
-/** The manager first. Fails while the roster can't be read, so that no panel takes that for a business without agents. */
+/**
+ * All agents, the manager first. Throws if the roster can't be read, so that a panel doesn't show "no agents" instead.
+ */
 export async function readTeam(): Promise<{ id: string; name: string; hasOpenWork: boolean }[]> {
   const { roster } = state;
   if (!roster.read) await loadSidebar({ quiet: true });
@@ -110,7 +113,7 @@ function paintRoster() {
   paintChatHead();
 }
 
-/** The others are listed without it, and the next load asks again. */
+/** Null on failure: the other agents are listed without the manager, and the next load tries again. */
 async function readManager() {
   const manager = await qv2Here()
     .ensureManager()
@@ -118,7 +121,7 @@ async function readManager() {
   return manager?.agent_id ? { ...manager, name: plainAgentName(manager.name ?? '') } : null;
 }
 
-/** The manager, else the first of the list. */
+/** The manager, or else the first agent of the list. */
 export const firstAgentId = (): string | undefined =>
   state.roster.manager?.agent_id ?? state.roster.agents[0]?.agent.id;
 
@@ -126,5 +129,5 @@ function openFirstAgent() {
   if (place.agentId) return;
   const first = firstAgentId();
   if (first) void loadIntoChat(first);
-  else transcript().clear(); // of the note of a load that failed
+  else transcript().clear(); // removes the message of an earlier failed load
 }

@@ -1,4 +1,5 @@
-// The list of agents: the manager, then the others in the owner's arrangement. Every drawing of it comes through here.
+// The sidebar's list of agents: the manager, then the others in the owner's arrangement. All redraws go through
+// `renderSidebar`.
 import type { ManagerRef } from '../../../../shared/records/basics.ts';
 import { closeMenu } from '../../../controls/floating-menu.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
@@ -38,7 +39,7 @@ const wiring: ListWiring = { onOpen: selectAgent, below: delegationRows, hasWhat
 
 export function startSidebar() {
   const search = $<HTMLInputElement>('agent-search');
-  localize(search, () => t('agent_search'), 'ariaLabel'); // its empty label would win over the placeholder
+  localize(search, () => t('agent_search'), 'ariaLabel'); // the markup's empty aria-label would hide the placeholder from screen readers
   search.oninput = showSearch;
   search.onkeydown = leaveSearch;
   $('running-chip').onclick = () => {
@@ -51,22 +52,22 @@ export function startSidebar() {
     closeMenu();
     paintRunningChip(0);
   });
-  // the work that is being read is listed, also when it is old
+  // the open delegated work is listed even if it is old
   onPlace('entered', renderSidebar);
   onLocalWaiting(renderSidebar);
-  // not at once: a name field that unfolds the strip holds its row first
+  // after a microtask: when renaming unfolds the strip, the name field first takes hold of its row
   sideFold.onChange(() => queueMicrotask(renderSidebar));
   window.addEventListener('desktop-language-change', renderSidebar);
   window.addEventListener('desktop-businesses-changed', renderSidebar);
 }
 
-/** Draws the list from the window's state. While a menu, a name field or a drag holds a row, that waits. */
+/** Redraws the list from the window's state. Waits while a menu, a name field or a drag is using a row. */
 export function renderSidebar() {
   markOpenPlace();
   unlessHeld($('sidebar'), draw);
 }
 
-/** A letter may reorder every row. Those in sight come with the letter, the others once it is on screen. */
+/** A typed letter may reorder every row, so only the visible rows are drawn at once and the others a frame later. */
 function showSearch() {
   if (isHeld($('sidebar'))) return renderSidebar();
   draw(Math.ceil(innerHeight / ROW_HEIGHT));
@@ -79,7 +80,7 @@ function draw(mostRows = Infinity) {
   if (!roster.read) return;
   const working = roster.agents.reduce((sum, row) => sum + workingNow(row), 0);
   if (!working) roster.onlyRunning = false;
-  // the folded strip shows neither the search nor the filter, so they hide nobody there
+  // the folded strip shows neither search nor filter, so they don't apply there
   const query = sideFold.folded() ? '' : searchText();
   const onlyRunning = roster.onlyRunning && !sideFold.folded();
 
@@ -91,7 +92,7 @@ function draw(mostRows = Infinity) {
   const restoreFocus = noteFocus($('agent-list'), STOPS, 'row');
   replaceRows($('agent-list'), rows.slice(0, mostRows), 'row');
   restoreFocus();
-  // what a search leaves out is back in a moment
+  // during a search or filter, keep the rows that are hidden: they will be needed again
   if (!query && !onlyRunning) sweepRows();
   paintRunningChip(working);
   applyNavLayout();
@@ -103,7 +104,7 @@ export function showRosterLoading() {
   $('agent-list').replaceChildren(loadingNote('side_main'));
 }
 
-/** It is told in the chat, which has no agent to show and more room. */
+/** Shown in the chat, which has more room and no agent to show. */
 export function showRosterFailure(failure: unknown, retry: () => unknown) {
   $('agent-list').replaceChildren();
   renderChatFailure(failure, () => {
@@ -112,11 +113,11 @@ export function showRosterFailure(failure: unknown, retry: () => unknown) {
   });
 }
 
-/** The arrow leads to the first agent that was found; Enter opens it. */
+/** Arrow down focuses the first agent found, Enter opens it. */
 function leaveSearch(event: KeyboardEvent) {
   const opens = event.key === 'Enter' && searchText() !== '';
   if (isComposing(event) || !(opens || event.key === 'ArrowDown')) return;
-  if (!$('agent-list').checkVisibility()) return; // the field searches the apps
+  if (!$('agent-list').checkVisibility()) return; // the search field is filtering apps, not agents
   event.preventDefault();
   const first = $('agent-list').querySelector<HTMLElement>('[data-agent]');
   first?.focus();
@@ -132,7 +133,7 @@ function managerRows(manager: ManagerRef | null, query: string) {
   return [managerRow(id, managerDisplayName(), isWorking, wiring), ...delegationRows(id)];
 }
 
-/** While handed-on work is read, its row is the place, and the agent that does it stands behind. */
+/** While the owner reads delegated work, its own row is marked as open and its agent's row as behind it. */
 function markOpenPlace() {
   const list = $('agent-list');
   const work = openDelegation();

@@ -1,4 +1,4 @@
-// Agents that have answered in a conversation that the owner doesn't read. Opening the agent takes the mark away.
+// Agents that have completed a run while the owner had another agent open. Opening the agent clears its mark.
 import { qv2 } from '../../../shared/qv2.ts';
 import { onPlace, place } from '../../ground/place/index.ts';
 

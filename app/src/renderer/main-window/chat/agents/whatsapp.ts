@@ -1,4 +1,4 @@
-// Which agents can be reached on WhatsApp, and carrying the open conversation over to the owner's phone.
+// Which agents can be reached on WhatsApp, and continuing the open conversation on the owner's phone.
 import type { WhatsAppLink, WhatsAppRouting } from '../../../../shared/records/agent.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { alertDialog } from '../../../controls/dialogs.ts';
@@ -18,7 +18,7 @@ export function startWhatsapp() {
   onPlace('entered', updateWaButton);
 }
 
-/** Never fails: while the map can't be read, no agent shows WhatsApp. */
+/** Never fails: if the routing can't be read, no agent shows WhatsApp. */
 export async function refreshWaMap() {
   const kept = known();
   kept.routing = await qv2Here()

@@ -1,4 +1,5 @@
-// The card of an agent's request for an outside account: share one that is there, connect one first, or decline.
+// The card of an agent's request for access to an outside account. The owner shares an account, connects one first, or
+// declines.
 import type { ActionRequestView } from '../../../../shared/records/connection.ts';
 import { el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
@@ -18,9 +19,9 @@ import { shortAtFirst } from '../../../controls/short-at-first.ts';
 
 export interface RequestView {
   request: ActionRequestView;
-  /** `waiting`: a sign-in is open in the browser. `working`: a decision is on its way. */
+  /** `waiting`: a sign-in is open in the browser. `working`: a decision is being sent. */
   stage: 'idle' | 'waiting' | 'working' | 'ended';
-  /** The account that the owner picked, or has just connected. */
+  /** The account that the owner chose or has just connected. */
   instanceId: string;
   note?: Note;
 }
@@ -45,7 +46,7 @@ export function accessRequestCard(view: RequestView, deeds: Deeds) {
   card.append(body, status.element, controls);
   let painted = '';
 
-  /** The list is read again and again: what hasn't changed keeps its focus, and its open list of accounts. */
+  /** Called after every refresh. An unchanged card isn't redrawn, so that its focus and its open account list stay. */
   function paint() {
     const { request, stage } = view;
     status.say(view.note ?? standingNote(view));
@@ -90,7 +91,7 @@ export function accessRequestCard(view: RequestView, deeds: Deeds) {
       row.append(busyCardButton(sharing ? 'ghost' : 'primary', label, deeds.connect));
     }
     row.append(cardButton('card-refusal', () => t('request_dismiss'), deeds.dismiss));
-    // which account is shared stands in sight, also when there is no choice
+    // always show which account will be shared, even if there is only one
     const account = list ?? (sharing && offered[0] && el('bdi', 'request-account', offered[0].label));
     return account ? [account, row] : [row];
   }
@@ -116,7 +117,7 @@ function standingNote({ request, stage }: RequestView): Note | undefined {
   return hasNoAccount ? { words: () => t('request_zero_instances') } : undefined;
 }
 
-/** No account is chosen for the owner. */
+/** Starts without a choice: the owner has to pick the account. */
 function accountList(view: RequestView) {
   const list = localize(el('select'), () => t('request_choose_account'), 'ariaLabel');
   list.appendChild(el('option', '', () => t('request_choose_account'))).value = '';

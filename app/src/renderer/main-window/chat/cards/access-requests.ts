@@ -1,5 +1,5 @@
-// The access requests of the open conversation. Only the platform's list says which are open, and a decision always
-// goes to the agent that asked, which may be another than the conversation's own.
+// The access requests of the open conversation. The platform's list alone says which are open. A decision goes to the
+// agent that asked, which may not be the conversation's own.
 import { cut } from '../../../../shared/cut.ts';
 import type {
   ActionRequestView,
@@ -20,23 +20,25 @@ import { accessRequestCard, type AccessRequestCard, type RequestView } from './a
 import { endCard, showCard, type Note } from './card-frame.ts';
 import { cancelSignIn, checkSignIn, isUnderWay, onSignIn, signInWords } from './outside-sign-ins.ts';
 
-/** Nothing tells of a request that a colleague made or that was settled on the website. */
+/**
+ * No event tells of requests that a colleague made or that were settled on the website, so the list is read regularly.
+ */
 const REQUEST_REFRESH_MS = 20_000;
 
 interface Shown {
   view: RequestView;
   card: AccessRequestCard;
-  /** The sign-in that the card follows, whoever began it. */
+  /** The latest sign-in for this request, no matter who began it. */
   attemptId: string;
 }
 
 const visit = keptFor('conversation', () => ({ shown: new Map<string, Shown>(), asked: 0, painted: 0 }));
-/** By request: the sign-in that its card began. Only such a one is shared without a further click. */
+/** Sign-ins begun from a card here, by request id. Only these share the account without another click. */
 const ownSignIns = new Map<string, OAuthAttempt>();
 const requestEnded = listeners<string>();
 let refreshTimer: number | undefined;
 
-/** Told the id of a request whose card has ended. */
+/** Called with the id of a request whose card has ended. */
 export const onRequestEnded = requestEnded.add;
 
 export function startAccessRequests() {
@@ -52,7 +54,7 @@ export function startAccessRequests() {
   onSignIn((attempt) => void applySignIn(attempt));
 }
 
-/** Answers whether the list was read and its conversation is still open. Never fails. */
+/** True if the list was read and its conversation is still open. Never fails. */
 export async function loadRequests(): Promise<boolean> {
   if (!place.conversationId) return false;
   const askedIn = visit();
@@ -67,7 +69,7 @@ export async function loadRequests(): Promise<boolean> {
   return true;
 }
 
-/** Brings a request's card before the owner; false when it has none that is open. */
+/** Scrolls to the request's card and focuses it. False if it has no open card. */
 export async function leadToRequest(requestId: string): Promise<boolean> {
   await loadRequests();
   const shown = visit().shown.get(requestId);
@@ -106,10 +108,10 @@ function firstOfEachNeed(requests: ActionRequestView[]) {
   return requests.filter((_request, at) => needs.indexOf(needs[at] ?? '') === at);
 }
 
-/** By this a press is known again, also by the card of the next visit. */
+/** Identifies the decision, so that a card drawn on a later visit knows that it is still being sent. */
 const pressOn = ({ id }: ActionRequestView) => `access request ${id}`;
 
-/** The owner may have looked elsewhere and come back since it was pressed. */
+/** The request's present card: leaving and reopening the conversation draws a new one. */
 const cardNow = (shown: Shown) => visit().shown.get(shown.view.request.id) ?? shown;
 
 function show(request: ActionRequestView): Shown {
@@ -158,7 +160,8 @@ async function dismiss(shown: Shown) {
   const decidedIn = visit();
   await decide(shown, own.dismissRequest(agent_id, id), () => ({ words: () => t('request_dismissed') }));
   if (shown.view.stage !== 'ended') return;
-  // the platform may list it again, and then it is open again; a list that was on its way already doesn't count
+  // the platform may list the request again, which reopens it; but lists that were asked for before the dismissal are
+  // ignored
   decidedIn.shown.delete(id);
   decidedIn.painted = decidedIn.asked;
 }
@@ -190,7 +193,7 @@ async function connect(shown: Shown) {
     agentId: agent_id,
     conversationId: conversation_id,
   });
-  /** The card of another visit has rested meanwhile. */
+  /** If the conversation was reopened meanwhile, its new card still shows "working": make it usable again. */
   function cardAfter() {
     const card = cardNow(shown);
     if (card !== shown && card.view.stage === 'working') change(card, { stage: 'idle' });
@@ -202,7 +205,7 @@ async function connect(shown: Shown) {
     showSignIn(cardAfter(), attempt);
   } catch (failure) {
     const card = cardAfter();
-    // the owner may have declined meanwhile
+    // unless the owner has declined the request meanwhile
     if (card.view.stage === 'idle') fail(card, failure);
   }
 }
@@ -221,7 +224,7 @@ async function applySignIn(attempt: OAuthAttempt) {
   if (account) await grant(shown, account);
 }
 
-/** A sign-in may be told of once more when the card has gone on. */
+/** Ignored once a decision is being sent or was made: a sign-in may report the same state again. */
 function showSignIn(shown: Shown, attempt: OAuthAttempt) {
   const { stage, request, instanceId } = shown.view;
   if (stage === 'working' || stage === 'ended') return;
@@ -233,7 +236,7 @@ function showSignIn(shown: Shown, attempt: OAuthAttempt) {
   });
 }
 
-/** Never another account than the one that the owner has just signed in to. */
+/** The account that the owner has just signed in to. Never another one. */
 function accountProvenBy({ instance_id }: OAuthAttempt, { available_instances: offered }: ActionRequestView) {
   if (instance_id) return offered.find(({ id }) => id === instance_id)?.id;
   return offered.length === 1 ? offered[0]?.id : undefined;

@@ -1,4 +1,4 @@
-// The platform's pending approvals of the open conversation, a card each.
+// The platform's pending approvals in the open conversation, one card each.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { PendingApproval } from '../../../../shared/records/waiting.ts';
 import type { RunEvent } from '../../../../shared/run-events.ts';
@@ -37,12 +37,15 @@ import {
 } from './card-frame.ts';
 import { shortAtFirst } from '../../../controls/short-at-first.ts';
 
-/** The platform lists no more, so a list this long may leave out one that still waits. */
+/** The platform lists at most this many, so a full list may leave out pending approvals. */
 const fullList = 30;
 
 type ApprovalCard = ReturnType<typeof approvalCard>;
 
-/** Decided here, or on the way to it. Neither a list that is older than that nor another visit brings such a card back. */
+/**
+ * Approvals decided here, or being decided. Neither an older list nor reopening the conversation brings their cards
+ * back.
+ */
 const decidedHere = new Set<string>();
 const visit = keptFor('conversation', () => ({
   cards: new Map<string, ApprovalCard>(),
@@ -52,16 +55,19 @@ const visit = keptFor('conversation', () => ({
 
 const decided = listeners<string>();
 
-/** Told the id of an approval that was decided on its card. */
+/** Called with the id of an approval that was decided on its card. */
 export const onApprovalDecided = decided.add;
 
 const sending = listeners();
 
-/** Told when a decision sets out from a card, and when it fails. */
+/** Called when a decision is sent from a card, and when sending fails. */
 export const onDecisionUnderWay = sending.add;
 export const isDecidedHere = (id: string) => decidedHere.has(id);
 
-/** For a decision made away from the card, which rests meanwhile and goes afterwards. Ask `isDecidedHere` first. */
+/**
+ * Decides an approval from elsewhere in the window. Its card is disabled meanwhile and removed afterwards. Check
+ * `isDecidedHere` first.
+ */
 export async function decideAwayFromCard(
   id: string,
   decision: 'approve' | 'reject',
@@ -91,22 +97,22 @@ export function startApprovals() {
     if (restored) return void refreshApprovals();
     setActivity('');
     const approval = approvalIn(event);
-    // the event holds only a preview, and must not take the place of the list's words
+    // the event holds only a preview: don't replace the full text from the list
     if (!visit().cards.has(approvalId(approval))) draw(approval);
     if (!approvalTool(approval) || !approval.metadata?.approval_preview) void refreshApprovals();
   });
-  // decided on a phone or by a colleague
+  // approvals may be decided on a phone or by a colleague
   qv2.onApprovalsChanged(({ approvals }) => {
     const pending = new Set(approvals.map(approvalId));
     const isGone = (id: string) => !pending.has(id) && !decidedHere.has(id);
     if ([...visit().cards.keys()].some(isGone)) void refreshApprovals();
   });
   onOutdated(() => void refreshApprovals());
-  // the platform words them
+  // the platform writes their texts, in the window's language
   window.addEventListener('desktop-language-change', () => visit().cards.size && void refreshApprovals());
 }
 
-/** Draws the cards that are missing and takes away those that were decided elsewhere. Never fails. */
+/** Adds missing cards and removes those decided elsewhere. Never fails. */
 async function refreshApprovals(): Promise<void> {
   if (!place.agentId) return;
   const askedIn = visit();
@@ -128,7 +134,7 @@ async function refreshApprovals(): Promise<void> {
   }
 }
 
-/** Opens the conversation that asked and points at the approval's card, as soon as that is drawn. */
+/** Opens the conversation of the approval and highlights its card, as soon as it is drawn. */
 export async function revealApproval(approval: {
   approval_id: string;
   agent_id: string;
@@ -191,7 +197,7 @@ function approvalCard(id: string, agentId: string) {
   );
   card.append(body, status.element, controls);
 
-  /** The list may know more than the event did. */
+  /** Called again when the list brings more details than the event had. */
   function describe(approval: PendingApproval) {
     tool = approvalTool(approval) || tool;
     always.classList.toggle('hidden', !mayBeStanding(tool));
@@ -226,7 +232,7 @@ function approvalCard(id: string, agentId: string) {
       sending.tell();
       controls.disabled = false;
       if (!card.isConnected && place.agentId === agentId) void refreshApprovals();
-      // the next reading takes the card away, and the owner would believe that their answer held
+      // the approval is gone and so will be its card: without a notice the owner would think that the decision counted
       if (readFailure(failure).status === 404) sayAside(() => t('seen_gone'));
       return status.say({ words: () => friendlyError(failure), tone: 'bad' });
     }
@@ -239,14 +245,14 @@ function approvalCard(id: string, agentId: string) {
     if (!standing) return;
     const note = await saveRule(own, tool, agentId);
     status.say(note);
-    // a quick action has ended by now and taken the card with it
+    // the card may be gone by now, so show the failure elsewhere
     if (note.tone === 'bad' && !card.isConnected) sayAside(note.words);
   }
 
   return { element: card, describe, rest: (rests: boolean) => void (controls.disabled = rests) };
 }
 
-/** Only after the decision: a rule must not outlive an approval that failed. */
+/** Saves the "always allow" rule, only after the approval succeeded: otherwise the rule would outlive a failed one. */
 async function saveRule(own: BusinessCalls, tool: string, agentId: string): Promise<Note> {
   try {
     await own.settingsAddAutoApprove({ tool, scope: 'agent', agentId });

@@ -1,12 +1,12 @@
 import { place } from '../../ground/place/index.ts';
 
-/** Who asked for something on this computer. */
+/** The agent and conversation that asked for something on this computer. */
 export interface Asker {
   agent_id: string;
   conversation_id: string;
 }
 
-/** A card that names no conversation stands in each of its agent's. */
+/** A request without a conversation shows in every conversation of its agent. */
 export function belongsHere({ agent_id, conversation_id }: Asker): boolean {
   if (conversation_id) return conversation_id === place.conversationId;
   return agent_id !== '' && agent_id === place.agentId;

@@ -1,4 +1,4 @@
-// What all cards of the conversation share: their head, their status line, their buttons, and how they come and go.
+// What all cards in the conversation share: head, status line, buttons, and how cards appear and disappear.
 import { shortened } from '../../../../shared/cut.ts';
 import { ARM_DELAY_MS } from '../../../../shared/records/approval.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
@@ -8,7 +8,7 @@ import { readOut } from '../../../shared/read-out.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { transcript } from '../transcript/index.ts';
 
-/** Follows the window's language. */
+/** A function, so that the text follows the window's language. */
 type Words = () => string;
 
 export interface Note {
@@ -39,13 +39,15 @@ export function cardFrame(kind: string, icon: string, title: Words) {
   return { card, head };
 }
 
-/** Who wants what, where the title doesn't say so: a screen reader tells it as the card comes, and of the whole card. */
+/**
+ * Sets the accessible name: who wants what. Screen readers read it when the card appears and when it gets the focus.
+ */
 export function nameCard(card: HTMLElement, who: string, what: Words) {
   const name = () => shortened([who, what()].filter(Boolean).join(': '), longestName);
   localize(card, name, 'ariaLabel');
 }
 
-/** It takes no room while it says nothing. */
+/** Takes no space while empty. */
 export function statusLine() {
   const element = el('p', 'card-status');
   element.role = 'status';
@@ -59,14 +61,16 @@ export function statusLine() {
   };
 }
 
-/** A decided card makes room for the next: the second half of a double click must not decide that one too. */
+/**
+ * Ignores the second half of a double click: once a card is decided, the next one moves up and would get that click.
+ */
 export function cardButton(look: string, label: Words, press: (button: HTMLButtonElement) => unknown) {
   const button = el('button', look, label);
   button.onclick = ({ detail: clicks }) => void (clicks < 2 && press(button));
   return button;
 }
 
-/** It takes no further press until its work is done. */
+/** Ignores presses while its work runs. */
 export function busyCardButton(look: string, label: Words, work: () => unknown) {
   return cardButton(look, label, (button) => whileBusy(button, work));
 }
@@ -77,7 +81,7 @@ export function actionRow(...buttons: HTMLElement[]) {
   return row;
 }
 
-/** A decision that the owner must see. */
+/** Adds the card at the end of the conversation and scrolls to it, as the owner must see it. */
 export function showCard(card: HTMLElement) {
   transcript().keepAtEnd(card);
   transcript().pinToEnd(true);
@@ -85,7 +89,10 @@ export function showCard(card: HTMLElement) {
   readOut(card.ariaLabel ?? '');
 }
 
-/** When a card comes, goes or changes, another's button may slide under the pointer: for a moment none takes a click. */
+/**
+ * Ignores clicks for a moment after a card appears, changes or disappears: another card's button may have moved under
+ * the pointer.
+ */
 export function holdClicks(card: HTMLElement) {
   const cards = card.closest('.transcript-cards');
   if (!cards) return;
@@ -94,7 +101,9 @@ export function holdClicks(card: HTMLElement) {
   shiftTimer = window.setTimeout(() => cards.classList.remove('shifting'), ARM_DELAY_MS);
 }
 
-/** The owner was led here for this card. It takes the focus itself: none of its buttons may be pressed by accident. */
+/**
+ * Scrolls to the card and highlights it. The card gets the focus, not a button, so that nothing is pressed by accident.
+ */
 export function pointAt(card: HTMLElement) {
   card.scrollIntoView({ block: 'center' });
   card.focus({ preventScroll: true });
@@ -102,7 +111,7 @@ export function pointAt(card: HTMLElement) {
   setTimeout(() => card.classList.remove('flash'), flashMs);
 }
 
-/** Before its controls go or are disabled: the keyboard would fall out of the card with them. */
+/** Call before removing or disabling the card's controls: otherwise the focus would leave the card. */
 export function holdFocus(card: HTMLElement) {
   if (card.contains(document.activeElement)) card.focus({ preventScroll: true });
 }
@@ -114,8 +123,8 @@ export function removeCard(card: HTMLElement) {
 }
 
 /**
- * The card stands until the next paint. Unless another one waits above it, it joins the rows, so that what follows
- * from the decision appears under it.
+ * Marks the card as decided. It stays until the conversation is next painted. Unless another card waits above it, it
+ * moves among the messages, so that what the agent does next appears below it.
  */
 export function endCard(card: HTMLElement) {
   if (!card.isConnected || ended.has(card)) return;

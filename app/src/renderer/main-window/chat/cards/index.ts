@@ -1,4 +1,4 @@
-// What the owner decides in the conversation: questions, approvals, access to accounts, and what waits on this computer.
+// The cards in the conversation: questions, approvals, access requests and local approvals.
 import './cards.css';
 import { startAccessRequests } from './access-requests.ts';
 import { startApprovals } from './approval-card.ts';

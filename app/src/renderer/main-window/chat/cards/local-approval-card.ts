@@ -1,5 +1,5 @@
-// The first card that waits on this computer, in the conversation that asked. It is the corner sheet's card, with the
-// same answers; the main process takes or refuses them.
+// The first pending local approval, shown as a card in the conversation that asked. It has the same content and answers
+// as the card in the corner window. The main process accepts or refuses the answers.
 import { ARM_DELAY_MS, type ApprovalCard, type ApprovalState } from '../../../../shared/records/approval.ts';
 import type { RememberOption } from '../../../../shared/records/permission.ts';
 import {
@@ -25,12 +25,12 @@ let queue: ApprovalState = { item: null, waiting: 0 };
 let drawn: ReturnType<typeof draw> | undefined;
 let sight: IntersectionObserver;
 
-/** From here on the main process leaves the corner window hidden. */
+/** Tells the main process that this window shows the cards, so that the corner window stays hidden. */
 export function startLocalApprovals() {
   sight = new IntersectionObserver(
     (seen) =>
       noteCardInSight(seen.findLast(({ target }) => target === drawn?.element)?.isIntersecting ?? false),
-    // a sliver at the edge tells the owner nothing
+    // a card of which only the edge is visible doesn't count as seen
     { root: $('messages'), rootMargin: '-32px 0px' },
   );
   qv2.onApprovalUpdate(setQueue);
@@ -42,7 +42,7 @@ export function startLocalApprovals() {
   );
 }
 
-/** Opens the conversation that asked and points at its card. */
+/** Opens the conversation that asked and highlights its card. */
 export async function revealLocalCard({ agent_id, conversation_id }: Asker) {
   await goToConversation(agent_id, conversation_id);
   if (drawn) pointAt(drawn.element);
@@ -53,7 +53,7 @@ function setQueue(state: ApprovalState) {
   paint();
 }
 
-/** A card that stays the same is not drawn again: the owner may be in the middle of reading it. */
+/** An unchanged card isn't redrawn, as the owner may be reading it. */
 function paint() {
   const { item, waiting } = queue;
   const wanted = item && belongsHere(item) ? item : undefined;
@@ -72,7 +72,7 @@ function paint() {
 function draw(asked: ApprovalCard) {
   const { card, head } = cardFrame('local-card', 'shield', () => sentence(asked));
   const more = head.appendChild(el('span', 'card-aside'));
-  // the card may have waited in another conversation: the owner's time to look begins now
+  // the card may have been pending while another conversation was open: its buttons are locked for a moment from now on
   const armed_at = Math.max(asked.armed_at, Date.now() + ARM_DELAY_MS);
   const controls = answerControls({ ...asked, armed_at }, offersOf(asked, labelOf));
   controls.element.addEventListener('click', () => controls.element.matches(':disabled') && holdFocus(card));
@@ -85,7 +85,7 @@ function draw(asked: ApprovalCard) {
   return { id: asked.id, element: card, more, waits };
 }
 
-/** A rule for another program's work reads as its name and how far it may go. */
+/** The rule for another AI program is labelled with the program's name and its access. */
 function labelOf(option: RememberOption) {
   if (option.type === 'folder' || option.rule.kind !== 'agent_run') return rememberLabel(option);
   const [program = '', access] = option.rule.pattern.split(':');

@@ -1,4 +1,4 @@
-// The one question that waits in the open conversation: where it comes from, how it is answered, and how it ends.
+// The one pending question of the open conversation: how it is found, answered and ended.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import type { RunEvent } from '../../../../shared/run-events.ts';
 import { $ } from '../../../shared/element.ts';
@@ -26,10 +26,10 @@ const endings = {
   connection: { words: () => `${t('request_title')} · ${t('activity_status_completed')}`, tone: 'ok' },
 } satisfies Record<string, Note>;
 
-/** The old events of a run come in one rush; a question that this long after has no answer still waits. */
+/** When a run is reopened its old events arrive at once. A question still unanswered after this time is pending. */
 const catchingUpMs = 400;
 
-/** By the question's key, for as long as the page lives. */
+/** By question key. Kept while the page lives. */
 const views = new Map<string, QuestionView & { copy: WorkingCopy<{ draft: string }> }>();
 const visit = keptFor(
   'conversation',
@@ -38,7 +38,7 @@ const visit = keptFor(
 
 const ended = listeners<Question>();
 
-/** Told a question that was answered, or that turned out to wait no more. */
+/** Called with a question that was answered or turned out to be closed. */
 export const onQuestionEnded = ended.add;
 
 export function startQuestions() {
@@ -54,7 +54,10 @@ export function startQuestions() {
   holdQueueWhile(() => visit().open !== undefined);
 }
 
-/** An answer that was given outside the card. It goes into the open conversation, whose card shows what came of it. */
+/**
+ * Sends an answer that wasn't given on the card, into the open conversation. If the question's card is there, it shows
+ * the result.
+ */
 export function answerQuestion(answer: string, inputRequestId = ''): Promise<SendResult> {
   const asked = visit().open?.asked;
   if (asked && (!inputRequestId || inputRequestId === asked.mission_request_id)) return send(asked, answer);
@@ -94,7 +97,7 @@ function hearAsked(event: RunEvent, restored: boolean) {
   setTimeout(() => visit().askedInStream === asked && draw(asked), catchingUpMs);
 }
 
-/** An old answer says nothing of the question that is open now, only of the one before it in its stream. */
+/** A restored answer event closes only the question that came before it in its stream, not the one open now. */
 function hearAnswered(restored: boolean) {
   const { open, askedInStream } = visit();
   if (!restored) return open && end(open.asked, 'answered');
@@ -116,7 +119,7 @@ async function recover(messages: ChatMessage[] = []) {
   if (logged && !visit().open) draw(logged);
 }
 
-/** A card that stands already is left alone: the owner may be working in it. */
+/** If the card is already shown it isn't redrawn, as the owner may be typing in it. */
 function draw(asked: Question) {
   if (!isOpen(asked.agent_id, asked.conversation_id)) return;
   const view = viewOf(asked);
@@ -132,7 +135,7 @@ function draw(asked: Question) {
   if (!view.collapsed && !isOwnerOccupied()) card.box?.focus({ preventScroll: true });
 }
 
-/** A question comes unasked, and must not catch words that are being typed for something else. */
+/** True if the owner is typing elsewhere: a new question must not take the focus then. */
 function isOwnerOccupied() {
   const focused = document.activeElement;
   const composer = $<HTMLTextAreaElement>('input');
@@ -154,7 +157,7 @@ function end(asked: Question, ending: keyof typeof endings) {
   if (!card) return;
   visit().open = undefined;
   card.end(endings[ending]);
-  // the owner's answer was shown a moment ago, and belongs under its question
+  // put the question above the owner's answer, which is already shown
   const above = card.element.previousElementSibling;
   if (above?.matches('.msg.user:not([data-message-id])') && ending === 'answered') above.before(card.element);
 }
@@ -184,11 +187,11 @@ async function send(asked: Question, answer: string): Promise<SendResult> {
 function takeResult(asked: Question, result: SendResult) {
   if (result.ok) return end(asked, 'answered');
   if (!result.stale) return change(asked, { sending: false });
-  change(asked, { collapsed: false }); // a folded card ends without a word, and this has to be read
+  change(asked, { collapsed: false }); // a collapsed card disappears when it ends, and the owner has to read this
   end(asked, 'stale');
 }
 
-/** While a question is open, what is sent from the composer is its answer. */
+/** While a question is open, a message from the composer is sent as its answer. */
 function claimComposer() {
   const { open } = visit();
   if (!open) return undefined;

@@ -1,4 +1,4 @@
-// Sign-ins at outside services, as the window hears of them. Two may run for one service: only the id tells them apart.
+// Sign-ins to outside services. Two may run for the same service, so they are told apart by id only.
 import type { OAuthAttempt } from '../../../../shared/records/connection.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -13,17 +13,20 @@ export function startOutsideSignIns() {
   qv2.onOAuthState(hear);
 }
 
-/** Every state of every sign-in; the same one may be told twice. */
+/** Called with every state of every sign-in. A state may be repeated. */
 export const onSignIn = changed.add;
 
 export const isUnderWay = ({ status }: OAuthAttempt) => status === 'opening' || status === 'waiting';
 
-/** Told once: `run` when the account is proven, `otherwise` at any other end. A later call takes an earlier one's place. */
+/**
+ * Calls `run` once the account is connected, or `otherwise` if the sign-in ends differently. A later call replaces an
+ * earlier one.
+ */
 export function whenConnected(attemptId: string, run: Hear, otherwise?: Hear) {
   awaited.set(attemptId, (attempt) => (attempt.status === 'connected' ? run : otherwise)?.(attempt));
 }
 
-/** The owner says they are done. A check that fails leaves the sign-in waiting. */
+/** For an owner who says they have signed in. If the check fails, the sign-in stays pending. */
 export async function checkSignIn(attemptId: string) {
   const attempt = await qv2.oauthCheck(attemptId).catch(() => undefined);
   if (attempt && attempt.status !== 'unknown') hear(attempt);
@@ -34,7 +37,7 @@ export async function cancelSignIn(attemptId: string) {
   if (attempt.status !== 'unknown') hear(attempt);
 }
 
-/** Where a sign-in stands, as a sentence. `service` names it when the new account has no label. */
+/** The state of a sign-in as a sentence. `service` is used if the new account has no label. */
 export function signInWords({ status, label, error }: OAuthAttempt, service: string): string {
   switch (status) {
     case 'opening':

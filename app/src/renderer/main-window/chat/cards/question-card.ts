@@ -1,4 +1,4 @@
-// The card of a question: folded to one line, or open with its choices and a box for the owner's own words.
+// The card of a question: collapsed to one line, or open with its choices and a text box.
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
@@ -22,7 +22,7 @@ import {
 import type { Choice, Question } from './question-model.ts';
 import { shortAtFirst } from '../../../controls/short-at-first.ts';
 
-/** What the owner has done with a question so far. It outlives the card. */
+/** What the owner has done with a question so far. Kept when the card is redrawn. */
 export interface QuestionView {
   collapsed: boolean;
   draft: string;
@@ -35,9 +35,9 @@ export interface QuestionView {
 
 interface Deeds {
   send(answer: string): void;
-  /** What stands in the box by now. */
+  /** Stores the text of the box. */
   write(draft: string): void;
-  /** Answers whether the access request's card was found. */
+  /** True if the card of the access request was found. */
   leadToRequest(): Promise<boolean>;
 }
 

@@ -1,9 +1,9 @@
-// A question to the owner, from wherever the platform tells of it: a run's event, a stored message, the activity log.
+// Reads a question to the owner from a run's event, a stored message or the activity log.
 import type { ActivityLogRun, ChatMessage } from '../../../../shared/records/chat.ts';
 
 export interface Choice {
   label: string;
-  /** What is sent. */
+  /** The text that is sent. */
   value: string;
   description: string;
   recommended: boolean;
@@ -11,12 +11,12 @@ export interface Choice {
 
 export interface Question {
   id: string;
-  /** The id that an answer carries. */
+  /** The id that the answer refers to. */
   mission_request_id: string;
   agent_id: string;
   conversation_id: string;
   run_id: string;
-  /** Set when only an access request can answer it. */
+  /** Set if the question can only be answered by deciding that access request. */
   connection_request_id: string;
   question: string;
   bottom_line: string;
@@ -40,7 +40,7 @@ const fieldsOf = (value: unknown): Fields => (typeof value === 'object' && value
 const first = (...values: unknown[]) => String(values.find(Boolean) ?? '');
 const firstList = (...values: unknown[]): unknown[] => values.find(Array.isArray) ?? [];
 
-/** `extra` is what the caller knows beside the source, at least where it was met. Null without a question. */
+/** `extra` adds what the caller knows, at least the agent and conversation. Null if there is no question. */
 export function inputRequestFrom(source: Source, extra: Partial<Question>): Question | null {
   const metadata = fieldsOf(source.metadata);
   const request = fieldsOf(metadata.input_request);
@@ -78,7 +78,7 @@ export function inputRequestFrom(source: Source, extra: Partial<Question>): Ques
   };
 }
 
-/** Entries are texts or records; `details` say more about those of the same label. */
+/** Entries are texts or records. `details` adds to the entries with the same label. */
 function choicesOf(entries: unknown[], details: unknown[] = []): Choice[] {
   const labelled = (list: unknown[], label: string) => list.map(fieldsOf).find((one) => one.label === label);
   return entries.flatMap((entry) => {
@@ -91,13 +91,13 @@ function choicesOf(entries: unknown[], details: unknown[] = []): Choice[] {
   });
 }
 
-/** The same for one question, whichever way it came. */
+/** The same for every copy of a question, whichever source it came from. */
 export function questionKey(asked: Question): string {
   const name = asked.id || asked.connection_request_id || `${asked.run_id}:${asked.question}`;
   return JSON.stringify([asked.agent_id, asked.conversation_id, name]);
 }
 
-/** The newest message that waits for the owner, or "closed" when the owner has replied to a question since. */
+/** The newest message that waits for the owner, or "closed" if the owner has replied to a question since. */
 export function waitingMessage(messages: ChatMessage[]): ChatMessage | 'closed' | undefined {
   for (const message of messages.toReversed()) {
     const { role, status, metadata } = message;
@@ -114,7 +114,7 @@ export function waitingMessage(messages: ChatMessage[]): ChatMessage | 'closed' 
   return undefined;
 }
 
-/** For a waiting message that doesn't hold its question: the newest that its run asked. */
+/** For a waiting message without its question: the newest question that its run asked. */
 export function questionInLog(runs: ActivityLogRun[], extra: Partial<Question>): Question | null {
   for (const { id, events = [] } of runs) {
     if (id && extra.run_id && id !== extra.run_id) continue;

@@ -1,4 +1,4 @@
-// The text box with the attachments that go with it.
+// The text box and its attachments.
 import { $ } from '../../../shared/element.ts';
 import type { Draft } from './outgoing-text.ts';
 
@@ -11,28 +11,31 @@ export function boxDraft(): Draft {
   return { text: box().value, attachments };
 }
 
-/** A change in the owner's name, as if it had been typed: it becomes the draft. The caret goes to the end. */
+/** Changes the draft as if the owner had typed it, and puts the caret at the end. */
 export function editBox(change: Partial<Draft>) {
   showInBox({ ...boxDraft(), ...change });
   box().dispatchEvent(new Event('input', { bubbles: true }));
   box().focus();
 }
 
-/** Shows a draft that is known already. */
+/** Shows a draft without saving it again. */
 export function showInBox(draft: Draft) {
-  // writing the same text again would move the caret and end an input method's word
+  // setting the same text again would move the caret and interrupt an input method
   if (box().value !== draft.text) box().value = draft.text;
   attachments = draft.attachments;
   for (const paint of painters) paint();
 }
 
-/** Unless the owner is at work in another field, a sheet or a screen. */
+/** Focuses the box, unless the owner is using another field, a dialog or a screen. */
 export function takeFocus() {
   const atWork = 'input, textarea, select, dialog, [role=dialog], [role=menu], [data-keeps-focus]';
   if (!document.activeElement?.closest(atWork)) box().focus();
 }
 
-/** So that "undo" can't bring words of one conversation into another. The browser forgets a field that left the page. */
+/**
+ * Clears the undo history, so that "undo" can't restore text from another conversation. Reinserting the field does
+ * that.
+ */
 export function forgetEdits() {
   const field = box();
   const hadFocus = document.activeElement === field;
@@ -44,7 +47,7 @@ export function onBoxEdited(listener: () => void) {
   box().addEventListener('input', listener);
 }
 
-/** For what looks different with the content of the box, whoever changed it. */
+/** `paint` runs whenever the content of the box changes, no matter who changed it. */
 export function paintWithBox(paint: () => void) {
   painters.push(paint);
   onBoxEdited(paint);

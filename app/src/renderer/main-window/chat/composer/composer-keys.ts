@@ -1,9 +1,9 @@
-// Several features want the same keys of the box. Who is asked first is fixed here, not by the order of starting.
+// Several features use the same keys in the text box. This is the order in which they are asked.
 import { isComposing } from '../../../shared/keys.ts';
 
 const order = ['suggestion', 'lists', 'send'] as const;
 
-/** True when it took the key. */
+/** True if it handled the key. */
 type KeyHandler = (event: KeyboardEvent) => boolean;
 
 const handlers = new Map<(typeof order)[number], KeyHandler>();

@@ -1,4 +1,4 @@
-// How the box and its button look and answer, with the state of the run and with what is typed.
+// The text box and the button beside it, which sends or stops. Both follow the state of the run and the typed text.
 import { ARM_DELAY_MS } from '../../../../shared/records/approval.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $ } from '../../../shared/element.ts';
@@ -21,7 +21,7 @@ export function startControls() {
   box().addEventListener('keydown', handleComposerKey);
   onComposerKey('send', sendOnEnter);
   button().onclick = press;
-  // a press anywhere in the frame leaves the caret in the box
+  // clicking anywhere in the frame keeps the caret in the box
   $('composer-frame').onmousedown = (event) => {
     if (event.target === box()) return;
     event.preventDefault();
@@ -38,7 +38,10 @@ export function startControls() {
   onPlace('entered', takeFocus);
 }
 
-/** Text that replaces a selection is laid out empty in between; the transcript would slip from its end for it. */
+/**
+ * Replacing selected text empties the box for a moment. Without a fixed height the transcript would scroll away from
+ * its end.
+ */
 function holdHeightWhileEditing() {
   const { style } = box();
   box().addEventListener('beforeinput', () => (style.minBlockSize = `${box().offsetHeight}px`));
@@ -64,10 +67,10 @@ function isEmpty() {
 
 const stops = () => state.run.busy && isEmpty();
 
-/** When "Stop" came to be there; 0 while it isn't. */
+/** Time at which the button became "Stop"; 0 while it is "Send". */
 let stopSince = 0;
 
-/** Who presses "Send" once more, because the answer takes its time, must not meet the "Stop" that has just taken its place. */
+/** "Stop" is locked for a moment, so that a second press on "Send" doesn't stop the run that has just begun. */
 function isStopArmed(canStop: boolean) {
   if (!canStop) stopSince = 0;
   else if (!stopSince) {
@@ -88,7 +91,7 @@ function paint() {
 
   const stop = stops();
   const isArmed = isStopArmed(stop && state.run.runId !== '');
-  // not `disabled`: who sends or stops by keyboard stays on the button
+  // not `disabled`, which would take the keyboard focus away from the button
   button().ariaDisabled = (stop ? isArmed : !isEmpty()) ? null : 'true';
   if (button().firstChild && button().classList.contains('stop') === stop) return;
   button().classList.toggle('stop', stop);

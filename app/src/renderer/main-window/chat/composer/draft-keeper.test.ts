@@ -4,7 +4,7 @@ import { makeDraftKeeper, type DraftPlace } from './draft-keeper.ts';
 const at = (conversationId: string) => ({ agentId: 'ben', conversationId });
 const settle = () => vi.advanceTimersByTimeAsync(0);
 
-/** A keeper with a box and a store, whose drafts are named by their conversation. */
+/** A draft keeper with a fake box and store. Drafts are named by their conversation. */
 function composer(stored: Record<string, string> = {}) {
   const store = { failing: false, persistent: true };
   const box = { text: '' };

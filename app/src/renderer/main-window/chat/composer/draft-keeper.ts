@@ -1,9 +1,9 @@
-// What was typed belongs to one agent and one conversation. It is kept here for the life of the page, and in the store
-// across restarts. Nothing the owner wrote is ever replaced: where two texts meet, they stand one after the other.
+// Keeps one draft for each conversation: in memory while the page lives, and in the store across restarts. The owner's
+// text is never overwritten: if there are two texts, they are joined.
 import type { Renamed } from '../../ground/place/index.ts';
 import { emptyDraft, type Draft } from './outgoing-text.ts';
 
-/** By its key. Empty for the one that isn't begun yet. */
+/** `conversationId` is the conversation's key; empty for a new conversation that hasn't begun. */
 export interface DraftPlace {
   agentId: string;
   conversationId: string;
@@ -12,16 +12,16 @@ export interface DraftPlace {
 export interface DraftSurroundings {
   read(place: DraftPlace): Promise<Draft>;
   write(place: DraftPlace, draft: Draft): Promise<{ persistent: boolean }>;
-  /** It was sent as the message with this id, and is no draft any more. */
+  /** The draft was sent as the message with this id. The store keeps it until `hasLeft`. */
   leaves(place: DraftPlace, id: string, sent: Draft): Promise<void>;
   hasLeft(id: string): Promise<void>;
-  /** Puts a draft into the box. */
+  /** Shows a draft in the text box. */
   show(draft: Draft): void;
-  /** The open draft is not safely on disk. */
+  /** The open draft couldn't be saved to disk. */
   warn(trouble: 'draft_session_only' | 'draft_save_failed'): void;
 }
 
-/** A draft that was sent. The store holds on to it until one of the two is called. */
+/** A draft that was sent. The store keeps it until one of the first two functions is called. */
 export interface Leaving {
   delivered(): void;
   giveBack(): void;
@@ -29,10 +29,10 @@ export interface Leaving {
   isShown(): boolean;
 }
 
-/** A box beside the window's own, for the text of another conversation. */
+/** A second text box in the window, for the draft of another conversation. */
 export interface SecondBox {
   changed(text: string): void;
-  /** Empties it for a send, as the message with this id. */
+  /** Empties the box and sends its text as the message with this id. */
   take(id: string): Leaving;
   leave(): void;
 }
@@ -42,19 +42,22 @@ const savePause = 350;
 export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: DraftSurroundings) {
   const memory = new Map<string, Draft>();
   const reading = new Map<string, Promise<void>>();
-  /** The store may hold a text for these that is not in `memory`. Nothing is written over it. */
+  /** Drafts whose stored text couldn't be read yet. They are read before anything is saved over them. */
   const unread = new Set<string>();
-  /** What a begun conversation is called by now. */
+  /** The new key of each conversation that was renamed. */
   const names = new Map<string, string>();
   let open: DraftPlace = { agentId: '', conversationId: '' };
-  /** By agent: the conversation that isn't begun yet. Who has it still has it when it gets its name. */
+  /**
+   * By agent: the place of the new, unnamed conversation. The object is updated when the conversation gets its key, so
+   * that whoever holds it follows.
+   */
   const unnamed = new Map<string, DraftPlace>();
-  /** The owner changed the open draft, and the store doesn't have that yet. */
+  /** The open draft has changes that aren't in the store. */
   let unsaved = false;
   let typedHere = false;
-  /** The open draft, as it was before the owner typed here. */
+  /** The open draft as it was before the owner typed in this visit. */
   let found = emptyDraft;
-  /** Agents that were left with something in the box of their new conversation. */
+  /** Agents whose new conversation still had a draft when the owner left it. */
   const begunWith = new Set<string>();
   let saidSessionOnly = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -104,11 +107,11 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
       else if (hasContent(stored)) keep(place, joined(stored, typedMeanwhile));
     } catch (failure) {
       console.error('A draft was not read', failure);
-      unread.add(key); // the next visit or save tries again
+      unread.add(key); // the next visit or save reads it again
     }
   }
 
-  /** Its draft moves along, and whoever holds the place by its old name finds it by the new one. */
+  /** Moves the draft to the conversation's new key. Places that still use the old key find it too. */
   async function renamed({ agentId, from, to }: Renamed) {
     const before = { agentId, conversationId: from };
     const after = { agentId, conversationId: to };
@@ -122,7 +125,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     if (!from) unnamed.delete(agentId);
     if (isOpen) open = samePlace(after);
     if (!isKnown(after)) unread.add(keyOf(after));
-    // the box holds what moves, and isn't written again under the owner's hands
+    // the box already shows this text, and rewriting it would disturb the owner's typing
     if (isOpen && !hasContent(draftAt(after))) memory.set(keyOf(after), moving);
     else put(after, joined(draftAt(after), moving));
     void save(after);
@@ -135,11 +138,11 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     saveSoon();
   }
 
-  /** What is written anew after all of it was deleted is another message. */
+  /** Text typed after the box was emptied is a new message, with a new id. */
   const messageOf = (place: DraftPlace, draft: Draft) =>
     hasContent(draft) ? draftAt(place).message : undefined;
 
-  /** The id with which a draft is sent: a message that came back has one already. */
+  /** The id for sending the draft. A message that failed and came back keeps its id. */
   const idAt = (place: DraftPlace) => draftAt(place).message ?? crypto.randomUUID();
 
   function saveSoon() {
@@ -172,7 +175,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     };
   }
 
-  /** There is one at a time. It shows no attachments, so they stay with the draft. */
+  /** Only one second box exists at a time. It shows no attachments, so they stay in the draft. */
   function secondBox(place: DraftPlace, showText: (text: string) => void): SecondBox {
     const own: typeof second = (second = { place, show: showText });
     showText(draftAt(place).text);
@@ -195,30 +198,30 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     };
   }
 
-  /** Whether something was begun there, also where the owner hasn't been since the start. */
+  /** Whether there is a draft, in memory or in the store. */
   async function finds(place: DraftPlace) {
     if (!isKnown(place)) await restore(place);
     return hasContent(draftAt(place));
   }
 
-  /** Whether the owner is in a new conversation with this agent, or left one, whose first words aren't sent yet. */
+  /** Whether a new conversation with this agent has a draft that wasn't sent, in the open one or one that was left. */
   const isAtNew = (agentId: string) =>
     begunWith.has(agentId) || (open.agentId === agentId && !open.conversationId && hasContent(draftAt(open)));
 
-  /** The agent's conversations with a draft, by their present keys. */
+  /** The current keys of the agent's conversations that have a draft. */
   const placesWithWords = (agentId: string): string[] =>
     [...memory].flatMap(([key, draft]) => {
       const [agent = '', conversation = ''] = JSON.parse(key) as string[];
       return agent === agentId && hasContent(draft) ? [conversation] : [];
     });
 
-  /** Adds words to the draft of a place, open or not. */
+  /** Adds text to a draft, whether it is open or not. */
   function add(place: DraftPlace, text: string, more: Partial<Draft> = {}) {
     if (!isKnown(place)) unread.add(keyOf(place));
     keep(place, joined(draftAt(place), { ...emptyDraft, ...more, text }));
   }
 
-  /** For what is still to come. It is the same draft whatever its conversation is called by then. */
+  /** For a change that comes later: it reaches the same draft even if the conversation is renamed meanwhile. */
   function draftOf(place = open) {
     return {
       isShown: () => keyOf(place) === keyOf(open),
@@ -229,11 +232,14 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     };
   }
 
-  /** Whether the owner has begun a new conversation here: left it with its text, or goes on with the text that was there. */
+  /**
+   * Whether the owner has begun a new conversation here: they left it with a draft, or continued the draft that was
+   * there.
+   */
   const hasBegunNew = () =>
     !open.conversationId && (begunWith.has(open.agentId) || (typedHere && hasContent(found)));
 
-  /** For a move that the owner didn't make: what they have begun comes along. */
+  /** For a move that the app makes, not the owner: text typed in this visit moves along. */
   function carryThrough(move: () => void) {
     const [before, typed] = [open, typedHere && draftAt(open)];
     if (typed) keep(open, emptyDraft);
@@ -293,7 +299,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   };
 }
 
-/** Only a kill at this very moment would cost the text. */
+/** The text is lost only if the app is killed before the message is delivered. */
 const unsafe = (failure: unknown) => console.error('A message on its way was not noted', failure);
 
 const hasContent = ({ text, attachments }: Draft) => text.trim() !== '' || attachments.length > 0;

@@ -1,4 +1,4 @@
-// Binds the keeper of drafts to the box, to the owner's moves and to the store of the main process.
+// Connects the draft keeper to the text box, to changes of conversation and to the main process's store.
 import { qv2 } from '../../../shared/qv2.ts';
 import { t } from '../../../words/lookup.ts';
 import { onPlace, onRenamed, openKeys } from '../../ground/place/index.ts';
@@ -29,15 +29,15 @@ export const drafts = makeDraftKeeper({
   warn: (trouble) => sayAsideInTurn(() => t(trouble)),
 });
 
-/** A change of the draft that is no typing: it opens no list and leaves the focus where it is. */
+/** Changes the open draft without opening a suggestion list or moving the focus. */
 export function keepInBox(change: Partial<Draft>) {
   showInBox({ ...boxDraft(), ...change });
   drafts.changed(boxDraft());
 }
 
 /**
- * For what takes a while, such as choosing a file: the answer changes the draft that is open now, wherever the owner is by
- * then, and says whether it is in the box.
+ * For a change that takes a while, such as choosing a file. It goes to the draft that is open now, even if the owner
+ * has moved on, and returns whether that draft is shown.
  */
 export function editLater(): (edit: (draft: Draft) => Partial<Draft>) => boolean {
   const draft = drafts.draftOf();
@@ -55,6 +55,6 @@ export function startDrafts() {
   onPlace('entered', () => drafts.enter(openKeys()));
   onRenamed(drafts.renamed);
   beforeSignOut(drafts.saveNow);
-  // a page that is killed doesn't get to say goodbye, so losing the focus saves as well
+  // a killed page sends no `pagehide`, so the draft is also saved when the window loses the focus
   for (const event of ['blur', 'pagehide']) window.addEventListener(event, () => void drafts.saveNow());
 }

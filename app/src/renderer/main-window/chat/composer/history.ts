@@ -1,12 +1,12 @@
-// In an empty box the arrow keys go through what the owner has said in this conversation.
+// In an empty box, the arrow keys recall the owner's earlier messages of this conversation.
 import { keptFor } from '../../ground/place/index.ts';
 import { transcript, userTextOf } from '../transcript/index.ts';
 import { box, boxDraft, showInBox } from './box.ts';
 
-/** The entry that the box was given last; 0 is the newest. */
+/** The recalled message; 0 is the newest, -1 none. */
 const recalled = keptFor('conversation', () => ({ index: -1 }));
 
-/** True when it took the key. */
+/** True if it handled the key. */
 export function handleHistoryKey({ key, shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
   if ((key !== 'ArrowUp' && key !== 'ArrowDown') || shiftKey || ctrlKey || altKey || metaKey) return false;
   const { value, selectionStart, selectionEnd } = box();
@@ -25,13 +25,13 @@ export function handleHistoryKey({ key, shiftKey, ctrlKey, altKey, metaKey }: Ke
   return true;
 }
 
-/** It opens no list and becomes a draft only when the owner types on. */
+/** A recalled text opens no list and becomes a draft only when the owner edits it. */
 function recall(history: string[], index: number) {
   recalled().index = index;
   showInBox({ ...boxDraft(), text: history[index] ?? '' });
 }
 
-/** Line ends as the box gives them back. */
+/** With line ends as the text box returns them, so that the texts can be compared. */
 const ownWords = () =>
   transcript()
     .ownMessages()

@@ -1,4 +1,4 @@
-// The box under the conversation: writing, keeping what was written, adding to it, and sending it.
+// The composer under the conversation: text box, drafts, attachments, and sending.
 import './attachments/attachments.css';
 import './composer.css';
 import './lists/lists.css';
@@ -38,7 +38,7 @@ export { picturesSentWith } from './sent-pictures.ts';
 export { takeUpMessages } from './taken-up.ts';
 export { attachComposerGhost } from './suggestions/suggestions.ts';
 
-/** What the composer needs of the features above it. */
+/** Functions of features that are built on the composer. */
 interface Neighbours {
   openConversation(conversationId: string): Promise<void>;
   selectAgent(agentId: string, conversation: string): Promise<void>;

@@ -1,5 +1,5 @@
-// A message may meet a run that the window doesn't know of: its conversation is still being read, or the run was begun
-// elsewhere. The platform refuses it then. What is written to an agent at work is a correction.
+// The platform refuses a message while the agent is running. That happens if the conversation is still being read, or
+// if the run was begun elsewhere. The message then joins that run as a correction.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { MARK, messageOf } from '../../../../shared/error-mark.ts';
 import { t } from '../../../words/lookup.ts';
@@ -9,7 +9,7 @@ import type { Outgoing } from './on-its-way.ts';
 
 const isRefusedForNow = (failure: unknown) => MARK.exec(messageOf(failure))?.[1] === '409';
 
-/** The id of the run. Fails with the refusal when that had another reason. */
+/** The id of the run that caused the refusal. Throws the refusal if it had another reason. */
 export async function runThatRefused(
   { agentId, conversation, kind }: Outgoing,
   calls: BusinessCalls,
@@ -23,7 +23,7 @@ export async function runThatRefused(
   return String(answer.active_run.id);
 }
 
-/** Answers whether the run has taken it. */
+/** True if the run accepted the message. */
 export async function joinRun(
   { id, agentId, conversation, message }: Outgoing,
   runId: string,
@@ -31,7 +31,7 @@ export async function joinRun(
   hasPictures: boolean,
 ): Promise<boolean> {
   if (isStopping(runId)) return false;
-  if (hasPictures) throw new Error(t('steer_image_waits')); // a note is text alone
+  if (hasPictures) throw new Error(t('steer_image_waits')); // a correction can only be text
   const { steered } = await calls.steerRun(agentId, runId, message, id, conversation);
   return steered !== false;
 }

@@ -1,10 +1,10 @@
-// What becomes of words that the run can't take now. Without a queue they stay where they were written.
+// Decides what happens to a message that the live run can't take. Without a queue it stays where it was written.
 import type { DraftPlace } from './draft-keeper.ts';
 
 interface NoteQueue {
-  /** Whether it keeps the note for later, for the agent of that business. */
+  /** Whether the queue took the note, to send it later to this business's agent. */
   takes(writtenIn: DraftPlace, note: string, business: string): boolean;
-  /** Whether something written earlier still waits for its turn there. */
+  /** Whether an earlier message is still queued there. */
   isAhead(place: DraftPlace): boolean;
 }
 

@@ -1,5 +1,5 @@
-// What the owner has sent and what isn't answered yet. It belongs to its conversation, so it stands there whenever that is
-// drawn, until it is delivered or its words are a draft again.
+// Messages that were sent and have no answer from the platform yet. Each shows in its conversation until it is
+// delivered or becomes a draft again.
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { t } from '../../../words/lookup.ts';
@@ -17,55 +17,57 @@ import { transcript, type Transcript } from '../transcript/index.ts';
 import { drafts } from './drafts.ts';
 
 export interface Outgoing {
-  /** From the press to its end, also for each further try. */
+  /** Stays the same for every retry. */
   readonly id: string;
   readonly agentId: string;
-  /** By its key, which changes when the platform names it. */
+  /** The conversation's key, which changes when the platform names the conversation. */
   conversation: string;
   readonly message: string;
-  /** What its bubble shows. */
+  /** The text of its bubble. */
   readonly words: string;
-  /** A message begins a run; a correction joins the one that is there, and so may an answer. */
+  /** A message begins a run and a correction joins the running one. An answer may do either. */
   readonly kind: 'message' | 'answer' | 'correction';
   readonly at: number;
-  /** Its bubble in the present drawing. */
+  /** Its bubble, if the conversation is shown. */
   bubble?: HTMLElement;
-  /** The platform's list had it before its answer was here. */
+  /** The platform already listed the message before answering the send. */
   isListed?: boolean;
 }
 
-/** Until then nobody wonders. */
+/** "Sending" appears only after this time. */
 const saidAfterMs = 1500;
-/** A read that was asked for before its answer came is here by then. */
+/** Reads that began before the message was delivered have ended after this time. */
 const readWithinMs = 30_000;
 
-/** The transcript in which a conversation is shown now. */
+/** The transcript that shows a conversation now, if there is one. */
 type Shown = (agentId: string, conversation: string) => Transcript | undefined;
 
 const shown: Shown[] = [
   (agentId, conversation) => (isOpen(agentId, conversation) ? transcript() : undefined),
 ];
 const visit = keptFor('conversation', () => ({ isRead: false }));
-/** Whether the open conversation was read, or its reading has failed. */
+/** Whether the open conversation has been read, or reading it has failed. */
 export const isOpenRead = () => visit().isRead;
 
 const all = new Map<string, Outgoing>();
-/** Delivered, but no read has shown them yet. */
+/** Delivered messages that no read of the conversation has listed yet. */
 const unseen = new Set<Outgoing>();
 
 const unsent = listeners<Outgoing & { isTriedAgain: boolean }>();
-/** A message didn't arrive, or is tried once more: what was written after it builds on it. */
+/** Called when a message didn't arrive or is sent again, as the messages queued after it depend on it. */
 export const onUnsent = unsent.add;
 
 export const isFromHere = (id: string) => all.has(id);
 
-/** Whether a turn begins there, or is answered. */
+/** Whether a message or answer is being sent there. */
 export const isBusyWith = (agentId: string, conversation: string) =>
   [...all.values()].some(
     (one) => one.agentId === agentId && one.conversation === conversation && one.kind !== 'correction',
   );
 
-/** The conversation that the agent's last message was to begin, while the platform hasn't named it. */
+/**
+ * The new conversation that was begun last with the agent, while the platform hasn't named it. Empty if there is none.
+ */
 export function begunWith(agentId: string): string {
   const leaving = [...all.values()].filter((one) => one.agentId === agentId);
   const places = [...drafts.placesWithWords(agentId), ...leaving.map(({ conversation }) => conversation)];
@@ -73,8 +75,8 @@ export function begunWith(agentId: string): string {
 }
 
 /**
- * Where "New chat" leads: to what the owner has begun and the platform never took, one after the other, and then to an
- * empty one.
+ * Where "New chat" leads: first through the new conversations that have a draft and were never sent, then to an empty
+ * one.
  */
 export function nextNew(agentId: string): string {
   const isSending = (key: string) => [...all.values()].some(({ conversation }) => conversation === key);
@@ -92,14 +94,14 @@ export function leaves(what: Omit<Outgoing, 'at' | 'bubble' | 'isListed'>): Outg
   return one;
 }
 
-/** It has its answer. Who gives its words back says that it failed. */
+/** The platform has answered. Pass `hasFailed` if the text becomes a draft again. */
 export function isOver(one: Outgoing, { hasFailed = false } = {}) {
   all.delete(one.id);
   if (hasFailed && one.kind !== 'answer') unsent.tell({ ...one, isTriedAgain: false });
   one.bubble?.classList.remove('sending');
 }
 
-/** The platform has taken it. */
+/** The platform has accepted the message. */
 export function isDelivered(one: Outgoing, { isAgain = false } = {}) {
   isOver(one);
   if (isAgain) unsent.tell({ ...one, isTriedAgain: true });
@@ -125,10 +127,10 @@ export function startOnItsWay() {
   });
 }
 
-/** For a second transcript: what leaves is drawn there too. */
+/** Also shows sent messages in a second transcript. */
 export const alsoShownIn = (find: Shown) => void shown.push(find);
 
-/** What isn't among the messages of a conversation that was just read. Answers whether a run begins with it. */
+/** Draws the messages that a freshly read conversation doesn't list yet. True if one of them begins a run. */
 export function drawOnItsWay(
   agentId: string,
   conversation: string,
@@ -146,7 +148,7 @@ export function drawOnItsWay(
 }
 
 function draw(one: Outgoing, into: Transcript) {
-  if (one.kind === 'answer') return; // it may be refused, and its card says that it is being sent
+  if (one.kind === 'answer') return; // answers have no bubble: they may be refused, and their card shows that they are being sent
   const bubble = into.append({ role: 'user', content: one.words });
   one.bubble = bubble;
   bubble.dataset['state'] = t('input_sending');

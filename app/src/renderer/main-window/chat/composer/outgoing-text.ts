@@ -1,24 +1,24 @@
-// What the box holds, and how it becomes one message.
+// The content of the text box, and how it becomes one message.
 import type { MessageFile } from '../../../../shared/records/chat.ts';
 
 export interface Attachment extends MessageFile {
   status: 'loading' | 'ready' | 'error';
-  /** The picture itself, for its chip. */
+  /** The image that its chip shows. */
   preview?: Blob;
-  /** Why it failed. */
+  /** Why the upload failed. */
   reason?: () => string;
 }
 
 export interface Draft {
   text: string;
   attachments: readonly Attachment[];
-  /** The id of the message that this was, before it came back. */
+  /** The id of the message, if it was sent before and came back. */
   message?: string;
 }
 
 export const emptyDraft: Draft = { text: '', attachments: [] };
 
-/** The transcript folds the blocks back into chips by their opening words, so their form is fixed. */
+/** The transcript recognises the attachment blocks by their first words, so these must not change. */
 export function composeOutgoing({ text, attachments }: Draft): string {
   const blocks = sendable(attachments).map(({ kind, filename, text }) =>
     kind === 'image'
@@ -32,7 +32,7 @@ export function outgoingImageRefs({ attachments }: Draft): string[] {
   return sendable(attachments).flatMap(({ kind, imageRef }) => (kind === 'image' && imageRef) || []);
 }
 
-/** What goes along, as it is kept on the disk. */
+/** The attachments that will be sent, in the form in which they are stored. */
 export const filesOf = ({ attachments }: Draft): MessageFile[] =>
   sendable(attachments).map(({ kind, filename, text, imageRef, pasted }) => ({
     ...{ kind, filename, text },

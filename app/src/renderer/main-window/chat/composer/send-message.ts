@@ -1,4 +1,4 @@
-// What Enter does with the content of the box: a message, the answer to a question, or a correction of the live run.
+// What Enter does with the text box: send a message, answer a question, or correct the live run.
 import { MOST_PICTURES } from '../../../../shared/records/chat.ts';
 import { failureTitle, unansweredText } from '../../../words/failure-sentences.ts';
 import { t, tf } from '../../../words/lookup.ts';
@@ -15,14 +15,14 @@ import { isDelivered, isOver, leaves } from './on-its-way.ts';
 import { composeOutgoing, outgoingImageRefs } from './outgoing-text.ts';
 import { sendText, tellElsewhere, type SendOptions, type SendResult } from './send-text.ts';
 
-/** How something that waits for the owner's words takes the next message, and hears what became of it. */
+/** Lets a feature that waits for the owner's words take the next message and learn the result. */
 type Claim = SendOptions & { onResult?(result: SendResult): void };
-/** "hold" leaves the text in the box. */
+/** "hold" keeps the text in the box. */
 type SendCheck = () => Claim | 'hold' | undefined;
 
 const checks: SendCheck[] = [];
 
-/** Asked before each send from the box; the first check that answers decides. */
+/** Called before each send from the box. The first check that returns something decides. */
 export function checkBeforeSend(check: SendCheck) {
   checks.push(check);
 }
@@ -36,17 +36,17 @@ export async function send() {
   if (draft.attachments.some(({ status }) => status !== 'ready'))
     return sayAside(() => t('attachments_pending'));
   const imageRefs = outgoingImageRefs(draft);
-  // those of a message that came back may have joined others
+  // a message that came back may have added its pictures to the draft's
   if (imageRefs.length > MOST_PICTURES) return sayAside(() => tf('attach_too_many', { most: MOST_PICTURES }));
   const message = composeOutgoing(draft);
   if (!message || !place.agentId) return;
   const words = draft.text.trim() || message;
-  drafts.changed(draft); // a text recalled from the history is no draft yet
+  drafts.changed(draft); // text recalled from the history isn't stored as a draft yet
 
   const claim = checks.reduce<ReturnType<SendCheck>>((found, check) => found ?? check(), undefined);
   if (claim === 'hold') return;
   const isCorrection = state.run.busy && !claim?.answering;
-  // a note is text alone: the content of a file goes with it, and an image would stay behind
+  // a correction is text only: file contents are part of it, but images would be lost
   if (isCorrection && imageRefs.length) return sayAside(() => t('steer_image_waits'));
 
   const id = drafts.idAt(openKeys());
@@ -80,16 +80,18 @@ async function correct(note: string, id: string, leaving: Leaving) {
   else leaving.giveBack();
 }
 
-/** Whether the note was taken or queued. Only then does the caller empty the field it came from. */
+/** True if the note was taken or queued. Only then may the caller empty its field. */
 export async function steerLiveRun(note: string, id: string = crypto.randomUUID()): Promise<boolean> {
   const business = businesses.selected;
   const { steered, agentId, conversation } = await steerInSight(note, id);
   if (steered === 'taken') return true;
-  // unsure, it might be given twice
+  // after an unclear outcome the note isn't queued, as it might arrive twice
   return steered === 'refused' && noteQueue.takes({ agentId, conversationId: conversation }, note, business);
 }
 
-/** The note stands in its conversation, wherever the owner looks, unless the run doesn't take it. */
+/**
+ * Shows the correction in its conversation, even if the owner has moved on, and removes it if the run doesn't take it.
+ */
 export async function steerInSight(note: string, id: string = crypto.randomUUID()) {
   const { agentId, conversationId: conversation } = openKeys();
   const one = leaves({ id, agentId, conversation, message: note, words: note, kind: 'correction' });

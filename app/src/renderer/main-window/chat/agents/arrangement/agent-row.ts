@@ -1,4 +1,4 @@
-// One agent in the sidebar: its face, its name, what it does and when it last did something.
+// One agent's row in the sidebar: avatar, name, current state and last activity.
 import type { Agent, AgentSummary } from '../../../../../shared/records/basics.ts';
 import { aliasOf } from '../../../../../shared/records/sidebar-layout.ts';
 import { makeAvatar } from '../../../../controls/avatar.ts';
@@ -20,7 +20,7 @@ import { renameAgentInSidebar } from './naming.ts';
 import { sideLayout } from './open-layout.ts';
 import { displayName, type PlacedAgent } from './sorting-and-nesting.ts';
 
-/** What the rows are given by whoever draws the sidebar. */
+/** What the sidebar passes to its rows. */
 export interface RowWiring {
   onOpen(agentId: string): unknown;
   hasWhatsApp(agentId: string): boolean;
@@ -28,11 +28,11 @@ export interface RowWiring {
 
 type RowFacts = ReturnType<typeof factsOf>;
 
-/** `list` is the one that a drop on the row leads into; empty where there is none. */
+/** `list` is the list that an agent dropped on this row moves to. Empty if the row takes no drops. */
 export function agentRow({ row: summary, depth }: PlacedAgent, list: string, wiring: RowWiring): HTMLElement {
   const facts = factsOf(summary, wiring);
   const row = keptRow(`agent ${summary.agent.id}`, facts, () => buildRow(facts, wiring.onOpen));
-  // where it stands is no reason to build it again
+  // a new position changes only these attributes: the row isn't rebuilt
   if (row.dataset.list !== list) row.dataset.list = list;
   row.style.setProperty('--nest', String(depth));
   return row;
@@ -106,7 +106,7 @@ function makeRow(agentId: string, onOpen: RowWiring['onOpen'], face: HTMLElement
   const row = pressableRow('agent-item', () => onOpen(agentId));
   row.dataset.agent = agentId;
   row.append(slot, meta);
-  row.ariaLabelledByElements = [meta]; // not by the buttons that it holds
+  row.ariaLabelledByElements = [meta]; // otherwise the labels of its buttons would be part of the row's name
   return row;
 }
 
@@ -130,7 +130,7 @@ function nameLine({ name, status, whatsApp, when, approvals, isUnread }: RowFact
   return whole;
 }
 
-/** A name and a role may be written in two directions. */
+/** Name and role are isolated, as each may be written in another direction. */
 function subLine(parts: string[]) {
   const [first = '', second] = parts;
   if (!second) return ownDirection('sub', first);

@@ -1,4 +1,4 @@
-// What can be dragged in the list of agents, and what a drop means.
+// Dragging agents and sections in the sidebar, and what dropping them does.
 import { moveAgent, putSectionBefore } from '../../../../../shared/records/sidebar-layout.ts';
 import { dragAs, takeDrops } from '../../../../controls/dragging.ts';
 import { state } from '../../../ground/window-state.ts';
@@ -8,7 +8,7 @@ import { dropBefore } from './sorting-and-nesting.ts';
 const AGENT = 'text/x-qv-agent';
 const SECTION = 'text/x-qv-section';
 
-/** The row's `data-list` says where it stands now; without one it takes no drops. */
+/** The row's `data-list` names the list it is in. A row without one takes no drops. */
 export function dragAgent(row: HTMLElement, ownId: string) {
   dragAs(row, AGENT, ownId);
   const drop = (agentId: string) => {

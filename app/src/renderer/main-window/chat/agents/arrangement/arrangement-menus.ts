@@ -1,4 +1,4 @@
-// The entries of the sidebar's menus, from the arrangement as it is when one opens.
+// The entries of the sidebar's menus, built from the current arrangement each time a menu opens.
 import type { Agent } from '../../../../../shared/records/basics.ts';
 import {
   aliasOf,

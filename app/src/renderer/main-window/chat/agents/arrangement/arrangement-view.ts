@@ -1,4 +1,4 @@
-// The agents below the manager, as the owner arranged them or as a search finds them.
+// The agents below the manager: in the owner's arrangement, or as search results.
 import type { AgentSummary } from '../../../../../shared/records/basics.ts';
 import { sideFold } from '../../../ground/layout/index.ts';
 import { searchable } from '../../../../words/searchable.ts';
@@ -9,11 +9,11 @@ import { sideLayout } from './open-layout.ts';
 import { displayName, groupAgents, sortAgents, type PlacedAgent } from './sorting-and-nesting.ts';
 
 export interface ListWiring extends RowWiring {
-  /** What stands right below an agent's row. */
+  /** Rows that belong right below an agent's own. */
   below(agentId: string): HTMLElement[];
 }
 
-/** `query` is the search text, trimmed and `searchable`. */
+/** `query` is the search text, trimmed and passed through `searchable`. */
 export function arrangedRows(agents: AgentSummary[], query: string, wiring: ListWiring): HTMLElement[] {
   const layout = sideLayout();
   const draw = (placed: PlacedAgent, list: string) => {
@@ -33,7 +33,7 @@ export function arrangedRows(agents: AgentSummary[], query: string, wiring: List
 
   return groupAgents(agents, layout).flatMap((group) => {
     const header = group.kind === 'plain' ? [] : [groupHeader(group)];
-    // the folded strip has no header that could open it
+    // the folded strip shows no headers, so a collapsed group couldn't be opened there
     if (group.collapsed && !sideFold.folded()) return header;
     if (group.kind === 'section' && !group.agents.length) return [...header, emptySectionNote(group.key)];
     const list = group.kind === 'fixed' ? '' : group.key;

@@ -1,4 +1,4 @@
-// Several agents picked in the list, and the bar that pauses them or makes them active together.
+// Picking several agents in the list, and the bar that pauses or activates them together.
 import { iconButton } from '../../../../controls/icon-button.ts';
 import { $, button, el } from '../../../../shared/element.ts';
 import { qv2Here } from '../../../ground/businesses/index.ts';
@@ -23,10 +23,10 @@ export function togglePick(agentId: string) {
   renderBulkBar();
 }
 
-/** Also marks the picked rows. */
+/** Draws the bar, and marks the picked rows. */
 export function renderBulkBar() {
   const { ids, isSending } = picking();
-  // one that was archived meanwhile would be brought back by a change of status
+  // unpick agents that were archived meanwhile: setting their status would restore them
   for (const id of ids) if (!state.roster.agents.some(({ agent }) => agent.id === id)) ids.delete(id);
 
   $('agent-list').classList.toggle('picking', ids.size > 0);

@@ -1,4 +1,4 @@
-// The line above a group of agents.
+// The header above a group of agents.
 import { setCollapsed } from '../../../../../shared/records/sidebar-layout.ts';
 import { menuButton, offerMenu } from '../../../../controls/floating-menu.ts';
 import { iconEl } from '../../../../look/icons.ts';
@@ -12,7 +12,7 @@ import { renameSection } from './naming.ts';
 import { sideChanged } from './open-layout.ts';
 import type { AgentGroup } from './sorting-and-nesting.ts';
 
-/** It is built once and then only filled, so that the focus stays on what folded or renamed it. */
+/** A header is built once and then updated in place, so that its focused button keeps the focus. */
 export function groupHeader({ key, kind, label, collapsed, agents }: AgentGroup): HTMLElement {
   const header = keptRow(`header ${key}`, { key, kind, language: lookupLanguage() }, buildHeader);
   const write = (selector: string, text: string) => {

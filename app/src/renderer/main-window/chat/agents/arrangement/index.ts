@@ -1,4 +1,4 @@
-// The owner's own order in the sidebar: sections, pins, display names and sorts, and several agents changed at once.
+// How the owner arranges the sidebar: sections, pins, display names, sorting, and changing several agents at once.
 import './arrangement.css';
 import { $ } from '../../../../shared/element.ts';
 import { openMenu } from '../../../../controls/floating-menu.ts';
@@ -13,7 +13,7 @@ export { renderBulkBar } from './bulk-bar.ts';
 export { applyNavLayout } from './menu-links.ts';
 export { loadSidebarLayout } from './open-layout.ts';
 
-/** `onChange` draws the sidebar again; `reloadRoster` reads the agents first. */
+/** `onChange` redraws the sidebar. `reloadRoster` reads the agents again first. */
 export function startArrangement(given: { onChange: () => void; reloadRoster: () => Promise<void> }) {
   startOpenLayout(given.onChange);
   startBulkBar(given.reloadRoster);

@@ -12,7 +12,7 @@ const arranged = {
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** Every call waits until the test answers it. */
+/** A keeper whose reads and saves wait until the test answers them. */
 function open() {
   type Waiting = {
     sent?: SidebarLayout;
@@ -43,7 +43,7 @@ function open() {
     onNotSaved,
     pin: (id: string) => keeper.change((layout) => moveAgent(layout, id, SIDE_PINNED)),
     refresh: (layout: unknown) => (void keeper.load(), reads.at(-1)!.answer(layout)),
-    /** What a save finds there. */
+    /** Answers the read that comes before a save. */
     finds: (layout: unknown) => reads.at(-1)!.answer(layout),
   };
 }
@@ -73,7 +73,7 @@ test('a burst is one save, and the next one waits for its answer, which is then 
   await pass(349);
   expect(keeper.saves).toHaveLength(0);
   await pass(1);
-  await keeper.finds({ ...arranged, pinned: ['ben', 'tom'] }); // by another device
+  await keeper.finds({ ...arranged, pinned: ['ben', 'tom'] }); // "tom" was pinned on another device
   keeper.pin('clara');
   await pass(1000);
   expect(keeper.saves.map(({ sent }) => sent?.pinned)).toEqual([['ben', 'tom', 'iris', 'omar']]);

@@ -1,5 +1,5 @@
-// One business's arrangement between the window and the platform. A save replaces the whole record, so nothing is saved
-// that doesn't stand on a copy read from there.
+// Reads and saves the sidebar arrangement of one business. A save replaces the whole record, so it always starts from a
+// copy that was read from the platform.
 import {
   normalLayout,
   type LayoutChange,
@@ -9,12 +9,12 @@ import {
 interface LayoutStore {
   read(): Promise<{ layout?: unknown }>;
   save(layout: SidebarLayout): Promise<{ layout?: unknown }>;
-  /** After a change of the owner and after a save; whoever calls `load` draws by itself. */
+  /** Called after a change by the owner and after a save, but not after `load`: its caller redraws. */
   onChange(): void;
   onNotSaved(): void;
 }
 
-/** A burst of drags and clicks becomes one save. */
+/** Changes within this time are saved together. */
 const QUIET_MS = 350;
 
 export type LayoutKeeper = ReturnType<typeof keepLayout>;
@@ -22,12 +22,14 @@ export type LayoutKeeper = ReturnType<typeof keepLayout>;
 export function keepLayout(store: LayoutStore) {
   let layout = normalLayout();
   let isRead = false;
-  /** Not on their way yet. Other devices and agents arrange too, so they are made to the copy that is there by then. */
+  /**
+   * Changes not sent yet. A save applies them to the platform's latest copy, as other devices and agents change it too.
+   */
   let unsent: LayoutChange[] = [];
   let isSaving = false;
-  /** For the save that is under way; nothing of it has left. */
+  /** True while a save reads the latest copy, before it has sent anything. */
   let isReading = false;
-  /** Grows whenever the window's copy may have become newer than an answer that is under way. */
+  /** Grows with every change and save, so that `load` can ignore an answer that is older. */
   let version = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -40,7 +42,7 @@ export function keepLayout(store: LayoutStore) {
     store.onChange();
   }
 
-  /** A failed reading changes nothing, and the next one makes up for it. */
+  /** A failed read changes nothing. The next one catches up. */
   async function load() {
     const asked = version;
     const answer = await store.read().catch(() => undefined);
@@ -55,7 +57,7 @@ export function keepLayout(store: LayoutStore) {
     if (!timer) void send(copy);
   }
 
-  /** Ends the quiet time. */
+  /** Saves at once instead of after `QUIET_MS`. */
   async function saveNow() {
     if (!timer) return;
     clearTimeout(timer);
@@ -66,12 +68,12 @@ export function keepLayout(store: LayoutStore) {
     else store.onNotSaved();
   }
 
-  /** The page ends, and there is no time left to read again. */
+  /** For a page that is closing: saves without reading the latest copy first, as there is no time for it. */
   function saveLast() {
     if (isRead && (unsent.length || isReading)) store.save(structuredClone(layout)).catch(() => {});
   }
 
-  /** One at a time: two could reach the platform in the wrong order. `fresh` was read just now. */
+  /** Sends one save at a time, as two could arrive in the wrong order. `fresh` is a copy that was read just now. */
   async function send(fresh?: unknown): Promise<void> {
     if (!unsent.length || isSaving) return;
     const changes = unsent;

@@ -1,11 +1,11 @@
-// The links above the agents stand in the owner's order, without those the owner hid.
+// The sidebar's links above the agents, in the owner's order and without the hidden ones.
 import { putBefore, type SidebarLayout } from '../../../../../shared/records/sidebar-layout.ts';
 import { dragAs, takeDrops } from '../../../../controls/dragging.ts';
 import { sideChanged, sideLayout } from './open-layout.ts';
 
 const LINK = 'text/x-qv-nav';
 
-/** By the name under which a link is saved, its button. */
+/** The name a link is saved under, and the id of its button. */
 const SIDE_NAV = new Map([
   ['core', 'btn-core'],
   ['team', 'btn-team-live'],
@@ -23,13 +23,13 @@ export function applyNavLayout() {
     button.classList.toggle('side-hidden', sideLayout().nav_hidden.includes(name));
   }
   const buttons = links.map(({ button }) => button);
-  // moving a button takes the focus from it
+  // only if the order differs: moving a button takes its focus away
   if (buttons.some((button, index) => button.nextElementSibling !== (buttons[index + 1] ?? null))) {
     buttons[0]?.parentElement?.append(...buttons);
   }
 }
 
-/** Those that lead somewhere, whether the owner hid them or not. */
+/** The links whose feature is available, including those the owner hid. */
 export function shownLinks() {
   return linksInOrder()
     .filter(({ button }) => !button.hidden)

@@ -1,4 +1,4 @@
-// The names that the owner types in the list: an agent's display name, and the names of sections.
+// Editing names in the sidebar: an agent's display name and the names of sections.
 import type { Agent } from '../../../../../shared/records/basics.ts';
 import {
   addSection,
@@ -17,7 +17,7 @@ import { sideFold } from '../../../ground/layout/index.ts';
 import { layoutHere, sideChanged, sideLayout } from './open-layout.ts';
 import { displayName } from './sorting-and-nesting.ts';
 
-/** The agent's name on the platform stays. */
+/** Sets the display name only. The agent's name on the platform stays. */
 export async function renameAgentInSidebar(agent: Agent) {
   const { layout, change } = layoutHere();
   const shown = displayName(layout(), agent);
@@ -32,7 +32,7 @@ export async function renameSection(id: string) {
   if (name) change((layout) => changeSection(layout, id, { name }));
 }
 
-/** With an id, that agent moves in. */
+/** With `agentId`, moves that agent into the new section. */
 export async function newSection(agentId = '') {
   if (!hasRoomForSection(sideLayout())) return;
   const id = newSectionId(sideLayout());
@@ -44,7 +44,7 @@ export async function newSection(agentId = '') {
   await renameSection(id);
 }
 
-/** Null when nothing was changed, or the text isn't drawn. */
+/** Null when the name wasn't changed, or its row isn't shown. */
 async function ask(selector: string, value: string, prompt: WordKey) {
   const text = $('agent-list').querySelector<HTMLElement>(selector);
   if (!text) return null;

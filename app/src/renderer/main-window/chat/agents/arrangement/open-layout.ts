@@ -1,5 +1,5 @@
-// The arrangement of the open business. Each business has its own keeper: a change is saved where it was made, also when
-// the owner has moved on.
+// The sidebar arrangement of the open business. Each business has its own keeper, so a change is saved to the right one
+// even after the owner has switched.
 import type { BusinessCalls } from '../../../../../shared/channels.ts';
 import type { LayoutChange } from '../../../../../shared/records/sidebar-layout.ts';
 import { t } from '../../../../words/lookup.ts';
@@ -15,12 +15,12 @@ export function startOpenLayout(redraw: () => void) {
   window.addEventListener('pagehide', () => keepers.forEach((keeper) => keeper.saveLast()));
 }
 
-/** For a change that takes a while: it belongs to this business, also when another one is open by then. */
+/** For a change that takes a while: it goes to this business even if another is open by then. */
 export const layoutHere = () => openKeeper();
 
 export const sideLayout = () => openKeeper().layout();
 
-/** The one way to change the arrangement: it shows at once and is saved a moment later. */
+/** Every change of the arrangement goes through here. It shows at once and is saved a moment later. */
 export const sideChanged = (change: LayoutChange) => openKeeper().change(change);
 
 export const loadSidebarLayout = () => openKeeper().load();

@@ -1,4 +1,4 @@
-// From the roster and the owner's arrangement to the groups of the sidebar, each with its agents in their order.
+// Turns the roster and the owner's arrangement into the groups of the sidebar, with their agents sorted and nested.
 import type { Agent, AgentSummary } from '../../../../../shared/records/basics.ts';
 import {
   aliasOf,
@@ -66,7 +66,7 @@ export function groupAgents(rows: AgentSummary[], layout: SidebarLayout, now = n
   } else if (layout.group_by === 'sections') {
     for (const section of layout.sections) {
       const { id, name, collapsed } = section;
-      // of two with one id, the first has the agents
+      // if two sections have the same id, only the first is shown
       if (sectionOf(layout, id) === section) add('section', id, name, placedIn(id), collapsed);
     }
     if (groups.length) add('main', SIDE_MAIN, t('side_main'), placedIn(SIDE_MAIN), layout.main_collapsed);
@@ -84,7 +84,7 @@ export function groupAgents(rows: AgentSummary[], layout: SidebarLayout, now = n
 
 const atTop = (row: AgentSummary) => ({ row, depth: 0 });
 
-/** Agents that compare equal stay in the roster's order. */
+/** Agents that compare equal keep the roster's order. */
 export function sortAgents(rows: AgentSummary[], layout: SidebarLayout, sort: Sort, list = SIDE_MAIN) {
   const byRecent = latestFirst(lastActivity);
   if (sort === 'recent') return rows.toSorted(byRecent);
@@ -102,7 +102,7 @@ export function sortAgents(rows: AgentSummary[], layout: SidebarLayout, sort: So
 const latestFirst = (timeOf: (row: AgentSummary) => string) => (a: AgentSummary, b: AgentSummary) =>
   Number(timeOf(a) < timeOf(b)) - Number(timeOf(a) > timeOf(b));
 
-/** Each agent is followed by those among `sorted` that report to it. */
+/** Puts the agents that report to an agent right after it. */
 function nestAgents(sorted: AgentSummary[]): PlacedAgent[] {
   const reportsTo = ({ agent }: AgentSummary, above: AgentSummary) =>
     agent.manager_agent_id === above.agent.id && agent !== above.agent;
@@ -113,7 +113,7 @@ function nestAgents(sorted: AgentSummary[]): PlacedAgent[] {
     depths.set(row, Math.min(level, MAX_DEPTH));
     for (const other of sorted) if (reportsTo(other, row)) walk(other, level + 1);
   }
-  // agents that manage each other have nobody at the top: the second round finds them
+  // agents that manage each other in a circle have no root; the second pass over `sorted` adds them
   for (const row of [...roots, ...sorted]) walk(row, 0);
   return [...depths].map(([row, depth]) => ({ row, depth }));
 }
@@ -125,7 +125,7 @@ function statusBucket(row: AgentSummary) {
 }
 
 function dateBucket(row: AgentSummary, now: Date) {
-  // by the calendar: a day on which the clocks change has 23 or 25 hours
+  // count calendar days: a day on which the clocks change has 23 or 25 hours
   const dayOf = (date: Date) => Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / DAY_MS;
   const days = dayOf(now) - dayOf(serverDate(lastActivity(row)));
   if (days <= 0) return 'side_dt_today';
@@ -133,7 +133,7 @@ function dateBucket(row: AgentSummary, now: Date) {
   return days < 7 ? 'side_dt_week' : 'side_dt_older';
 }
 
-/** The agent goes into `list` just before the target, and the list is from then on sorted by hand. */
+/** Moves the agent into `list`, right before the target. From then on the list is sorted manually. */
 export function dropBefore(
   layout: SidebarLayout,
   roster: AgentSummary[],
@@ -147,7 +147,7 @@ export function dropBefore(
     ({ agent: { id } }) => !layout.pinned.includes(id) && listOf(layout, id) === list,
   );
   const shown = sortAgents(members, layout, sortOf(layout, list), list).map(({ agent }) => agent.id);
-  // the platform doesn't list every agent of a large business
+  // keep agents that the roster doesn't list: for a large business the platform sends only some
   const unlisted = orderOf(layout, list).filter((id) => !roster.some(({ agent }) => agent.id === id));
   moveAgent(layout, agentId, list);
   layout.order[list] = [...putBefore(shown, agentId, targetId), ...unlisted];

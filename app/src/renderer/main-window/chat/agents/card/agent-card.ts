@@ -1,5 +1,5 @@
-// The open agent's card, in a drawer over the chat. Every change is sent by itself and holds only what it touches: the
-// platform merges it over the agent as it is now, so a stale copy of other fields would undo changes made elsewhere.
+// The open agent's card, in a drawer over the chat. Each change is sent alone, with only the fields it affects: the
+// platform merges them into the current agent, and other fields could overwrite newer changes.
 import './agent-card.css';
 import type { Agent } from '../../../../../shared/records/basics.ts';
 import { iconButton } from '../../../../controls/icon-button.ts';
@@ -31,7 +31,7 @@ export function startAgentCard() {
 
 export const toggleAgentDrawer = () => (shown ? closeAgentDrawer() : openAgentDrawer());
 
-/** Drawn from fresh answers each time. A reading that fails leaves its section out. */
+/** Reads everything afresh each time. A section whose read fails is left out. */
 async function openAgentDrawer() {
   const own = qv2Here();
   const { agentId } = place;
@@ -61,7 +61,7 @@ function closeAgentDrawer() {
   $('btn-agent-card').ariaExpanded = 'false';
 }
 
-/** Answers its body. */
+/** Opens the drawer and returns its body. */
 function showDrawer() {
   closeAgentDrawer();
   showChat();
@@ -86,7 +86,7 @@ function showDrawer() {
   return body;
 }
 
-/** The roster fills what the identity lacks. */
+/** Takes what the identity lacks from the roster. */
 function joinRecords(id: string, own: Agent | undefined, listed: Agent | null): Agent {
   return {
     id,

@@ -1,4 +1,4 @@
-// What the agent may do, and the single tools within that. The platform words them.
+// The agent's capabilities and the tools in each. Their names come from the platform.
 import { isUnderWay } from '../../../../shared/under-way.ts';
 import type { AgentCapabilities, AgentChanges } from '../../../../../shared/records/agent.ts';
 import { whileBusy } from '../../../../controls/busy-button.ts';

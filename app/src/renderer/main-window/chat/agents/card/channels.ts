@@ -1,4 +1,4 @@
-// Where the agent can be reached.
+// The channels on which the agent can be reached, such as email and WhatsApp.
 import type { AgentIdentity } from '../../../../../shared/records/agent.ts';
 import { iconEl } from '../../../../look/icons.ts';
 import { button, el, type Words } from '../../../../shared/element.ts';

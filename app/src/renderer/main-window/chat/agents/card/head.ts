@@ -1,4 +1,4 @@
-// Who the agent is and whether it runs, with the controls that pause and archive it.
+// The agent's name and status, and the buttons that pause and archive it.
 import type { Agent } from '../../../../../shared/records/basics.ts';
 import { oneWrite } from '../../../../controls/one-write.ts';
 import { ownDirection } from '../../../../controls/row-parts.ts';
@@ -42,7 +42,7 @@ export function headSection(agent: Agent): HTMLElement {
   return top;
 }
 
-/** It paints only itself and the badge, so that a persona being typed further down stays. */
+/** Updates only itself and the badge: redrawing the card would lose a persona that is being typed. */
 function runControl(agent: Agent, badge: HTMLElement) {
   const own = qv2Here();
   const isPaused = () => agent.status === 'paused';

@@ -1,4 +1,4 @@
-// Whom the agent reports to, and who reports to it.
+// The agent's manager, and the agents that report to it.
 import type { AgentTeam } from '../../../../../shared/records/agent.ts';
 import type { Agent } from '../../../../../shared/records/basics.ts';
 import { labelled } from '../../../../controls/fields.ts';
@@ -38,7 +38,7 @@ function managerChoice(agentId: string, { all_agents, manager_agent_id }: AgentT
   );
   let accepted = (choice.value = manager_agent_id ?? '');
 
-  // the arrow keys change the choice in quick steps; one move at a time lets the last one win
+  // the arrow keys change the choice quickly; moves are sent one after another, so that the last one wins
   let lastMove = Promise.resolve();
   choice.onchange = () => (lastMove = lastMove.then(move));
 

@@ -25,7 +25,7 @@ import { section } from './section.ts';
 
 const savedShownMs = 1600;
 
-/** What was saved is written into `agent` before `onSaved` is called. */
+/** `onSaved` is called after `agent` has been updated. */
 export function profileSection(agent: Agent, onSaved: () => void): HTMLElement {
   const own = qv2Here();
   const { name, role, persona } = fieldsOf(agent);
@@ -41,7 +41,10 @@ export function profileSection(agent: Agent, onSaved: () => void): HTMLElement {
       }),
   );
 
-  /** Only what the owner has changed, and nothing of a colleague's unseen. False when the owner goes on editing. */
+  /**
+   * Sends only the fields the owner changed, and asks before overwriting newer changes. False if the owner keeps
+   * editing.
+   */
   async function save(): Promise<boolean> {
     let latest = agent;
     const saved = await saveOver<Values, unknown>(kept, {
@@ -96,7 +99,7 @@ const fieldsOf = (agent: Agent) => ({
   persona: field(Object.assign(el('textarea'), { rows: 4 }), 'persona', agent.persona),
 });
 
-/** As the fields give it back, which is not always as it came: they drop and change line breaks. */
+/** The values as the form fields return them: fields drop or change some line breaks. */
 function valuesOf(agent: Agent): Typed {
   const { name, role, persona } = fieldsOf(agent);
   return { name: name.value, role: role.value, persona: persona.value };
@@ -110,7 +113,7 @@ async function saveProfile(own: BusinessCalls, agent: Agent, changes: AgentChang
   const { manager } = state.roster;
   await own.updateAgent(agent.id, changes);
   Object.assign(agent, changes);
-  // the manager is read only once for each business
+  // the roster doesn't read the manager again, so its name is updated here
   if (manager?.agent_id === agent.id && changes.name !== undefined)
     manager.name = plainAgentName(changes.name);
   await loadSidebar({ quiet: true });

@@ -1,4 +1,5 @@
-// From a few words about the job, the platform asks back or proposes an agent. It only fills the dialog's fields.
+// The platform turns a short job description into follow-up questions or a proposed agent. This only fills the dialog's
+// fields.
 import './wizard.css';
 import type { AgentProposal } from '../../../../../shared/records/agent.ts';
 import { iconEl } from '../../../../look/icons.ts';
@@ -38,7 +39,7 @@ export function createWizard({ say, action }: Form, name: HTMLInputElement, role
   }
 
   function ask(texts: string[]) {
-    // with a placeholder, an empty field keeps its caret on the page's side
+    // without a placeholder, the caret of an empty `dir="auto"` field ignores the page's direction
     asked = texts.map((question) => ({
       question,
       field: h('input', { dir: 'auto', placeholder: ' ', autocomplete: 'off' }),
@@ -56,7 +57,7 @@ export function createWizard({ say, action }: Form, name: HTMLInputElement, role
     if (!name.value.trim()) name.value = agent.name ?? '';
     role.value = agent.role || agent.description || role.value;
     persona = agent.persona ?? '';
-    role.dispatchEvent(new Event('input', { bubbles: true })); // so that it is kept
+    role.dispatchEvent(new Event('input', { bubbles: true })); // tells the form to keep the new text
     if (questions.contains(document.activeElement)) name.focus();
     asked = [];
     fill(questions).hidden = true;

@@ -1,4 +1,4 @@
-// The attachments of the open draft, above its text.
+// The attachments of the open draft, shown as chips above its text.
 import { cut } from '../../../../../shared/cut.ts';
 import { iconButton } from '../../../../controls/icon-button.ts';
 import { ownDirection } from '../../../../controls/row-parts.ts';
@@ -13,7 +13,7 @@ import { onAttachmentChanged, removeAttachment } from './attachments.ts';
 const glyphs = { image: 'image', audio: 'mic', file: 'file' };
 const longestTip = 400;
 
-/** A chip lasts as long as its attachment, so its picture is read once. */
+/** One chip per attachment, so that its picture is loaded only once. */
 const chips = new WeakMap<Attachment, { element: HTMLElement; paint(): void }>();
 let painted: readonly Attachment[] = [];
 

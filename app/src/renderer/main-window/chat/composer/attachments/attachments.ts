@@ -1,4 +1,5 @@
-// A file becomes a chip at once and is uploaded in its turn; the platform answers with a text that an agent can work with.
+// A new file appears as a chip at once and is uploaded when its turn comes. The platform answers with a text that
+// agents can read.
 import type { BusinessCalls } from '../../../../../shared/channels.ts';
 import { MOST_ATTACHED_BYTES, MOST_PICTURES } from '../../../../../shared/records/chat.ts';
 import { onAccountEnd } from '../../../../shared/account.ts';
@@ -16,13 +17,13 @@ const previewed = /^image\/(png|jpe?g|gif|webp|bmp)$/i;
 const largestPreviewed = 8 * 1024 * 1024;
 
 const changed = listeners<Attachment>();
-/** One upload after the other; one that hangs holds up no other conversation. */
+/** Each conversation uploads one file at a time, so a slow upload doesn't delay other conversations. */
 const line = keptFor('conversation', () => ({ last: Promise.resolve() }));
 const waiting = new Set<Attachment>();
-/** With the way to end each. */
+/** Running uploads, each with the function that cancels it. */
 const underWay = new Map<Attachment, () => void>();
 
-/** An attachment changes in place, so that the answer finds it in whichever draft it is by then. */
+/** Attachments are changed in place, so that the upload's answer reaches them even in another draft. */
 export const onAttachmentChanged = changed.add;
 
 export function startAttachments() {
@@ -31,7 +32,7 @@ export function startAttachments() {
 
 export const addFiles = (files: Iterable<File>) => addFilesLater()(files);
 
-/** For files that are still to be chosen or made: they go to the draft that is open now. */
+/** For files that are still being chosen or made. They go to the draft that is open now. */
 export function addFilesLater(): (files: Iterable<File>) => void {
   const { agentId } = place;
   const [own, ownLine, edit] = [qv2Here(), line(), editLater()];
@@ -56,7 +57,7 @@ export function addFilesLater(): (files: Iterable<File>) => void {
       waiting.add(attachment);
       ownLine.last = ownLine.last.then(async () => {
         await upload(own, agentId, attachment, file);
-        edit(() => ({})); // stored with what was read in it
+        edit(() => ({})); // saves the draft again, now with the file's text
       });
     }
   };
@@ -70,7 +71,7 @@ export function addPastedText(text: string, lines: number) {
   keepInBox({ attachments: [...boxDraft().attachments, attachment] });
 }
 
-/** Also ends its upload. */
+/** Also cancels its upload. */
 export function removeAttachment(attachment: Attachment) {
   waiting.delete(attachment);
   underWay.get(attachment)?.();
@@ -92,7 +93,7 @@ async function upload(own: BusinessCalls, agentId: string, attachment: Attachmen
       bytes,
       options,
     );
-    // without a text it would look attached and never arrive
+    // without a text the file would look attached but never be sent
     if (!text) return fail(attachment, () => t('attach_no_text'));
     change(attachment, {
       status: 'ready',

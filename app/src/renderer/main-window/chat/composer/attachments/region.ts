@@ -1,20 +1,20 @@
-// From a drag over the shown picture to the picture's own pixels.
+// Converts a drag over the shown picture into pixels of the original.
 
 export type Point = { x: number; y: number };
 type Size = { width: number; height: number };
 export type Rectangle = Point & Size;
 
-/** A selection that is no wider or higher than this is a slip of the hand. */
+/** A selection this narrow or low counts as accidental. */
 const slip = 12;
 
-/** Between two corners, whichever way they were dragged; nothing for a slip. */
+/** The rectangle between two corners, in any order. Nothing for an accidental drag. */
 export function spanned(from: Point, to: Point): Rectangle | undefined {
   const [width, height] = [Math.abs(to.x - from.x), Math.abs(to.y - from.y)];
   if (width <= slip || height <= slip) return undefined;
   return { x: Math.min(from.x, to.x), y: Math.min(from.y, to.y), width, height };
 }
 
-/** Without a selection, the whole picture. */
+/** Without a selection, returns the whole picture. */
 export function partOfPicture(
   selection: Rectangle | undefined,
   shownWidth: number,

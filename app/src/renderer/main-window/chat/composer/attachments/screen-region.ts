@@ -1,4 +1,4 @@
-// A picture of the screen, of which the owner attaches the part they drag over.
+// Takes a picture of the screen and attaches the part that the owner selects.
 import { dialogActions, alertDialog, makeDialog, showDialog } from '../../../../controls/dialogs.ts';
 import { button, el } from '../../../../shared/element.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
@@ -35,7 +35,7 @@ async function attachRegion() {
   }
 }
 
-/** In the picture's own pixels; nothing when the owner cancels. */
+/** Returns the part in the picture's own pixels, or nothing if the owner cancels. */
 async function askForPart(picture: HTMLImageElement): Promise<Rectangle | undefined> {
   const dialog = makeDialog(
     { title: () => t('region_title'), body: () => t('region_hint') },
@@ -62,7 +62,7 @@ async function askForPart(picture: HTMLImageElement): Promise<Rectangle | undefi
   return part;
 }
 
-/** The picture with a frame that follows the pointer. Its measures are those on screen. */
+/** The picture with a selection frame that follows the pointer. Sizes are in screen pixels. */
 function selectionSheet(picture: HTMLImageElement) {
   const element = Object.assign(el('div'), { id: 'region-canvas', dir: 'ltr' });
   const frame = el('div', 'region-frame hidden');

@@ -1,4 +1,4 @@
-// What the owner says is written into the box. Whether it is sent stays their decision.
+// Records the owner's voice and writes the words into the text box. The owner still decides whether to send them.
 import { alertDialog } from '../../../../controls/dialogs.ts';
 import { iconEl } from '../../../../look/icons.ts';
 import { $, el } from '../../../../shared/element.ts';
@@ -17,7 +17,7 @@ import { takeFocus } from '../box.ts';
 import { editLater } from '../drafts.ts';
 
 const longestMs = 120_000;
-/** Less than this is a press and nothing said. */
+/** Shorter recordings are accidental. */
 const fewestBytes = 2000;
 
 type Stage = 'idle' | 'starting' | 'recording' | 'transcribing';
@@ -32,14 +32,14 @@ export function startVoiceNotes() {
   enter('idle');
   onPlace('left', stopRecording);
   onPlace('entered', () => enter('idle'));
-  // a window that is out of sight must not go on listening
+  // stop listening when the window is hidden
   document.addEventListener('visibilitychange', () => document.hidden && stopRecording());
 }
 
 export async function toggleVoiceNote() {
   if (stage === 'recording') return stopRecording();
   if (stage !== 'idle' || !place.agentId) return;
-  const here = stillHere('conversation'); // only for what is shown of it
+  const here = stillHere('conversation'); // used only to update what this conversation shows
   const write = writer(here);
   enter('starting');
   try {
@@ -57,7 +57,7 @@ export async function toggleVoiceNote() {
 
 const stopRecording = () => recorder?.stop();
 
-/** Resolves when the recording has stopped. The microphone is released however that came. */
+/** Resolves when the recording has stopped. The microphone is always released. */
 async function record(here: () => boolean): Promise<Blob | undefined> {
   const microphone = await openMicrophone();
   try {
@@ -81,7 +81,10 @@ async function record(here: () => boolean): Promise<Blob | undefined> {
   }
 }
 
-/** What is said belongs to the draft in which it was begun. The recording stays until its words are there. */
+/**
+ * Writes the words into the draft that was open when recording began. If that fails, the recording is kept for another
+ * try.
+ */
 function writer(here: () => boolean) {
   const [{ agentId }, own, edit] = [place, qv2Here(), editLater()];
   const notice = `voice ${crypto.randomUUID()}`;
@@ -89,7 +92,7 @@ function writer(here: () => boolean) {
 
   return async function write(sound: Blob): Promise<void> {
     holdWork(work);
-    // during a run the line is the agent's, and the button alone shows the wait
+    // during a run the activity line belongs to the agent, and only the button shows the progress
     if (here() && !state.run.busy) setActivity(() => t('transcribing'));
     try {
       const bytes = await sound.arrayBuffer();
@@ -98,7 +101,7 @@ function writer(here: () => boolean) {
       releaseWork(work);
       if (said && edit(({ text }) => ({ text: [text, said].filter(Boolean).join('\n') }))) takeFocus();
     } catch (failure) {
-      const name = agentName(agentId); // it stays in sight with every other agent
+      const name = agentName(agentId); // names the agent, as the notice stays visible when another agent is opened
       showNotice(notice, {
         title: () => [name, t('voice_failed')].filter(Boolean).join(' · '),
         body: () => friendlyError(failure),

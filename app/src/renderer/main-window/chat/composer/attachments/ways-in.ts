@@ -1,4 +1,4 @@
-// How files reach the composer: picked, dropped on the window or pasted. A long pasted text becomes a chip too.
+// How files reach the composer: chosen, dropped or pasted. A long pasted text becomes an attachment too.
 import { isNearDropZone } from '../../../../controls/drop-zone.ts';
 import { iconLabel } from '../../../../controls/icon-label.ts';
 import { el } from '../../../../shared/element.ts';
@@ -26,11 +26,11 @@ export function pickFiles() {
   box().focus();
 }
 
-/** Nothing is attached to a message that the owner doesn't see, nor taken from a screen that wants files itself. */
+/** Only while the chat is visible, and not where a drop zone takes the files itself. */
 const takesFilesAt = (target: EventTarget | null) =>
   place.agentId !== '' && isChatShown() && !isDialogOpen() && !isNearDropZone(target);
 
-/** A view that has its own use for files has prevented the event's default by now. */
+/** If another view has handled the event, its default is already prevented. */
 function takeFiles(event: Event, carried: DataTransfer | null) {
   if (!carried?.files.length || event.defaultPrevented || !takesFilesAt(event.target)) return;
   addFiles(carried.files);
@@ -47,10 +47,10 @@ function foldLongPaste(event: ClipboardEvent) {
 }
 
 function takeDroppedFiles() {
-  /** Entering a child comes before leaving its parent, so only the count tells when the window is left. */
+  /** `dragenter` of a child comes before `dragleave` of its parent, so leaving the window shows only in this count. */
   let entered = 0;
   let enteredLast: EventTarget | null = null;
-  /** A picture of the page is dragged as a file, too. */
+  /** True while something from this page is dragged: a picture of the page counts as a file too. */
   let begunHere = false;
 
   const onFileDrag = (
@@ -66,7 +66,7 @@ function takeDroppedFiles() {
   };
 
   window.addEventListener('dragstart', (event) => (begunHere = !event.defaultPrevented));
-  // a dragged element that is drawn anew meanwhile never says that its drag ended; the pointer is back only then
+  // an element that is redrawn during its drag sends no `dragend`; the next `pointerover` comes only after the drag
   for (const name of ['dragend', 'pointerover']) window.addEventListener(name, () => (begunHere = false));
 
   onFileDrag('dragenter', ({ target }) => {
@@ -74,7 +74,7 @@ function takeDroppedFiles() {
     count(entered + 1);
   });
   onFileDrag('dragleave', () => count(entered - 1));
-  // what is not accepted here, the shell refuses
+  // files that aren't accepted here are refused by the shell
   onFileDrag('dragover', (event) => takesFilesAt(event.target) && event.preventDefault());
   onFileDrag('drop', (event) => {
     count(0);

@@ -1,13 +1,13 @@
-/** What was typed to ask for a list. It ends at the caret. */
+/** The typed text that opens a list of mentions or commands. It ends at the caret. */
 export interface CaretToken {
   kind: 'mention' | 'command';
-  /** What follows the "@" or the "/". */
+  /** The text after "@" or "/". */
   query: string;
   start: number;
   end: number;
 }
 
-/** A mention begins a word anywhere; a command is all that the box holds. */
+/** A mention may begin at any word. A command must be the only text in the box. */
 export function tokenAtCaret(text: string, caret: number): CaretToken | undefined {
   const before = text.slice(0, caret);
   const mention = /(?<!\S)@([^\s@]{0,40})$/.exec(before);

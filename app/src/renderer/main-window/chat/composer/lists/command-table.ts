@@ -1,4 +1,4 @@
-// What "/" offers without asking anybody: the business skills, and the commands of the window.
+// The rows of the "/" list that need no request: business skills and commands of the window.
 import { commandOf } from '../../../../commands.ts';
 import { t, type WordKey } from '../../../../words/lookup.ts';
 import { searchable } from '../../../../words/searchable.ts';
@@ -15,12 +15,12 @@ interface Command {
   name: string;
   icon: string;
   label: WordKey;
-  /** Missing while nobody offers it; the row is left out then. */
+  /** A command without it is left out of the list. */
   run?(): unknown;
   on?: boolean;
 }
 
-/** By name, with their icons. A pick writes the opening words of a request, and the owner finishes it. */
+/** Names and icons of the skills. Choosing one writes the beginning of a request for the owner to finish. */
 const BUSINESS = [
   ['email', 'mail'],
   ['whatsapp', 'message'],
@@ -36,12 +36,12 @@ const BUSINESS = [
 
 const handedIn: { folder?(): unknown; changes?(): unknown } = {};
 
-/** For the commands of features that themselves lean on the composer. */
+/** Hands over commands of features that are themselves built on the composer. */
 export function fillCommands(commands: typeof handedIn) {
   Object.assign(handedIn, commands);
 }
 
-/** `wanted` is in lower case. */
+/** `wanted` is the typed text in lower case. */
 export function commandRows(wanted: string): PopItem[] {
   const rowsOf = (group: WordKey, table: Command[]) =>
     table

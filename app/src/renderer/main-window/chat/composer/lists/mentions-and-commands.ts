@@ -1,4 +1,5 @@
-// The lists of "@" and "/". What the window knows shows at once; the platform's rows join when typing has paused.
+// The lists for "@" and "/". Rows known to the window show at once. The platform's rows are added when the owner pauses
+// typing.
 import { qv2Here } from '../../../ground/businesses/index.ts';
 import { lookupLanguage, t } from '../../../../words/lookup.ts';
 import { searchable } from '../../../../words/searchable.ts';
@@ -35,7 +36,7 @@ function onTyping() {
   const rows = known(wanted);
   const refill = openList(token.kind, rows, { replaces: token });
   asking = setTimeout(async () => {
-    const more = await asked(wanted).catch(() => []); // the list is of use without them
+    const more = await asked(wanted).catch(() => []); // without them, the list still works
     if (more.length) refill([...rows, ...more]);
   }, pauseMs);
 }

@@ -1,4 +1,5 @@
-// The one list above the box, for "@", "/" and the composer's menus. The focus stays in the box, which lends it its keys.
+// The list above the text box, for "@", "/" and the composer's menus. The focus stays in the box, which passes on its
+// keys.
 import { ownDirection } from '../../../../controls/row-parts.ts';
 import { iconEl } from '../../../../look/icons.ts';
 import { $, el, textOf, type Words } from '../../../../shared/element.ts';
@@ -7,25 +8,25 @@ import { onPlace } from '../../../ground/place/index.ts';
 import { box, editBox } from '../box.ts';
 
 export interface PopItem {
-  /** The heading above each run of rows that name it. */
+  /** Consecutive rows of one group get a heading. */
   group?: WordKey;
   icon?: string;
   label: Words;
   detail?: Words;
   /** Shown as a key cap. */
   hint?: string;
-  /** Takes the place of what was typed to open the list. */
+  /** Replaces the text that opened the list. */
   insert?: string;
-  /** The current choice. */
+  /** Marks the current choice. */
   on?: boolean;
-  /** Runs once the list is closed, so it may open another. */
+  /** Runs after the list has closed, so it may open another. */
   run?(): unknown;
 }
 
 interface Opening {
-  /** The part of the box's text that a pick replaces. */
+  /** The part of the box's text that the chosen row replaces. */
   replaces?: { start: number; end: number };
-  /** The button that says whether its menu is open. */
+  /** The button whose `aria-expanded` follows the list. */
   opener?: HTMLElement;
 }
 
@@ -35,10 +36,10 @@ interface OpenList extends Opening {
   active: number;
 }
 
-/** Gives a list other rows. It does nothing once that list was closed or another opened. */
+/** Replaces the rows of this list. Does nothing if it has been closed or replaced. */
 type Refill = (rows: PopItem[]) => void;
 
-/** A list without rows is open but not shown: rows may still come. */
+/** A list without rows is open but hidden, as rows may still arrive. */
 let list: OpenList | undefined;
 let popup: HTMLElement | undefined;
 
@@ -59,7 +60,7 @@ export function openList(kind: string, rows: PopItem[], opening: Opening = {}): 
   revealActive();
   return (next) => {
     if (list !== own) return;
-    // Enter must not suddenly mean another row
+    // keep the same row active: Enter must not choose another one because rows arrived
     const active = own.rows[own.active];
     const successor = next.findIndex((row) => active && identity(row) === identity(active));
     Object.assign(own, { rows: next, active: Math.max(successor, 0) });
@@ -67,7 +68,7 @@ export function openList(kind: string, rows: PopItem[], opening: Opening = {}): 
   };
 }
 
-/** Opens the rows as a menu; when a menu of this kind is open already, closes it and answers nothing. */
+/** Opens the rows as a menu. If this menu is already open, closes it and returns nothing. */
 export function toggleComposerMenu(kind: string, rows: PopItem[], opener?: HTMLElement): Refill | undefined {
   if (list?.kind === kind) return void closeList();
   box().focus();
@@ -81,7 +82,7 @@ export function closeList() {
   paint();
 }
 
-/** True when the list took the key. */
+/** True if the list handled the key. */
 export function handleListKey({ key, shiftKey }: KeyboardEvent): boolean {
   if (!list?.rows.length) return false;
   const count = list.rows.length;
@@ -143,7 +144,7 @@ function drawRow({ icon, label, detail, hint, on }: PopItem, index: number) {
   if (detail) words.append(ownDirection('sub', detail));
   if (on) row.appendChild(iconEl('check', 14)).classList.add('composer-pop-check');
   if (hint) row.appendChild(el('kbd', '', hint)).dir = 'ltr';
-  // on the press: rows that arrive may replace this one before the button is let go
+  // chooses on mouse down: new rows could replace this one before the button is released
   row.onmousedown = ({ button }) => button === 0 && pick(index);
   return row;
 }

@@ -1,5 +1,5 @@
-// A message that the live run can't take waits above the box. It leaves when its own conversation is free, open or not, one
-// at each end of a turn. After an end that isn't what the owner expected it waits for them.
+// Messages that the live run can't take are queued above the text box. When a turn ends in their conversation, open or
+// not, the next one is sent. If the turn ended unexpectedly, they wait for the owner.
 import { cut } from '../../../../../shared/cut.ts';
 import type { RunSettled } from '../../../../../shared/run-events.ts';
 import { iconButton } from '../../../../controls/icon-button.ts';
@@ -34,25 +34,25 @@ import {
   type WaitingMessage,
 } from './waiting-messages.ts';
 
-/** Time for the settle to be painted, and to bring up a question or a further run. */
+/** Leaves time to show the end of the run, and for a question or another run to appear. */
 const releasePause = 120;
-/** Of a message with a whole file in it, the beginning is enough to tell which it is. */
+/** A queued message may contain a whole file, so only its beginning is shown. */
 const longestShown = 400;
-/** What was queued before the app was closed for longer is no news any more. */
+/** Messages queued longer ago than this, before a restart, wait for the owner. */
 const oldAfterMs = 12 * 60 * 60_000;
 
-/** After such a run the owner decides. */
+/** Run states after which the owner has to decide about the queue. */
 const endings: Record<string, Hold> = {
   ...{ cancelled: 'stopped', stopped: 'stopped', failed: 'failed', error: 'failed', blocked: 'failed' },
   ...{ awaiting_approval: 'asked', awaiting_user_input: 'asked', pending: 'asked' },
 };
 const holds: (() => boolean)[] = [];
-/** Stopped in this window: what was written since the press is meant for the next run. */
+/** Conversations whose run was stopped in this window. Messages queued since then are meant for the next run. */
 const stoppedHere = new Set<string>();
-/** Nobody hears the end of a run there: its follower has lost contact. */
+/** Conversations whose run can't be followed any more, so its end won't be reported. */
 const lost: DraftPlace[] = [];
 const releasing = new Set<string>();
-/** Those that are being sent, by their ids. They stand in the conversation by now. */
+/** Ids of queued messages that are being sent. They already show in the conversation. */
 const leaving = new Set<string>();
 
 const keyOf = ({ agentId, conversationId }: DraftPlace) => `${agentId} ${conversationId}`;
@@ -84,7 +84,7 @@ export function startMessageQueue() {
   });
 }
 
-/** Once it is known what became of all that an earlier start has sent. */
+/** Call once the outcome of everything sent before the restart is known. */
 export function resumeQueues() {
   for (const place of queuePlaces()) {
     holdMessages(place, ({ held, at }) => held ?? (Date.now() - at > oldAfterMs ? 'old' : undefined));
@@ -92,12 +92,12 @@ export function resumeQueues() {
   }
 }
 
-/** While `waits` answers true, the agent expects something else of the owner, and no message leaves. */
+/** While `waits` returns true, the agent waits for something else from the owner, and no queued message is sent. */
 export function holdQueueWhile(waits: () => boolean) {
   holds.push(waits);
 }
 
-/** What was written earlier is heard earlier. */
+/** Whether earlier messages are queued there: a new one has to wait behind them. */
 const isAhead = (place: DraftPlace) => readQueue(place).some(waitsForItsTurn);
 const isLeaving = ({ id = '' }: WaitingMessage) => leaving.has(id);
 const waitsForItsTurn = (one: WaitingMessage) => !one.held && !isLeaving(one);
@@ -111,12 +111,12 @@ function queueNote(writtenIn: DraftPlace, text: string, business: string): boole
     paintQueue();
     sayAside(() => t('composer_queued'));
   }
-  // the run may have ended while it was offered the note, and nobody hears that once more
+  // the run may have ended before the note was queued, and its end isn't reported again
   if (!here || !state.run.busy) void goOn(writtenIn);
   return true;
 }
 
-/** Those that are held already keep their reason. */
+/** Holds the queue for this reason. Messages already held keep theirs. */
 function hold(place: DraftPlace, why: Hold) {
   holdMessages(place, ({ held }) => held ?? why);
   if (isOpen(place.agentId, place.conversationId)) paintQueue();
@@ -132,7 +132,7 @@ function hearEnd(settled: RunSettled) {
   if (!active_run) releaseAnswered(settled);
 }
 
-/** What waited for an answer of the owner goes on: the turn that had asked is over. */
+/** Releases the messages that waited because the agent asked the owner something: that turn is over. */
 function releaseAnswered(place: DraftPlace) {
   holdMessages(place, ({ held }) => (held === 'asked' ? undefined : held));
   releaseSoon(place);
@@ -153,7 +153,7 @@ const asksOwner = ({ agentId, conversationId }: DraftPlace) =>
 
 function release(place: DraftPlace) {
   const isHere = isOpen(place.agentId, place.conversationId);
-  // its end releases the next one
+  // when it ends, the next message is released
   if ((isHere && state.run.busy) || isBusyWith(place.agentId, place.conversationId)) return;
   if (asksOwner(place)) return hold(place, 'asked');
   const next = readQueue(place).findIndex(waitsForItsTurn);
@@ -174,7 +174,7 @@ async function sendQueued(place: DraftPlace, index: number) {
   paintQueue();
 }
 
-/** The agent is at work there with something that was begun elsewhere. */
+/** The agent is busy there with a run begun elsewhere. */
 function waitForEnd(place: DraftPlace, id: string) {
   holdMessages(place, (one) => (one.id === id ? undefined : one.held));
   void goOn(place);
@@ -182,16 +182,16 @@ function waitForEnd(place: DraftPlace, id: string) {
 
 const callsOf = ({ business }: WaitingMessage) => qv2In(business || businesses.selected);
 
-/** For a queue whose turn was not seen to end: whether its conversation is free, and how the turn ended, is asked. */
+/** For a queue whose run ended unseen: asks the platform whether the conversation is free and how the run ended. */
 async function goOn(place: DraftPlace) {
   const next = readQueue(place).find(waitsForItsTurn);
   const { agentId, conversationId } = place;
   if (!next || !conversationId || isBegun(conversationId)) return;
-  if (isBusyWith(agentId, conversationId)) return; // its end releases the next one
+  if (isBusyWith(agentId, conversationId)) return; // when it ends, the next message is released
   if (asksOwner(place)) return hold(place, 'asked');
   const calls = callsOf(next);
   try {
-    // killed right after its answer, the app may still have it here
+    // the message may have arrived just before the app was killed
     if (next.id && (await qv2.sentMessage(next.id)).arrived) dropWaiting(next.id);
     const [{ active_run }, { runs = [] }] = await Promise.all([
       calls.listMessages(agentId, conversationId),
@@ -211,11 +211,11 @@ async function goOn(place: DraftPlace) {
   }
 }
 
-/** What is typed there already stays. */
+/** Moves a queued message to the text box, after what is already there. */
 function edit(index: number) {
   const { text = '', id } = takeOut(openKeys(), index) ?? {};
   paintQueue();
-  // it may have left already: sent from the box, it is the same message
+  // it may already have been sent: with the same id, the platform won't take it twice
   drafts.add(openKeys(), text, { message: id });
   box().focus();
 }
@@ -266,7 +266,7 @@ function drawMessage({ text, held }: WaitingMessage, index: number) {
   drop.classList.add('composer-queue-drop');
   const item = el('li', 'composer-queue-item');
   item.append(words);
-  // while a run is there, it would have to wait all the same
+  // during a run it couldn't be sent anyway
   if (held && !state.run.busy)
     item.append(
       button(

@@ -52,7 +52,7 @@ test('each try to send one has the same id, and once it arrived it is gone where
   queue('first');
   queue('second');
   const { id } = nameWaiting(unnamed, 0)!;
-  expect(texts(unnamed)).toEqual(['first', 'second']); // a kill costs nothing
+  expect(texts(unnamed)).toEqual(['first', 'second']); // still stored, so a killed app loses nothing
   moveQueue(unnamed, named);
   expect(nameWaiting(named, 0)).toMatchObject({ id, text: 'first' });
   dropWaiting(id);

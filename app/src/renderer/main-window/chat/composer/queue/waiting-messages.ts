@@ -1,20 +1,23 @@
-// The messages that wait for the end of a turn, oldest first. They belong to one conversation and outlive the page.
+// The stored queue of each conversation, oldest message first. It survives a reload.
 import { choicesWith, forgetChoices, storeChoice, storedChoice } from '../../../../shared/stored-choices.ts';
 import type { DraftPlace } from '../draft-keeper.ts';
 
 export const mostWaiting = 20;
 
-/** Why a message doesn't leave by itself: the turn before it was stopped, broke off, asks the owner something or never began. */
+/**
+ * Why a message isn't sent automatically: the turn before it was stopped, failed, or asks the owner something; or the
+ * message is old, or one before it wasn't sent.
+ */
 export type Hold = 'stopped' | 'failed' | 'asked' | 'old' | 'unsent';
 const HOLDS: readonly unknown[] = ['stopped', 'failed', 'asked', 'old', 'unsent'] satisfies Hold[];
 
 export interface WaitingMessage {
   text: string;
-  /** Of its agent. */
+  /** The business that the agent belongs to. */
   business: string;
   /** When it was queued. */
   at: number;
-  /** Of its change, from its first try on. It waits until it is answered, so that nothing but the owner ever drops it. */
+  /** Set on the first try to send it. The message stays queued until that is answered, so that it can't get lost. */
   id?: string;
   held?: Hold;
 }
@@ -24,7 +27,7 @@ const prefix = 'qv.composer.queue.';
 const queueKey = ({ agentId, conversationId }: DraftPlace) =>
   `${prefix}${agentId}.${conversationId || 'new'}`;
 
-/** Where messages wait, in every business. */
+/** All conversations with queued messages, in every business. */
 export const queuePlaces = (): DraftPlace[] =>
   choicesWith(prefix).map((key) => {
     const [agentId = '', ...conversation] = key.slice(prefix.length).split('.');
@@ -53,7 +56,7 @@ function messageIn(stored: unknown): WaitingMessage[] {
   ];
 }
 
-/** Unless it answers "queued", the text is still the caller's. */
+/** If the result isn't "queued", the caller still has to keep the text. */
 export function enqueue(
   place: DraftPlace,
   message: Omit<WaitingMessage, 'at'>,
@@ -64,7 +67,7 @@ export function enqueue(
   return write(place, [...queue, { ...message, text, at: Date.now() }]) ? 'queued' : 'not-stored';
 }
 
-/** For a try to send it: the same id each time, so that it arrives once. */
+/** Gives the message an id before it is sent. Retries use the same one, so that it arrives only once. */
 export function nameWaiting(place: DraftPlace, index: number): (WaitingMessage & { id: string }) | undefined {
   const queue = readQueue(place);
   const message = queue[index];
@@ -73,7 +76,7 @@ export function nameWaiting(place: DraftPlace, index: number): (WaitingMessage &
   return write(place, queue.with(index, named)) ? named : undefined;
 }
 
-/** It has arrived, whatever its conversation is called by now. */
+/** Removes a message that has arrived, even if its conversation was renamed. */
 export function dropWaiting(id: string) {
   for (const place of queuePlaces()) {
     const index = readQueue(place).findIndex((one) => one.id === id);
@@ -87,7 +90,7 @@ export function takeOut(place: DraftPlace, index: number): WaitingMessage | unde
   return write(place, queue) ? taken : undefined;
 }
 
-/** `why` answers the hold that each message has from now on. */
+/** `why` returns the new hold for each message, or undefined to release it. */
 export function holdMessages(place: DraftPlace, why: (message: WaitingMessage) => Hold | undefined) {
   const queue = readQueue(place);
   if (queue.length)
@@ -97,7 +100,7 @@ export function holdMessages(place: DraftPlace, why: (message: WaitingMessage) =
     );
 }
 
-/** The conversation is called otherwise. */
+/** For a conversation that was renamed. */
 export function moveQueue(before: DraftPlace, after: DraftPlace) {
   const moving = readQueue(before);
   if (moving.length && write(after, [...readQueue(after), ...moving])) write(before, []);
@@ -105,7 +108,7 @@ export function moveQueue(before: DraftPlace, after: DraftPlace) {
 
 export const forgetQueues = () => forgetChoices(prefix);
 
-/** Whether the storage took it. */
+/** True if the storage accepted the change. */
 function write(place: DraftPlace, queue: WaitingMessage[]) {
   const value = queue.length ? JSON.stringify(queue) : null;
   storeChoice(queueKey(place), value);
