@@ -1,4 +1,4 @@
-// Apart from the registry, which leads to every screen, so that screens can name one another.
+// Separate from registry.ts, which imports every screen, so that screens can use each other's names.
 export const screenNames = [
   'core',
   'team',

@@ -22,16 +22,16 @@ export { screenNames, type ScreenName } from './names.ts';
 export type Department = 'marketing' | 'sales' | 'finance' | 'support' | 'operations';
 
 export interface ScreenRow {
-  /** The command that leads here and gives the screen its title. */
+  /** The command that opens the screen and gives it its title. */
   button: DestinationId;
-  /** The palette leaves it out: only the places that have its button lead here. */
+  /** Left out of the command palette: only buttons elsewhere open the screen. */
   unlisted?: true;
   /**
-   * The chat stays beside the screen, with the agent of the first of these departments that has one, else with the
-   * manager. Without it the screen takes the whole main area.
+   * Keeps the chat beside the screen, with the agent of the first of these departments that has one, else with the
+   * manager. Without `chatWith` the screen takes the whole main area.
    */
   chatWith?: Department[];
-  /** Rather than the manager, the marketing agent is made on first use. */
+  /** Creates a marketing agent on first use, where the chat would else open with the manager. */
   makesMarketing?: true;
   /** Only for a web screen: links to these paths of the platform's website open it there. */
   paths?: ScreenPaths;
@@ -42,7 +42,7 @@ export type LoadScreen = () => Promise<Screen>;
 
 export const SCREENS: Record<ScreenName, ScreenRow> = {
   core: { button: 'btn-core', load: () => import('./core/index.ts') },
-  /** A page of its own, which the main process lays over the pane. */
+  /** The live team is a separate page, which the main process lays over the pane. */
   team: { button: 'btn-team-live' },
   workroom: {
     button: 'btn-workroom',

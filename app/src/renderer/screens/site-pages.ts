@@ -1,10 +1,10 @@
-// Pages of the platform's website that a screen of ours shows, as agents link to them, in the order in which they are
-// offered. Apart from the registry, so that screens can read it.
+// Pages of the platform's website that agents link to and that one of our screens shows, in the order in which they are
+// offered. Separate from registry.ts, so that screens can import it.
 import type { WordKey } from '../words/lookup.ts';
 import type { ScreenName } from './names.ts';
 
 export interface SitePage {
-  /** It and all that lies below it. */
+  /** Stands for this path and all paths below it. */
   path: string;
   screen: ScreenName;
   title: WordKey;
@@ -27,5 +27,5 @@ export const sitePages: SitePage[] = [
 
 export const liesAt = (start: string, path: string) => path === start || path.startsWith(`${start}/`);
 
-/** `path` without its query. */
+/** `path` has to come without its query. */
 export const sitePageAt = (path: string) => sitePages.find((page) => liesAt(page.path, path));

@@ -1,8 +1,9 @@
-// All that a mounted screen uses beside its own nodes. Whatever it starts through its context ends when it leaves.
+// All that a mounted screen uses beside its own nodes. Timers, listeners and dialogs that it starts through its context
+// end when the owner leaves the screen.
 //
-// What the owner began goes on after they have left, call by call and in the business in which it was begun; a failure
-// is then told at the foot of the window. `ctx.window` leads into the window and to other screens, `ctx.later`,
-// `every`, `listen` and `objectUrl` replace the page's own timers. Never give a secret to `ctx.cached`.
+// Calls that the owner began go on after that, in the business in which they were begun; a failure then shows at the
+// foot of the window. `ctx.window` leads to the window and to other screens; `ctx.later`, `every`, `listen` and
+// `objectUrl` replace the page's own timers and listeners. Never give a secret to `ctx.cached`.
 import type { Route } from '../../../shared/platform-path.ts';
 import { toast, type ToastKind } from '../../controls/toast.ts';
 import { unfinishedText } from '../../controls/unfinished.ts';
@@ -23,7 +24,7 @@ import { screenStreams } from './streams.ts';
 export interface Screen {
   /** Loaded in the owner's language before the mount. */
   words?: { load(): Promise<void> };
-  /** Builds into an empty element of its own and answers at once; its data comes afterwards. */
+  /** Builds the screen into `root`, an empty element, and returns at once; data is loaded afterwards. */
   mount(root: HTMLElement, ctx: ScreenContext): MountedScreen | void;
 }
 
@@ -33,29 +34,30 @@ export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
   const { name, title, owner, business, argument, paths, webBase, window } = opening;
   return {
     name,
-    /** As the owner knows the screen. */
+    /** The screen's name in the owner's language. */
     title: () => t(title),
     /**
-     * Where the working copy of one record is kept, by its kind and id. A form for a new one has none yet. `path` is where the
-     * platform answers the record, or all of its kind with `#id`: needed where somebody else may delete it.
+     * Where the working copy of one record is kept, by the record's kind and id. The form for a new record has no id
+     * yet. `path` is where the platform answers the record, or all of its kind with `#id`: give it where somebody else
+     * may delete the record.
      */
     copyOf: (kind: string, id = '', path?: Route): CopyPlace => ({
       id: [owner, business, name, kind, id].join('|'),
       ...{ isRecord: !!id, name: title, at: id && path ? { business, path } : undefined },
     }),
-    /** The id of who is signed in. */
+    /** The id of the signed-in owner. */
     owner,
     business,
     argument,
     paths,
     webBase,
     window,
-    /** Fires when the screen leaves. */
+    /** Aborted when the owner leaves the screen. */
     signal,
-    // a change of language builds the screen anew
+    // no need to follow a change of language: it builds the screen anew
     lang: lookupLanguage(),
     rtl: document.dir === 'rtl',
-    /** A failure that comes once the owner is elsewhere says where it was begun. */
+    /** An error that comes after the owner has left the screen also names the screen. */
     toast(text: string, kind?: ToastKind, ms?: number) {
       toast(kind === 'error' && signal.aborted ? unfinishedText(t(title), text) : text, kind, ms);
     },

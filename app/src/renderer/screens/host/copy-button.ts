@@ -10,11 +10,11 @@ const COPIED_MS = 2000;
 interface Copying {
   look?: string;
   onCopied?(): void;
-  /** The clipboard didn't take it. */
+  /** The clipboard refused the text. */
   onFailed(made: HTMLButtonElement): void;
 }
 
-/** Reads "Copied" for a moment once that is true. */
+/** A "Copy" button that reads "Copied" for a moment after the clipboard has taken the text. */
 export function copyButton(
   { later }: Pick<ScreenContext, 'later'>,
   text: string,

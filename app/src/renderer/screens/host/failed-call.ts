@@ -2,10 +2,10 @@ import { isUnsure } from '../../shared/unanswered.ts';
 import { friendlyError, readFailure } from '../../words/failure-sentences.ts';
 import { t } from '../../words/lookup.ts';
 
-/** With these the platform says what it didn't like, which helps more than any sentence of ours. */
+/** With these statuses the platform says what was wrong with the input, which helps more than our own sentence. */
 const REFUSALS = [400, 409, 422];
 
-/** What stands for a failure that names no reason, such as "Couldn't save the secret."; or a screen's own way to tell all. */
+/** The sentence for a failure that names no reason ("Couldn't save the secret."), or a function that words them all. */
 export type Fallback = string | ((failure: unknown) => string);
 
 /** A failed call as one sentence. */
@@ -18,6 +18,6 @@ export function errorText(failure: unknown, fallback?: Fallback): string {
   return fallback && namesNoReason ? fallback : general;
 }
 
-/** For a refusal that may quote what was typed: `told` stands for it, and for all but a change that may have been done. */
+/** For a refusal that may quote a secret: says `told` instead, unless the change may have been carried out. */
 export const discreetText = (failure: unknown, told: string) =>
   isUnsure(failure) ? errorText(failure) : told;

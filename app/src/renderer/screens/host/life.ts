@@ -1,13 +1,13 @@
-// Timers, polls, listeners and object addresses that end with a signal.
+// Timers, polls, listeners and object addresses that end when a signal is aborted.
 import { onOutdated } from '../../shared/outdated.ts';
 
 type Stop = () => void;
 
-/** Between two steps of what the owner began. It goes on after the leave, as their calls do. */
+/** A pause between two steps of something the owner began. It goes on after the screen was left. */
 export const stepPause = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
 
 export function lifeOf(signal: AbortSignal) {
-  /** Runs `end` at the leave, at once when that is past. The answer runs it earlier; it runs only once. */
+  /** Runs `end` when the screen is left, at once if it was. The answer runs `end` earlier; it runs only once. */
   function onLeave(end: () => void): Stop {
     let isDue = true;
     function stop() {
@@ -30,7 +30,7 @@ export function lifeOf(signal: AbortSignal) {
     return stop;
   }
 
-  /** The pause begins when a turn has ended, so slow answers never pile up. Turns are skipped while the window is hidden. */
+  /** Each pause begins when the last turn has ended, so slow answers never pile up. No turns in a hidden window. */
   function every(ms: number, run: () => unknown, { whileHidden = false } = {}): Stop {
     let isStopped = false;
     let stopPause = later(ms, turn);
@@ -47,7 +47,7 @@ export function lifeOf(signal: AbortSignal) {
     };
   }
 
-  /** For the window, the document and whatever else stays. A screen's own nodes go with their listeners. */
+  /** For targets that outlive the screen, such as the window. The screen's own nodes go with their listeners. */
   function listen<Heard extends Event>(
     target: EventTarget,
     type: string,
@@ -57,7 +57,7 @@ export function lifeOf(signal: AbortSignal) {
     return onLeave(() => target.removeEventListener(type, hear as EventListener));
   }
 
-  /** What is shown may not be true any more: it is read again, without taking anything from the owner. */
+  /** Calls `read` when the data on the screen may be outdated. `read` must leave what the owner has typed. */
   const whenOutdated = (read: (hasReturned: boolean) => unknown): Stop =>
     onLeave(onOutdated((hasReturned) => void read(hasReturned)));
 
@@ -69,7 +69,7 @@ export function lifeOf(signal: AbortSignal) {
 
   /**
    * For requests of which only the newest counts: `const begin = ctx.newest()` once, `const isWanted = begin()` before
-   * each. It turns false with the next request and at the leave.
+   * each. `isWanted()` turns false with the next request and when the screen is left.
    */
   function newest(): () => () => boolean {
     let begun = 0;

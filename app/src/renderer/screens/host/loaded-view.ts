@@ -11,30 +11,30 @@ import { refreshes } from './refreshing.ts';
 import { repaint } from './repaint.ts';
 
 interface Read<Answer> extends Keeping {
-  /** Under which the answer is remembered. Without one it isn't. */
+  /** The answer is remembered under this key; without a key it isn't. */
   key?: string;
   load(): Promise<Answer>;
-  /** What stands for the answer, also for an empty one. */
+  /** Draws the answer, also an empty one. */
   paint(answer: Answer, remembered: boolean): Child;
-  /** What stands there until the first answer, in the place of the usual note. */
+  /** Shown until the first answer, in place of the usual note. */
   waiting?: Child;
-  /** What a failure says when it names no reason: "Couldn't load your secrets." */
+  /** The sentence for a failure that names no reason: "Couldn't load your secrets." */
   failed?: Fallback;
 }
 
 export interface LoadedView<Answer = unknown> {
   node: HTMLElement;
-  /** Forgets the remembered answer and reads again, after a change. "Refresh" does so by itself. It never fails. */
+  /** Forgets the remembered answer and reads again, after a change. "Refresh" does so by itself. Never rejects. */
   reload(): Promise<void>;
-  /** What the platform holds now, for a change that builds on it: it also comes after the leave, and may fail. */
+  /** Reads what the platform holds now, for a change that builds on it: also after the screen was left. May reject. */
   fresh(): Promise<Answer>;
-  /** Paints the last answer again, after a change of the screen's own, or one that a change has brought. */
+  /** Draws the last answer again, or `answer` if a change has brought a new one. */
   repaint(answer?: Answer): void;
-  /** What it shows now. */
+  /** The answer that is shown now. */
   shown(): Answer | undefined;
 }
 
-/** Loads by itself. A failed read is never shown as empty: what stood there stays, and is called old. */
+/** Loads by itself. After a failed read the last answer stays and is marked as old, never shown as empty. */
 export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): LoadedView<Answer> {
   const trouble = h('div');
   const content = h('div', read.waiting ?? loadingNote());
@@ -83,10 +83,10 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
     if (read.key) ctx.forget(read.key);
     return load(how);
   }
-  // what the owner has typed or chosen in it stays, unless something was done
+  // only news is drawn, so that what the owner has typed or chosen here stays
   ctx.whenOutdated(() => reload({ onlyNews: true }));
   ctx.onLeave(refreshes.add((at) => void (begunAt < at && reload({ onlyNews: true }))));
-  // not in this turn: a remembered answer is painted at once, with what the caller is still about to define
+  // not in this turn: a remembered answer is drawn at once, and may need what the caller is about to define
   queueMicrotask(() => begunAt || void load());
   function show(answer: Answer | undefined) {
     if (answer !== undefined) latest = { answer, remembered: false };
@@ -97,7 +97,7 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
     node,
     reload: () => reload(),
     async fresh() {
-      begin(); // an older answer on its way counts no more
+      begin(); // drops an older answer that is still on its way
       if (read.key) ctx.forget(read.key);
       const answer = await read.load();
       show(answer);

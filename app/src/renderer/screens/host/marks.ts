@@ -1,11 +1,11 @@
 import { h, type Child } from '../../shared/h.ts';
 import { t } from '../../words/lookup.ts';
 
-/** A state in a word or two, beside a name. */
+/** A status in a word or two, beside a name. */
 export const badge = (text: string, tone: '' | 'accent' | 'ok' | 'warn' | 'bad' = '') =>
   h('span.ns-badge', { class: tone }, text);
 
-/** In the place of a list that has nothing yet: what will be here, and the first step. */
+/** Shown in place of an empty list: what will be here, and the first step. */
 export const emptyNote = (title: string, ...hint: Child[]) =>
   h(
     '.empty',
@@ -13,7 +13,7 @@ export const emptyNote = (title: string, ...hint: Child[]) =>
     hint.map((part) => (typeof part === 'string' ? h('p', part) : part)),
   );
 
-/** In the place of cards that are on their way: a line that says so, and their outlines. */
+/** Shown in place of cards that are loading: a line that says so, and the outlines of cards. */
 export const skeletons = (count: number, text = t('loading_short')) =>
   h(
     '.ns-stack.ns-waiting',

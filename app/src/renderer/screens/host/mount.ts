@@ -1,10 +1,10 @@
-// The window's way into the host. It is fetched with the first screen, and brings the styles that all screens share.
+// How the window mounts a screen. Loaded with the first screen, together with the styles that all screens share.
 import './host.css';
 import { makeCtx, type Screen } from './context.ts';
 import { refreshes } from './refreshing.ts';
 import type { MountedScreen, ScreenOpening } from './screen.ts';
 
-/** The answer's `destroy` fires the screen's signal first. A mount that throws has left at once. */
+/** `destroy` aborts the screen's signal first. If `mount` throws, the signal is aborted at once. */
 export function mountScreen(screen: Screen, root: HTMLElement, opening: ScreenOpening): MountedScreen {
   const life = new AbortController();
   try {
@@ -24,7 +24,7 @@ export function mountScreen(screen: Screen, root: HTMLElement, opening: ScreenOp
   }
 }
 
-/** The screen's own refresh first: what it has read again by itself isn't read twice. */
+/** The screen's own refresh runs first, so that what it has read again isn't read twice. */
 function refreshAll(own: () => unknown) {
   const at = performance.now();
   const done = own();

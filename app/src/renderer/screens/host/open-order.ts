@@ -1,5 +1,5 @@
-// What is paid for, or told only once: it mustn't be ordered twice, nor get lost, because the owner has left the screen
-// before its answer came.
+// Orders for things that are paid for or told only once. The owner may leave the screen before the answer comes: the
+// thing must then neither be ordered twice nor get lost.
 import { saidInItsPlace } from '../../controls/unfinished.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
 import { begin, isUnderWay } from '../../shared/under-way.ts';
@@ -7,30 +7,31 @@ import type { ScreenContext } from './context.ts';
 import { refreshes } from './refreshing.ts';
 
 interface Visit<Answer> {
-  /** What comes stands nowhere else. Until the owner has it, the window's end asks about it. */
+  /** The answer is kept nowhere else. Until the owner has it, closing the window asks first. */
   isOnlyHere?: boolean;
-  /** It has begun or ended. */
+  /** An order has begun or ended. */
   changed(): void;
   done(answer: Answer): void;
   failed(failure: unknown, of: string): void;
 }
 
 interface Orders<Answer> {
-  /** By what it is of, each that was ever ordered. */
+  /** All orders that were ever placed, by what they are for. */
   placed: Map<string, object>;
-  /** While no visit was open. */
+  /** Answers that came while the screen was closed. */
   come: Answer[];
-  /** Who hears of their ends. */
+  /** The open screen, which gets the answers. */
   visit?: Visit<Answer>;
   work: UnsavedWork;
 }
 
-/** For a key or a token of the account: the owner may have opened another business when it comes. */
+/** For a key or a token of the whole account: its answer is also shown if another business is open by then. */
 export const ofAccount = (ctx: ScreenContext): ScreenContext => ({ ...ctx, begun: ctx.begunForAll });
 
 /**
- * One at a time, or one `of` each thing. While it is under way, who comes back sees so and orders nothing more; what has come
- * is given to the visit that is open by then, or to the next. None of it reaches the disk.
+ * One order at a time, or one for each thing (`of`). An owner who comes back while it is under way sees that and can't
+ * order again. The answer goes to the screen that is open when it comes, else to the next one opened. Nothing is
+ * written to the disk.
  */
 export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<Answer>) {
   const orders = ctx.begun<Orders<Answer>>(`order: ${key}`, {
@@ -43,7 +44,7 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
   const isAnyUnderWay = () => [...placed.values()].some(isUnderWay);
   orders.visit = own;
   ctx.onLeave(() => orders.visit === own && delete orders.visit);
-  // once the screen stands in the page
+  // wait until the screen stands in the page
   ctx.later(0, () => {
     for (const answer of come.splice(0)) own.done(answer);
     holdBack();
@@ -61,16 +62,16 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
   function give(answer: Answer) {
     const { visit } = orders;
     if (!visit) return void come.push(answer);
-    if (visit !== own) refreshes.tell(performance.now()); // its lists were read before there was anything
+    if (visit !== own) refreshes.tell(performance.now()); // its lists were read before the order was done
     visit.done(answer);
   }
 
   return {
-    /** Anything, unless it is asked of one. */
+    /** Whether the order for `of` is under way; without `of`, whether any is. */
     isUnderWay: (of?: string) => (of === undefined ? isAnyUnderWay() : isUnderWay(ofThing(of))),
-    /** For the steps of one that takes several. */
+    /** Call it after each step of an order that takes several. */
     changed,
-    /** The button that began it is busy and keeps the focus; any other can't be pressed meanwhile. */
+    /** Disables a button while its thing is being ordered, except the one that began it: that one is busy instead. */
     lock(button: HTMLButtonElement, of = '') {
       button.disabled = isUnderWay(ofThing(of)) && !isUnderWay(button);
     },

@@ -4,8 +4,8 @@ import type { LeftPlace } from './platform-calls.ts';
 import { screenDialogs } from './screen-dialogs.ts';
 
 /**
- * For a view that goes before its screen does: what it starts through `ctx` ends with `leave`, and at the screen's leave. A
- * view of one thing among many says in `place` what that is called.
+ * A context for a view that closes before its screen does: what the view starts through `ctx` ends with `leave`, or
+ * when the screen is left. A view of one record gives the record's name in `place`.
  */
 export function partOf(
   screen: ScreenContext,

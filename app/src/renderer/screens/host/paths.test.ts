@@ -20,7 +20,7 @@ test.each<[string, Way]>([
   ['/content/calendar', { screen: 'social' }],
   ['/voice', { screen: 'voice_talk' }],
   ['/voice-studio/1', { screen: 'voice' }],
-  // one that a screen can't draw, one that nobody owns, and one whose screen isn't offered
+  // a path that the screen can't draw, a path of no screen, and a path whose screen isn't offered
   ['/audiences/a/b', 'platform page'],
   ['/audience/x', 'platform page'],
   ['/voices', 'platform page'],

@@ -1,15 +1,15 @@
 // Where a path of the platform's website leads: to one of our screens, else to the platform's own page.
 import type { ScreenName } from '../names.ts';
 
-/** The paths of a screen that has places of its own. */
+/** The website's paths that a screen draws itself, each a place in it. */
 export interface ScreenPaths {
-  /** Where it opens. */
+  /** The path with which the screen opens. */
   home: string;
-  /** "/audiences/:section" is any one place below "/audiences". */
+  /** ":section" stands for any one part: "/audiences/:section" matches "/audiences/lists". */
   routes: string[];
 }
 
-/** What the platform shows under these paths, and below them, a screen of ours shows from its start. */
+/** For these paths and all below them, the screen opens at its start. */
 const APP_SCREENS: [path: string, screen: ScreenName][] = [
   ['/core', 'core'],
   ['/agents-live', 'team'],
@@ -42,10 +42,10 @@ const APP_SCREENS: [path: string, screen: ScreenName][] = [
   ['/feature-request', 'feature_request'],
 ];
 
-/** The website's start, which the window itself stands for. */
+/** The start page of the website. In the app, that is the window itself. */
 const HOME = ['', '/dashboard', '/home'];
 
-/** Without its query and its last slash. */
+/** `path` without its query and its last slash. */
 const bare = (path: string) => path.replace(/[?#].*/s, '').replace(/\/$/, '');
 
 /** Whether the screen draws this path itself. */
@@ -60,10 +60,10 @@ export function drawsPath({ routes }: ScreenPaths, path: string): boolean {
   });
 }
 
-/** `path` is missing where the screen opens at its own start. "nowhere" is where the owner is already. */
+/** Without `path` the screen opens at its start. "nowhere": the window itself stands for the website's start page. */
 export type Way = { screen: ScreenName; path?: string } | 'nowhere' | 'platform page';
 
-/** `rows` are the screens that are offered. */
+/** `rows` are the screens that the owner can open. */
 export function wayOf(path: string, rows: [ScreenName, { paths?: ScreenPaths }][]): Way {
   const wanted = bare(path);
   if (HOME.includes(wanted)) return 'nowhere';

@@ -9,9 +9,9 @@ import { t } from '../../words/lookup.ts';
 import { errorText } from './failed-call.ts';
 import type { ScreenOpening } from './screen.ts';
 
-/** How a change that failed after the leave is told. */
+/** The words for a change that failed after the view was left. */
 export interface LeftPlace {
-  /** As the owner knows it. */
+  /** The name of the view or its record, in the owner's language. */
   title(): string;
   why(failure: unknown): string;
 }
@@ -24,9 +24,10 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place
   const left = { title: () => t(opening.title), why: errorText, ...place };
   const tell = (failure: unknown) => tellUnfinished(left.title(), left.why(failure));
   /**
-   * Timers and listeners end at the leave, so what calls after it is the next step of something that the owner began. It
-   * goes out too, and a change that fails then is told here: the screen can't. Opened again, the screen doesn't know what it
-   * has begun; the main process does, and gives it that answer in place of sending the same once more.
+   * Passes a call's answer on, and tells a failed change in the window once the screen was left, because the screen
+   * can't any more. Timers have ended by then, so a call that comes later is the next step of something that the owner
+   * began, and is sent too. A screen that is opened again doesn't know its earlier calls. The main process does: it
+   * gives a repeated call the answer of the first.
    */
   function send<Answer>(call: string, answer: Promise<Answer>): Promise<Answer> {
     const [, read] = /^GET (.*)$/.exec(call) ?? [];
@@ -40,27 +41,27 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place
   const api = (method: Method, path: string, body?: unknown, headers?: HeaderValues) =>
     send(`${method} ${path}`, own.screen.api(method, path, body, headers));
 
-  /** A part that is left before its screen, and opened again, doesn't know what it has begun either. */
+  /** The same calls for a part of the screen that closes earlier and has a `visit` of its own. */
   function callsOfPart(ended: AbortSignal, ofPart?: Partial<LeftPlace>) {
     const { api, get, upload, send, qv2 } = platformCalls(opening, ended, { ...place, ...ofPart });
     return { api, get, upload, send, qv2 };
   }
 
   return {
-    /** What isn't about the whole account or this computer, see `shared/channels/`. */
+    /** The bridge's calls that go to one business, see `shared/channels/`. */
     qv2: own,
     callsOfPart,
-    /** Make every path that holds an id with `route`. */
+    /** Paths that hold an id have to be made with `route`. */
     api,
     get: (path: string, headers?: HeaderValues) => api('GET', path, undefined, headers),
     upload: (path: string, files: ScreenUploadFile[], fields?: FormFields, headers?: HeaderValues) =>
       send(`POST ${path}`, own.screen.upload(path, files, fields, headers)),
-    /** For a kit whose calls take another door: the rule of `send` holds for them too. */
+    /** For kits that call the platform through another channel, so that their failures are told in the same way. */
     send,
-    /** For what failed in a part that was left. Once the whole screen was left, `send` has told it. */
+    /** Tells a failure in a part that was left. After the whole screen was left, `send` has told it already. */
     partFailed: (failure: unknown) => signal.aborted || tell(failure),
     filesOf,
-    /** An address under which the page can show a file of the platform. Any other address stays as it is. */
+    /** An address with which the page can show a file of the platform. Other addresses stay as they are. */
     media: (path: string | null | undefined) =>
       path?.startsWith('/') ? mediaAddress(business, path) : (path ?? ''),
   };

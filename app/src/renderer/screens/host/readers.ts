@@ -1,19 +1,19 @@
-// What the readers of a screen make their records with. Nothing that the platform sends is trusted to have its shape.
+// Readers for records from the platform, which may have any shape.
 
 export const asRecord = (value: unknown): Record<string, unknown> =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
 
 export const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-/** Some lists come bare, or under a key of the answer. */
+/** The list in an answer, which is either the answer itself or stands under `key`. */
 export const listIn = (answer: unknown, key: string) =>
   asList(Array.isArray(answer) ? answer : asRecord(answer)[key]);
 
-/** A number becomes its text, since ids come as both. */
+/** Numbers become text, since the platform sends ids as both. */
 export const asText = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 
-/** The fields named, as texts. */
+/** The named fields as texts. */
 export const texts = <Key extends string>(value: unknown, ...keys: readonly Key[]) => {
   const record = asRecord(value);
   return Object.fromEntries(keys.map((key) => [key, asText(record[key])])) as Record<Key, string>;

@@ -1,4 +1,4 @@
 import { listeners } from '../../shared/listeners.ts';
 
-/** The owner has pressed "Refresh", at that time. What was read earlier is read again, in every tab. */
+/** Tells the time at which the owner pressed "Refresh". Every tab reads again what it has read before that. */
 export const refreshes = listeners<number>();

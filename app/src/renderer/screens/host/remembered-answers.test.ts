@@ -31,7 +31,7 @@ async function openScreen(whose = {}) {
     { owner: 'dana', business: 'default', name: 'ideas', ...whose },
     life.signal,
   );
-  /** Answers all that was painted. */
+  /** Returns all answers that were painted, in order. */
   async function read(key: string, fresh: unknown, keeping?: Keeping) {
     const painted: unknown[] = [];
     await answers.cached(
@@ -49,7 +49,7 @@ const storedKeys = () =>
   Object.keys(stored)
     .flatMap((entry) => entry.split('|')[3] ?? [])
     .sort();
-const text = (length: number) => 'x'.repeat(length - 2); // with its quotes
+const text = (length: number) => 'x'.repeat(length - 2); // the JSON adds two quotes
 
 test('an answer is painted first at the next visit, for its own owner, business and screen alone', async () => {
   const screen = await openScreen();

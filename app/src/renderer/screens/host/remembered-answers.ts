@@ -1,16 +1,16 @@
-// The last answer of a read, shown at once while the fresh one is on its way. It belongs to one owner and one business.
-// It is for looking: what replaces a whole record, or costs money, waits for the fresh one.
+// Remembers the last answer of a read, which is shown while the fresh one is loading. Each owner and each business has
+// its own. Only for showing: a change that replaces a whole record, or costs money, has to wait for the fresh answer.
 import { whenIdle } from '../../shared/when-idle.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
 import type { ScreenOpening } from './screen.ts';
 import { dropAnswer, storeAnswer, storedAnswer } from './stored-answers.ts';
 
 export interface Keeping {
-  /** It never reaches the disk, and so doesn't outlive the window. */
+  /** Never written to the disk, so it is gone when the window closes. */
   memoryOnly?: boolean;
 }
 
-/** In characters. Beyond them the longest unused answers go, and are read when they are wanted again. */
+/** In characters. Above it, the answers that were unused for longest are dropped. */
 const ALL_IN_MEMORY = 10_000_000;
 
 const memory = new Map<string, unknown>();
@@ -38,12 +38,13 @@ type Whose = Pick<ScreenOpening, 'owner' | 'business' | 'name'>;
 
 export function rememberedAnswers({ owner, business, name }: Whose, signal: AbortSignal) {
   const cacheKey = (key: string, of = business, screen: string = name) => [owner, of, screen, key].join('|');
-  /** Of each key, the one load whose answer is still wanted. */
+  /** For each key, the one load whose answer is still wanted. */
   const wanted = new Map<string, object>();
 
   /**
-   * Paints the remembered answer, if there is one, then loads and paints again. `load` answers a reader's record: plain
-   * JSON, and never a secret. An answer that comes after the leave, a newer load or `forget` is neither kept nor painted.
+   * Paints the remembered answer, if there is one, then loads and paints again. `load` returns plain JSON, and never a
+   * secret. An answer that comes after the screen was left, after a newer load or after `forget` is neither kept nor
+   * painted.
    */
   async function cached<Answer>(
     key: string,
@@ -56,7 +57,7 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     try {
       if (remembered !== undefined) paint(remembered as Answer, true);
     } catch (failure) {
-      console.warn('A remembered answer was not painted', failure); // an older version may have stored it
+      console.warn('A remembered answer was not painted', failure); // an older version of the app may have stored it
     }
 
     const own = {};
@@ -65,7 +66,7 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     if (signal.aborted || wanted.get(key) !== own) return fresh;
     holdAnswer(at, fresh, 0);
     paint(fresh, false);
-    // writing out a long one takes a moment, and nobody waits for that
+    // writing a long answer as JSON takes a moment, so it waits until the page is idle
     whenIdle(() => {
       if (answers.get(at)?.answer !== fresh) return;
       const text = JSON.stringify(fresh) ?? '';
@@ -75,7 +76,7 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     return fresh;
   }
 
-  /** After a change, so that the next load paints nothing outdated first. */
+  /** Call it after a change, so that the next load doesn't paint the outdated answer first. */
   function forget(key: string) {
     wanted.delete(key);
     memory.delete(cacheKey(key));
@@ -86,19 +87,19 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
   return {
     cached,
     forget,
-    /** What `keep` or `cached` last held under the key in this window. */
+    /** What `keep` or `cached` last held under the key, since the window was opened. */
     kept: <Value>(key: string) =>
       (memory.get(cacheKey(key)) ?? answers.get(cacheKey(key))?.answer) as Value | undefined,
-    /** For what the owner has begun, until they come back to it. It never reaches the disk. */
+    /** Keeps something that the owner has begun until they come back. Never written to the disk. */
     keep: (key: string, value: unknown) => void memory.set(cacheKey(key), value),
-    /** The same for a record that each visit goes on with. The first visit gives it. */
+    /** One record that all visits of the screen share. It begins as `first`. */
     begun: <Value extends object>(key: string, first: Value) => recordAt(cacheKey(key), first),
-    /** The same where it is the account's: each business shows it. */
+    /** The same, shared by all businesses of the account. */
     begunForAll: <Value extends object>(key: string, first: Value) => recordAt(cacheKey(key, ''), first),
-    /** The same where several screens go on with it. */
+    /** The same, shared by all businesses and screens. */
     begunAnywhere: <Value extends object>(key: string, first: Value) =>
       recordAt(cacheKey(key, '', ''), first),
-    /** While it `waits`, what is kept under the key stands nowhere else, and the window's end asks about it by name. */
+    /** While it `waits`, what is kept under the key exists nowhere else, and closing the window asks about it. */
     asksAbout(key: string, name: () => string, waits: boolean) {
       const at = cacheKey(key);
       const work = works.get(at) ?? { name, waits: true };

@@ -1,11 +1,11 @@
 import { fill, type Child } from '../../shared/h.ts';
 
-/** Fills a part anew. The focus stays on the same control, known by its place or else by its name; else `holder` gets it. */
+/** Redraws a part. The focus stays on the same control, found by place or name; if that has gone, `holder` gets it. */
 export function repaint(part: HTMLElement, make: () => Child, holder: HTMLElement = part) {
   const [before, focused] = [controlsIn(part), document.activeElement];
   const hadFocus = part.contains(focused);
-  const children = make(); // only now: it may take over nodes that stood here
-  if (children && children === part.firstChild) return; // a node that is kept up to date itself
+  const children = make(); // after the lines above, since `make` may take nodes out of the part
+  if (children && children === part.firstChild) return; // a node that updates itself
   fill(part, children);
   if (!hadFocus || part.contains(document.activeElement)) return;
   const now = controlsIn(part);

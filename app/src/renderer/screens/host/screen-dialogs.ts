@@ -1,4 +1,4 @@
-// A screen's questions and dialogs. They all close when it leaves, and a question then answers no.
+// A screen's questions and dialogs. They close when the screen is left; a question then counts as answered with no.
 import { askLine, type LineQuestion } from '../../controls/ask-line.ts';
 import { confirmDialog } from '../../controls/dialogs.ts';
 import { openDialog, openSideSheet, type DialogContent } from '../../controls/open-dialog.ts';
@@ -6,12 +6,12 @@ import { nodesOf, type Child } from '../../shared/h.ts';
 import { t } from '../../words/lookup.ts';
 
 interface ConfirmOptions {
-  /** The heading over the text or the nodes. Without it a text's first sentence is the heading. */
+  /** Without a title, the first sentence of the text is the heading. */
   title?: string;
   ok?: string;
   cancel?: string;
   danger?: boolean;
-  /** A part with a language and a theme of its own. */
+  /** An element with its own language and theme, in which the dialog opens. */
   within?: HTMLElement;
 }
 
@@ -34,7 +34,7 @@ export function screenDialogs(signal: AbortSignal) {
   };
 }
 
-/** "Revoke this key? This cannot be undone." is a heading and a line under it. */
+/** Splits "Revoke this key? This cannot be undone." into a heading and the text under it. */
 function questionAndRest(text: string) {
   const [, title = text, body] = /^(.+[?؟？])\s*(.*)$/s.exec(text) ?? [];
   return { title, body };

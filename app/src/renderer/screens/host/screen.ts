@@ -1,4 +1,4 @@
-// What a screen is to the window, and what the window is to a screen.
+// What the window uses of a screen, and a screen of the window.
 import type { DestinationId } from '../../commands.ts';
 import type { AccountPlanSummary } from '../../../shared/records/basics.ts';
 import type { OAuthAttempt } from '../../../shared/records/connection.ts';
@@ -7,55 +7,55 @@ import type { ScreenName } from '../names.ts';
 import type { ScreenPaths } from './paths.ts';
 
 export interface MountedScreen {
-  /** Runs after the signal has fired and before the nodes go. Only for what the signal doesn't end. */
+  /** Runs after the signal was aborted and before the nodes are removed. Only for what the signal doesn't end. */
   destroy?(): void;
-  /** Loads its data again. Without it the screen is built anew. */
+  /** Loads the screen's data again. Without it, "Refresh" builds the screen anew. */
   refresh?(): unknown;
-  /** Where the owner is inside it, in a few words for an agent. */
+  /** Tells an agent in a few words where in the screen the owner is. */
   placeOf?(): string | Promise<string>;
 }
 
-/** All that a screen may ask of the window around it. The window hands it over in `screen-window.ts`. */
+/** All that a screen may ask of the window around it. Implemented in `screen-window.ts`. */
 export interface ScreenWindow {
-  /** The calling screen leaves. The other one finds `argument` in its context. */
+  /** Leaves this screen and opens another one, which finds `argument` in its context. */
   openScreen(name: ScreenName, argument?: unknown): Promise<void>;
-  /** The calling screen is built from the start, with this argument. */
+  /** Builds this screen from the start, with this argument. */
   buildAnew(argument?: unknown): Promise<void>;
-  /** For a path of the platform's website, such as "/billing": opens the screen that shows it, else the platform's page. */
+  /** Opens the screen that shows a path of the platform's website, such as "/billing", else the platform's page. */
   openPath(path: string): Promise<void>;
-  /** The calling screen leaves, and the chat has the window to itself. */
+  /** Leaves this screen and gives the whole window to the chat. */
   backToChat(): void;
-  /** Nothing while nobody offers the destination; its button is left out then. */
+  /** Undefined while no feature offers the destination; leave its button out then. */
   wayTo(id: DestinationId): (() => unknown) | undefined;
-  /** The id of the agent in the chat, opened if none is. Empty when the owner has no agent. */
+  /** The id of the agent in the chat; opens one if there is none. Empty when the owner has no agent. */
   ensureChatAgent(): Promise<string>;
-  /** Opens the agent's latest conversation, or the one named; the calling screen leaves. */
+  /** Leaves this screen and opens the agent's latest conversation, or the one named. */
   selectAgent(agentId: string, conversationId?: string): Promise<void>;
   signIns: OutsideSignIns;
-  /** What stands in the composer. */
+  /** The text in the composer. */
   boxDraft(): { text: string };
   /** Puts a text into the composer as if it were typed. Nothing is sent. */
   editBox(change: { text: string }): void;
-  /** A gray continuation behind the text of any box. */
+  /** Shows a suggested continuation in gray behind the text of any box. */
   attachComposerGhost(box: HTMLTextAreaElement, options: GhostOptions): GhostHandle | undefined;
   previewPane: PreviewPane;
-  /** Reads the plan for the sidebar's card again, after it may have changed. It never fails. */
+  /** Reads the plan in the sidebar again, after a change. Never rejects. */
   paintPlan(): Promise<void>;
-  /** The sidebar's card shows the plan that the calling screen has just read. */
+  /** Shows a plan in the sidebar that this screen has just read. */
   showPlan(summary: AccountPlanSummary): void;
-  /** The id of a plan in words, for one that has no label. */
+  /** Turns a plan's id into words, for a plan without a label. */
   planLabel(plan: string): string;
-  /** Once the platform has taken the owner's new name. */
+  /** Call it once the platform has taken the owner's new name. */
   renameOwner(name: string): void;
-  /** After the calling screen has made a business. */
+  /** Call it after this screen has created a business. */
   rereadBusinesses(): Promise<void>;
-  /** Leads to the sign-in, for a session that the owner has just ended. */
+  /** Opens the sign-in, after the owner has ended this session. */
   signInAgain(): void;
 }
 
 export interface GhostOptions {
   agentId(): string;
-  /** The last turns, oldest first. */
+  /** The last messages, oldest first. */
   recent(): { role: string; content: string }[];
   lang(): string;
   surface: '' | 'core';
@@ -66,26 +66,26 @@ export interface GhostOptions {
 
 export interface GhostHandle {
   clear(): void;
-  /** With an empty box after an answer, guesses the owner's next message. */
+  /** Suggests the owner's next message after an answer, while the box is empty. */
   askNext(): void;
 }
 
-/** Pages and documents in the place of an element. */
+/** Shows web pages and documents in the place of an element. */
 export interface PreviewPane {
-  /** True once the page can be seen over the element; false when it fails or is wanted elsewhere first. */
+  /** True once the page is visible over the element; false when it fails or another element asks for it first. */
   attach(element: HTMLElement, url: string): Promise<boolean>;
-  /** Takes the page away, from wherever it is. */
+  /** Hides the page, wherever it is shown. */
   detach(element?: HTMLElement): void;
   docView(url: string, options?: { title?: string; small?: boolean }): HTMLElement;
   openFile(url: string, title?: string): Promise<boolean>;
   loader(): HTMLElement;
 }
 
-/** The sign-ins at other services that the main process follows. `qv2.connectOauth` starts one. */
+/** Sign-ins at other services, which the main process follows. `qv2.connectOauth` starts one. */
 export interface OutsideSignIns {
   /**
-   * Hears how the attempt ends: `run` when it has connected an account, else `otherwise`. The last caller is the only one
-   * heard, and also after its screen has left, so that it asks its signal first.
+   * Calls `run` when the attempt has connected an account, else `otherwise`. Only the last caller hears of it, even
+   * after its screen was left, so check the signal first.
    */
   whenConnected(
     attemptId: string,
@@ -94,22 +94,22 @@ export interface OutsideSignIns {
   ): void;
   checkSignIn(attemptId: string): Promise<void>;
   cancelSignIn(attemptId: string): Promise<void>;
-  /** Where it stands, or how it ended, in a sentence. */
+  /** The state or the result of an attempt, in a sentence. */
   signInWords(attempt: OAuthAttempt, service: string): string;
 }
 
-/** For whom, and with what, a screen is mounted. */
+/** What a screen is mounted with. */
 export interface ScreenOpening {
   name: ScreenName;
-  /** As the owner knows it. */
+  /** The key of the screen's title. */
   title: WordKey;
   owner: string;
   business: string;
-  /** What its opener passed. A screen that is built anew, for a language or a business, gets none. */
+  /** What the opening place passed. Empty after the screen was built anew for another language or business. */
   argument: unknown;
-  /** From its row in the registry, for a screen that has places of its own. */
+  /** From the screen's row in the registry. */
   paths?: ScreenPaths;
-  /** The platform's public origin, for addresses that are shown or handed out. */
+  /** The platform's public origin, for addresses that the owner sees or passes on. */
   webBase: string;
   window: ScreenWindow;
 }

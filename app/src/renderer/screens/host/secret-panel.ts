@@ -1,6 +1,6 @@
-// Keys and secrets that the platform tells only once. They are made by an `openOrder`, which keeps what comes after its screen
-// was left. Until the owner has copied or dismissed one, it waits in the window's memory for the next visit, and the window's
-// end asks about it: the screen is also built anew when it is chosen again while it is open.
+// Keys and secrets that the platform tells only once. An `openOrder` creates them and keeps what comes after the screen
+// was left. Until the owner has copied or dismissed a secret, it stays in the window's memory for the next visit, since
+// choosing the open screen again also builds it anew; closing the window asks first.
 import { toast } from '../../controls/toast.ts';
 import { button } from '../../shared/element.ts';
 import { h } from '../../shared/h.ts';
@@ -12,23 +12,23 @@ import type { ScreenContext } from './context.ts';
 import { copyButton } from './copy-button.ts';
 
 interface SecretPanel {
-  /** Where a screen has several. */
+  /** Tells several panels of one screen apart. */
   key?: string;
   title: string;
-  /** That it won't be shown again, unless the title says so. */
+  /** Says that the secret won't be shown again, unless the title does. */
   hint?: string;
-  /** "Close" where nothing else is given. */
+  /** The label of the dismissing button; "Close" by default. */
   dismiss?: string;
-  /** Where more than a word changes with it. */
+  /** Replaces the usual button, where copying changes more than its label. */
   copyButton?(secret: string, onCopied: () => void): HTMLButtonElement;
-  /** Gives the focus its next place. */
+  /** Moves the focus to its next place. */
   onDismiss?(): void;
 }
 
 interface Shown {
   /** What the secret is for, in the owner's words. */
   name: string;
-  /** Whose earlier secret no longer holds, so that this one takes its place. */
+  /** The id of what the secret belongs to. A new secret for it replaces the older one. */
   of?: string;
 }
 
@@ -36,11 +36,11 @@ type Show = (secret: string, about: Shown) => void;
 
 interface Uncopied {
   waiting: Map<string, { about: Shown; work: UnsavedWork }>;
-  /** Where they are shown now. */
+  /** The open view that shows the secrets. */
   show?: Show;
 }
 
-/** For what comes late: it takes the focus, but not from a field that the owner may be typing in. */
+/** Focuses a control that appears late. If the owner may be typing in a field, the words are read out instead. */
 export function leadTo(control: HTMLElement, words: string) {
   const { activeElement } = document;
   const isInField = activeElement?.matches('input, textarea, select') && activeElement.checkVisibility();
@@ -50,7 +50,7 @@ export function leadTo(control: HTMLElement, words: string) {
 
 const withoutBreaks = (text: string) => text.replace(/\s+/g, '');
 
-/** Makes a secret without an `openOrder`. The window's end asks about it from then on. */
+/** Runs `make`, which creates a secret without an `openOrder`. While it runs, closing the window asks first. */
 export async function whileMade<Answer>(
   { title }: Pick<ScreenContext, 'title'>,
   make: () => Promise<Answer>,
@@ -64,18 +64,18 @@ export async function whileMade<Answer>(
   }
 }
 
-/** What lies below `secretPanel`, for a view that shows them in its own way. Those that wait are shown to it at once. */
+/** The store under `secretPanel`, for views that show secrets in their own way. `show` gets waiting ones at once. */
 export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
   const held = ctx.begun<Uncopied>(`uncopied ${key}`, { waiting: new Map() });
   const { waiting } = held;
   held.show = show;
   ctx.onLeave(() => held.show === show && delete held.show);
-  // once the screen stands in the page
+  // wait until the screen stands in the page
   ctx.later(0, () => {
     for (const [secret, { about }] of [...waiting]) show(secret, about);
   });
 
-  /** The owner has it, or wants it no more. */
+  /** Forgets a secret, which the owner has copied or dismissed. */
   function release(secret: string) {
     const one = waiting.get(secret);
     if (one) releaseWork(one.work);
@@ -84,11 +84,11 @@ export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
 
   return {
     release,
-    /** For the box that shows it: the owner may select the text and copy that. Ctrl+C alone, or on a part of it, does nothing. */
+    /** For the copy event of the box with the secret. Only copying the whole secret counts, not a part of it. */
     releaseSelected(secret: string) {
       if (withoutBreaks(String(getSelection())).includes(withoutBreaks(secret))) release(secret);
     },
-    /** Also after the leave: the next visit then shows it. */
+    /** Works after the screen was left, too: the next visit then shows the secret. */
     add(secret: string, about: Shown) {
       for (const [other, { about: earlier }] of waiting)
         if (about.of && about.of === earlier.of) release(other);
@@ -104,7 +104,7 @@ export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
   };
 }
 
-/** Hidden until `show`, which leads to "Copy". A secret stays beside a later one until it is dismissed. */
+/** Hidden until `show`, which focuses "Copy". Each secret stays until it is dismissed, also beside later ones. */
 export function secretPanel(
   ctx: ScreenContext,
   { key = '', title, hint, dismiss = t('close'), copyButton = copying(ctx), onDismiss }: SecretPanel,

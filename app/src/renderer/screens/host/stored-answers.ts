@@ -1,11 +1,11 @@
-// Remembered answers in the page's storage, which they share with things that matter more, such as queued messages.
+// Remembered answers in the page's storage. They make room for what matters more there, such as queued messages.
 import { ANSWERS_PREFIX, storedChoice } from '../../shared/stored-choices.ts';
 
-/** In characters. */
+/** Both in characters. */
 const ONE_ANSWER = 400_000;
 const ALL_ANSWERS = 2_000_000;
 
-/** The entries with their sizes, the longest unused first. */
+/** The stored entries with their sizes, the longest unused first. */
 type Uses = [entry: string, size: number][];
 const USES = `${ANSWERS_PREFIX}uses`;
 
@@ -13,7 +13,7 @@ export function storedAnswer(key: string): unknown {
   return parsed(ANSWERS_PREFIX + key);
 }
 
-/** `text` is its JSON. What is too large, or finds no room, is not stored; the older answer goes all the same. */
+/** `text` is the answer as JSON. The older answer is removed even if the new one is too large or finds no room. */
 export function storeAnswer(key: string, text: string) {
   dropAnswer(key);
   if (!text || text.length >= ONE_ANSWER) return;

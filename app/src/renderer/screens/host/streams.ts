@@ -1,4 +1,4 @@
-// The platform's event streams, as the main process relays them.
+// The platform's event streams, which the main process passes on.
 import type { BusinessCalls } from '../../../shared/channels.ts';
 import type { ScreenStreamEvent } from '../../../shared/records/screen.ts';
 import { qv2 } from '../../shared/qv2.ts';
@@ -8,7 +8,7 @@ type Listener = (event: ScreenStreamEvent) => void;
 
 let streamListeners: Map<string, Listener> | undefined;
 
-/** The bridge's subscription can't be ended, so the page has one for all streams. */
+/** The bridge's subscription can't be ended, so the page has a single one for all streams. */
 function openStreams() {
   if (streamListeners) return streamListeners;
   const listeners = (streamListeners = new Map<string, Listener>());
@@ -17,7 +17,7 @@ function openStreams() {
 }
 
 export function screenStreams(screen: string, own: BusinessCalls, signal: AbortSignal) {
-  /** The last message has `done`, and `error` when the stream failed. After the answer is called, nothing more comes. */
+  /** The last event has `done`, and `error` if the stream failed. Call the returned function to stop the stream. */
   function stream(path: string, onEvent: Listener): () => void {
     if (signal.aborted) return () => {};
     const id = `${screen}:${Math.random().toString(36).slice(2)}`;
@@ -27,7 +27,7 @@ export function screenStreams(screen: string, own: BusinessCalls, signal: AbortS
     });
     return lifeOf(signal).onLeave(() => {
       listeners.delete(id);
-      qv2.screen.streamStop(id).catch(() => {}); // nobody listens any more
+      qv2.screen.streamStop(id).catch(() => {}); // nobody listens any more, so a failure doesn't matter
     });
   }
   return { stream };

@@ -8,10 +8,10 @@ export function field(label: string, input: HTMLElement, hint?: string): HTMLLab
   return row;
 }
 
-/** Where a form or a list says how a change went. Hidden until `status` fills it. */
+/** Says how a change in a form or a list went. Hidden until `status` fills it. */
 export const statusLine = () => h('p.acc-status', { role: 'status', hidden: true });
 
-/** Shows a text, or a failure in the owner's words. Nothing hides the line. */
+/** Shows a text or a failure. Without a value the line is hidden. */
 export function status(line: HTMLElement, value?: unknown, kind: '' | 'ok' | 'error' = '') {
   const isFailure = typeof value === 'object' && value !== null;
   const look = isFailure ? 'error' : kind;

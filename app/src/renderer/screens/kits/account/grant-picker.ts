@@ -1,4 +1,4 @@
-// Which agents and apps may use a thing. The picker only changes the sets it is given; saving is the caller's.
+// Which agents and apps may use a thing. The picker only changes the sets it is given; the caller saves them.
 import type { KeptFields } from '../../../controls/kept-fields.ts';
 import { tabs } from '../../../controls/tabs.ts';
 import { button } from '../../../shared/element.ts';
@@ -6,13 +6,13 @@ import { badge, fill, h } from '../../host/index.ts';
 import type { Named } from './pools.ts';
 import { t } from './words.ts';
 
-/** Ids that the pool lacks, such as agents of another business, stay chosen until "Clear all". */
+/** Ids that aren't offered, such as agents of another business, stay chosen until "Clear all". */
 export interface Grants {
   agents: Set<string>;
   apps: Set<string>;
 }
 
-/** Build it once the grants and the pools are read. Without `apps` it has no tabs. */
+/** Build it after the grants and the pools were read. Without `apps` there are no tabs. */
 export function grantPicker(pools: { agents: Named[]; apps?: Named[] }, chosen: Grants): HTMLElement {
   const agents = choice(pools.agents, chosen.agents, t('secretsCard.noAgents'));
   if (!pools.apps) return agents.node;
@@ -26,7 +26,7 @@ export function grantPicker(pools: { agents: Named[]; apps?: Named[] }, chosen: 
   ]).node;
 }
 
-/** The picker of a dialog that `keeps` its `fields`. It is empty until `show` has who may use the thing now. */
+/** A picker whose `fields` a dialog keeps in its working copy. Empty until `show` gets the current grants. */
 export function keptGrants() {
   const chosen: Grants = { agents: new Set(), apps: new Set() };
   const given = new Set<keyof Grants>();
@@ -54,7 +54,7 @@ export function keptGrants() {
   };
 }
 
-/** One check box for each item. Ticks change `selected` in place. */
+/** One check box for each item. Ticking changes `selected` itself. */
 export function checks(items: Named[], selected: Set<string>, empty: string): HTMLElement {
   if (!items.length) return h('p.muted', empty);
   const rows = items.map(({ id, name }) => {
@@ -65,7 +65,7 @@ export function checks(items: Named[], selected: Set<string>, empty: string): HT
   return h('.acc-checks', rows);
 }
 
-/** The check boxes of one pool, under their count and a button for all of them. */
+/** The check boxes of one pool, with their count and a button for all of them. */
 function choice(pool: Named[], chosen: Set<string>, empty: string) {
   const count = badge('');
   const summary = h('span.ns-faint.ns-grow');

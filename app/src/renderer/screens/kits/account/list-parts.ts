@@ -1,15 +1,15 @@
-// A list of things that the owner adds and then acts on.
+// Parts of a list to which the owner adds things, such as keys.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { h } from '../../host/index.ts';
 
-/** The page's primary action, until a form or a secret opens with one of its own. */
+/** The page's primary button. It looks plain while a form or a secret with a primary button is open. */
 export const newButton = (label: string, onclick: () => unknown) =>
   h('button.primary.acc-new', { type: 'button', onclick }, iconEl('plus', 15), label);
 
 type Action = [act: string, label: string, work: () => unknown];
 
-/** The buttons under a row's text, when there are too many to stand beside it. Each is busy until its work is done. */
+/** Buttons under a row's text, for rows with too many to stand beside it. Each is busy until its work is done. */
 export function rowActions(actions: Action[]): HTMLElement {
   const buttons = actions.map(([act, label, work]) => {
     const made = busyButton('', label, work);
@@ -19,6 +19,6 @@ export function rowActions(actions: Action[]): HTMLElement {
   return h('.panel-row-actions.acc-actions', buttons);
 }
 
-/** A figure over what it counts, in an `.acc-figures`. */
+/** A figure above its label, for an `.acc-figures`. */
 export const figureTile = (value: string, label: string) =>
   h('.acc-figure', h('strong', value), h('span.ns-faint', label));

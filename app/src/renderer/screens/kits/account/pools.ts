@@ -1,9 +1,9 @@
-// The agents and the apps that a thing can be shared with.
+// The agents and apps with which a thing can be shared.
 import { asRecord, asText, listIn, type ScreenContext } from '../../host/index.ts';
 
 export interface Named {
   id: string;
-  /** Its id when it has none. */
+  /** The id, if there is no name. */
   name: string;
 }
 
@@ -13,7 +13,7 @@ export const readAgents = async (ctx: ScreenContext): Promise<Named[]> =>
 export const readOwnedApps = async (ctx: ScreenContext): Promise<Named[]> =>
   ownedApps(await ctx.get('/api/apps')).map(readNamed);
 
-/** Of an answer of "/api/apps", those that are the owner's own and not only shared with them. */
+/** The owner's own apps in an answer of "/api/apps", without those that others share with them. */
 const ownedApps = (answer: unknown) =>
   listIn(answer, 'apps')
     .map(asRecord)

@@ -1,5 +1,6 @@
-// Which agents and apps may use a connection or a secret. The platform replaces both lists whole, so nothing is written here that
-// wasn't read just before: what somebody else has shared meanwhile stays, and what wasn't read is never taken for nobody.
+// Which agents and apps may use a connection or a secret. The platform replaces both lists whole, so each change reads
+// them first: what somebody else has shared meanwhile stays. A list that can't be read is an error, never an empty
+// list.
 import { route } from '../../../../shared/platform-path.ts';
 import { asRecord, asText, type ScreenContext } from '../../host/index.ts';
 
@@ -11,7 +12,7 @@ export interface Grants {
   apps: Set<string>;
 }
 
-/** What is to be shared and what no longer, by id. */
+/** By id: true for what is to be shared, false for what no longer is. */
 export type GrantChanges = Record<keyof Grants, Map<string, boolean>>;
 
 export async function readGrants(ctx: Caller, id: string, of?: Shared): Promise<Grants> {
@@ -19,7 +20,7 @@ export async function readGrants(ctx: Caller, id: string, of?: Shared): Promise<
   return { agents: idsIn(agent_ids), apps: idsIn(app_ids) };
 }
 
-/** Answers what is in force afterwards. */
+/** Returns the grants after the change. */
 export async function changeGrants(
   ctx: Caller,
   id: string,
@@ -31,7 +32,7 @@ export async function changeGrants(
   return grants;
 }
 
-/** What the owner has changed, over what is in force now. */
+/** Applies the owner's changes to the current grants. */
 function grantsOver(now: Grants, changes: Partial<GrantChanges>): Grants {
   const grants = { agents: new Set(now.agents), apps: new Set(now.apps) };
   for (const kind of ['agents', 'apps'] as const)
@@ -49,14 +50,14 @@ export function changesBetween(before: Grants, after: Grants): GrantChanges {
   return { agents: changed('agents'), apps: changed('apps') };
 }
 
-/** One agent gets a connection or loses it. */
+/** Shares a connection with one agent, or takes it away. */
 export const shareWith = (ctx: Caller, id: string, agentId: string, isShared: boolean) =>
   ctx.api('PATCH', grantsRoute(id), { agent_id: agentId, enabled: isShared });
 
 export const readMailboxAgents = async (ctx: Caller, id: string) =>
   idsIn(asRecord(await ctx.get(mailboxRoute(id))).agent_ids);
 
-/** A mailbox has a door of its own to the same list, without apps. */
+/** The platform has a separate route for the agents of a mailbox, without apps. */
 export async function shareMailbox(ctx: Caller, id: string, agentId: string, isShared: boolean) {
   const agents = await readMailboxAgents(ctx, id);
   agents[isShared ? 'add' : 'delete'](agentId);

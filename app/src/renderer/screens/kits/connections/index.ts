@@ -1,4 +1,4 @@
-// What the screens about outside accounts share: who may use a connection, what it covers, and the tile of its service.
+// What the screens about outside accounts share: who may use a connection, what it covers, and its service's tile.
 import './connections-kit.css';
 
 export {

@@ -1,4 +1,4 @@
-/** What a connection covers, in at most so many parts: "all_drive · folders: 2". */
+/** What a connection covers, in at most `most` parts: "all_drive · folders: 2". */
 export function scopeSummary(scope: unknown, most: number): string {
   if (typeof scope !== 'object' || scope === null || Array.isArray(scope)) return '';
   return Object.entries(scope)

@@ -1,4 +1,4 @@
-// The app builder opens the app that was open last, or that another screen has named for it.
+// The app builder opens the app under this key: the one opened last, or one that another screen has chosen.
 import { storeChoice } from '../../../shared/stored-choices.ts';
 import type { MakingContext } from './context.ts';
 

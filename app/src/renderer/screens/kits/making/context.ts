@@ -1,5 +1,5 @@
-// What a making screen is built with: its calls, its dialogs, its memory and its place. All that it starts through its
-// context ends when it leaves.
+// The context of a making screen, such as the video studio: its calls, dialogs, memory and place. What the screen
+// starts through it ends when the screen is left.
 import type { MadeFile } from '../../../../shared/records/screen.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import {
@@ -19,15 +19,15 @@ export interface MakingScreen {
   /** Loaded in the owner's language before the mount. */
   words?: { load(): Promise<void> };
   /**
-   * Builds into `root`. When it fails, also later, its failure takes the screen's place, with a retry. The answered
-   * `refresh` loads its data again; without one the screen is built anew.
+   * Builds into `root`. If that fails, also later, the screen is replaced by the failure and a retry. The returned
+   * `refresh` loads the data again; without one the screen is built anew.
    */
   mount(root: HTMLElement, ctx: MakingContext): { refresh(): unknown } | Promise<void> | void;
 }
 
 export type MakingContext = ReturnType<typeof contextOf>;
 
-/** Of the platform in use, for `absolute`. Known before a screen is mounted, unless it can't be read. */
+/** The address of the platform in use, for `absolute`. Known before a screen is mounted, unless it can't be read. */
 let base = '';
 
 /** What a making screen's `index.ts` exports: `export const { words, mount } = screen({ … })`. */
@@ -39,7 +39,7 @@ export function screen({ words, mount }: MakingScreen): Required<Screen> {
     words: {
       async load() {
         const learning = learnBase();
-        // opened again, a screen stands in the same frame
+        // after the first time the address is known, so a screen opens without waiting for it
         await Promise.all([words?.load(), !base && learning]);
       },
     },
@@ -66,7 +66,7 @@ export function screen({ words, mount }: MakingScreen): Required<Screen> {
   };
 }
 
-/** For a view that goes before its screen: what it starts through `ctx` ends with `leave`. */
+/** A context for a view that closes before its screen: what the view starts through `ctx` ends with `leave`. */
 export function makingPart({ root, host }: MakingContext, place?: Parameters<typeof partOf>[1]) {
   const { ctx, leave } = partOf(host, place);
   return { ctx: contextOf(root, ctx), leave };
@@ -77,14 +77,14 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
   let handed: unknown = host.argument;
 
   return {
-    /** The ground's own context, for what takes one, such as `loadedView`. */
+    /** The context that every screen has, for functions that take one, such as `loadedView`. */
     host,
     root,
     name: host.name,
     business: host.business,
     lang: host.lang,
     signal: host.signal,
-    /** False for good once the screen has left. Ask it after every wait. */
+    /** False once the screen was left. Check it after every wait. */
     get alive() {
       return !host.signal.aborted;
     },
@@ -95,18 +95,18 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
     listen: host.listen,
     whenOutdated: host.whenOutdated,
     objectUrl: host.objectUrl,
-    /** Builds the screen from the start, with something for `takeHandoff`. */
+    /** Builds the screen from the start; it gets `handed` from `takeHandoff`. */
     refresh: (handed?: unknown) => host.window.buildAnew(handed),
 
-    /** Where the owner is in the screen, in their own words: an app and a tab, a document. */
+    /** Where in the screen the owner is, in words: an app and a tab, or a document. */
     get place() {
       return place;
     },
     setPlace: (text = '') => void (place = text),
 
-    /** Opens another screen with something for it, which that takes with `takeHandoff`. */
+    /** Opens another screen, which gets `data` from its `takeHandoff`. */
     handoff: (name: ScreenName, data: unknown) => host.window.openScreen(name, data),
-    /** What the opener left, once. */
+    /** What the opening screen passed. Only the first call gets it. */
     takeHandoff() {
       const taken = handed;
       handed = undefined;
@@ -114,27 +114,27 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
     },
 
     /**
-     * What is remembered under a key while the window lasts, for this screen and business: the last answer, or what the
-     * owner has begun. It never reaches the disk.
+     * The memory of this screen in this business, for answers and for what the owner has begun. It lasts until the
+     * window closes and is never written to the disk.
      */
     cached: host.kept,
     keep: host.keep,
     forget: host.forget,
     begun: host.begun,
-    /** Loads, remembers the answer and gives it. A failure leaves the remembered one. */
+    /** Loads, remembers and returns the answer. After a failure the older answer stays remembered. */
     async fresh<Answer>(key: string, load: () => Promise<Answer>): Promise<Answer> {
       const answer = await load();
       host.keep(key, answer);
       return answer;
     },
 
-    /** A full address for what the platform names by its path. */
+    /** Turns a path of the platform into a full address. */
     absolute(url: string): string {
       if (!url || /^(https?|data|blob):/i.test(url)) return url;
       return `${base || host.webBase}${url.startsWith('/') ? '' : '/'}${url}`;
     },
 
-    /** The path of what lies on the platform itself; empty for any other address. */
+    /** The path of an address on the platform; empty for any other address. */
     ownPath(url: string): string {
       if (/^\/(?!\/)/.test(url)) return url;
       if (!URL.canParse(url)) return '';
@@ -143,14 +143,14 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
         ? pathname + search
         : '';
     },
-    /** An address under which the page can show a picture or a clip, also one behind the session. */
+    /** An address with which the page can show a picture or a clip, also one that needs the session. */
     shown(url: string): string {
       const path = this.ownPath(url);
       return path.startsWith('/api/') ? host.media(path) : this.absolute(url);
     },
-    /** Opens a page of the platform, or any other web address, in the owner's browser. */
+    /** Opens a page of the platform, or any web address, in the owner's browser. */
     openOutside: openAddress,
-    /** Saves what was made where the owner says, and tells how that went. False when nothing was saved. */
+    /** Asks the owner where to save the files, and tells how that went. False when nothing was saved. */
     async saveMade(files: MadeFile[]): Promise<boolean> {
       const answer = await qv2.create.saveFiles(
         files.map(({ address, name }) => ({ name, address: this.absolute(address) })),

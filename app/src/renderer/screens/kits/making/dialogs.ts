@@ -1,4 +1,4 @@
-// The making screens' questions. Leaving the screen answers them all with null or false: what waited must then do nothing.
+// Questions of the making screens. Leaving the screen answers them with null or false: the caller then stops.
 import type { Kept } from '../../../controls/kept-fields.ts';
 import { h, type Child, type ScreenContext } from '../../host/index.ts';
 import { t } from '../../../words/lookup.ts';
@@ -6,15 +6,15 @@ import { button, type ButtonKind } from './elements.ts';
 
 export interface DialogAction<Value> {
   label: Child;
-  /** A function is called at the click. */
+  /** A function is called when the button is pressed. */
   value: Value | (() => Value);
   kind?: ButtonKind;
 }
 
 export function makingDialogs(host: ScreenContext) {
   /**
-   * Answers the value of the action that closed it; null when it was closed any other way. What `keeps` names is given up
-   * with it: who sends the answer puts it back where that fails.
+   * Resolves to the value of the pressed button, or null when the dialog was closed in any other way. Closing also
+   * drops the working copy (`keeps`): if sending the answer fails, the caller has to restore it.
    */
   async function dialog<Value = null>(
     title: Child,
@@ -41,10 +41,10 @@ export function makingDialogs(host: ScreenContext) {
 
   return {
     dialog,
-    /** True only by the confirming button, which is a dangerous one unless told otherwise. */
+    /** True only after the confirming button, which is red by default. */
     confirmDo: (title: string, text: string, okLabel: string, kind: 'danger' | 'primary' = 'danger') =>
       host.confirm(h('p.muted.ck-lines', text), { title, ok: okLabel, danger: kind === 'danger' }),
-    /** The line without the blanks around it, perhaps empty; null when the owner cancelled. */
+    /** The trimmed text, which may be empty; null when the owner cancelled. */
     promptText: async (title: string, value = '', label?: string) =>
       (await host.ask({ title, value, message: label }))?.trim() ?? null,
   };

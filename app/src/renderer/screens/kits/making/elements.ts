@@ -1,4 +1,4 @@
-// The pieces that the making screens are built of, under the names that they share. The window's controls draw them.
+// The elements from which the making screens are built. They wrap the window's controls.
 import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
 import { labelled, makeToggle } from '../../../controls/fields.ts';
 import { tabBar } from '../../../controls/tabs.ts';
@@ -7,7 +7,7 @@ import { isProps, nodesOf, type Props } from '../../../shared/h.ts';
 import { t } from '../../../words/lookup.ts';
 import { errorText, h as element, type Child } from '../../host/index.ts';
 
-/** Like the ground's `h`, but `class` replaces the classes of the tag, `text` is a child, and a first child may be 0. */
+/** Like the host's `h`, but `class` replaces the tag's classes, `text` is a child, and the first child may be 0. */
 export function h<Spec extends string>(
   spec: Spec,
   first?: Props | Child,
@@ -27,19 +27,19 @@ export function append<Parent extends Element>(parent: Parent, ...children: Chil
 
 export const icon = (name: string, size = 16) => iconEl(name, size);
 
-/** "ghost" among other things, "primary" for the one next step, "danger" for what ends something. */
+/** "ghost" for secondary buttons, "primary" for the one next step, "danger" for what deletes or ends something. */
 export type ButtonKind = 'plain' | 'ghost' | 'primary' | 'danger';
 
 interface ButtonOptions {
   kind?: ButtonKind;
   icon?: string;
-  /** Its tooltip; the name of a button that shows an icon alone. */
+  /** The tooltip, and the accessible name if the button shows only an icon. */
   title?: string;
   disabled?: boolean;
   small?: boolean;
 }
 
-/** Busy until `onClick` is done, so that a double click sends once. A failure is the handler's to report. */
+/** Busy until `onClick` is done, so that a double click sends once. `onClick` has to report its own failures. */
 export function button(
   label: Child,
   onClick?: (event: Event) => unknown,
@@ -68,7 +68,7 @@ interface TabItem<Key extends string> {
   badge?: string | number;
 }
 
-/** `initial` is selected at once, unheard. `onChange` hears every other selection, also of the tab that is current. */
+/** Selects `initial` without calling `onChange`, which hears every later selection, even of the current tab. */
 export function tabs<Key extends string>(
   items: (TabItem<Key> | false | null | undefined)[],
   onChange: (key: Key) => unknown,
@@ -124,7 +124,7 @@ export const select = (
     options.map(({ value: of, label = of }) => element('option', { value: of }, label)),
   );
 
-/** A switch. `name` is what a screen reader calls it, unless it stands in a `field`. */
+/** Outside a `field`, screen readers need `name`. */
 export function toggle(on: boolean, onChange?: (on: boolean) => unknown, name?: string): HTMLElement {
   const made = makeToggle(on);
   made.box.onchange = () => void onChange?.(made.box.checked);
@@ -132,11 +132,11 @@ export function toggle(on: boolean, onChange?: (on: boolean) => unknown, name?: 
   return made.toggle;
 }
 
-/** In the place of a view, or as a line within it: nothing here yet, wait, done, failed. */
+/** A message in place of a view or within it: empty, waiting, done or failed. */
 export const note = (text: Child, kind: '' | 'error' | 'ok' | 'warn' = '') =>
   element('p.empty', { role: kind === 'error' ? 'alert' : 'status', class: kind && `ck-${kind}` }, text);
 
-/** `fallback`, such as "Couldn't load your files.", replaces a sentence that names no reason. */
+/** `fallback`, such as "Couldn't load your files.", is for a failure that names no reason. */
 export function errorNote(failure: unknown, retry?: () => unknown, fallback?: string): HTMLElement {
   return element(
     '.fail-note',

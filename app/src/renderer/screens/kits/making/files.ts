@@ -1,4 +1,4 @@
-// Files on their way in and out, and the clipboard.
+// Choosing and saving files, and the clipboard.
 import { toast } from '../../../controls/toast.ts';
 import { chooseFiles, saveFile } from '../../../shared/page-files.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -6,7 +6,7 @@ import { errorText, fmtDate } from '../../host/index.ts';
 import { serverDate } from '../../../shared/platform-time.ts';
 import { t } from './words.ts';
 
-/** Opens the system's chooser; call it from a click. `null`, or an empty list, when the owner picks nothing. */
+/** Opens the system's file chooser; call it from a click. Null, or an empty list, when the owner picks nothing. */
 export function pickFiles(accept?: string, multiple?: false): Promise<File | null>;
 export function pickFiles(accept: string, multiple: true): Promise<File[]>;
 export async function pickFiles(accept = '', multiple = false) {
@@ -14,7 +14,7 @@ export async function pickFiles(accept = '', multiple = false) {
   return multiple ? files : (files[0] ?? null);
 }
 
-/** Asks the owner where. Only a file that was saved is called so, and a failure is told. */
+/** Asks the owner where to save. True only if the file was saved; a toast tells a failure. */
 export async function download(blob: Blob, name: string): Promise<boolean> {
   try {
     const { saved } = await saveFile(name, blob);
@@ -25,13 +25,13 @@ export async function download(blob: Blob, name: string): Promise<boolean> {
   }
 }
 
-/** Says whether it was copied, and answers it. */
+/** Tells whether the text was copied, and returns it. */
 export async function copyText(text: string): Promise<boolean> {
   const isCopied = await qv2.copyText(text).catch(() => false);
   toast(t(isCopied ? 'share_copied' : 'ck_copy_failed'), isCopied ? 'ok' : 'error');
   return isCopied;
 }
 
-/** A platform time with its date, in the window's language. Empty for what is no time. */
+/** A date from the platform in the window's language. Empty for an invalid one. */
 export const when = (iso: string | null | undefined) =>
   Number.isNaN(serverDate(iso).getTime()) ? '' : fmtDate(iso);

@@ -1,11 +1,11 @@
-// What every screen that spends credits reads from an answer or a refusal.
+// Readers for the answers and refusals of everything that costs credits.
 import { asRecord, asText } from '../../host/index.ts';
 
 export interface Refused {
   /** 0 when no answer came. */
   status: number;
   data: Record<string, unknown>;
-  /** The record in its detail; empty when that is a text. */
+  /** `data.detail` if it is a record; empty if it is a text. */
   detail: Record<string, unknown>;
   code: string;
 }
@@ -22,14 +22,14 @@ export function refusalOf(failure: unknown): Refused {
   };
 }
 
-/** The platform's own words for a refusal; empty when it gave none. */
+/** The platform's own explanation of a refusal; empty if it gave none. */
 export function detailText(failure: unknown): string {
   const { data } = refusalOf(failure);
   if (typeof data.detail === 'string' && data.detail) return data.detail;
   return asText(asRecord(data.detail).message) || asText(data.message);
 }
 
-/** Nothing when the answer doesn't say. */
+/** Undefined when the answer doesn't say. */
 export function creditsLeft(answer: unknown): number | undefined {
   const { credits, detail } = asRecord(answer);
   const told = [credits, detail, answer]
@@ -39,13 +39,13 @@ export function creditsLeft(answer: unknown): number | undefined {
   return Number.isFinite(left) ? left : undefined;
 }
 
-/** A whole number within its bounds; `fallback` for what is no number. */
+/** A whole number between `least` and `most`; `fallback` if the value is no number. */
 export function clamp(value: unknown, least: number, most: number, fallback: number): number {
   const number = value === '' || value === null ? NaN : Number(value);
   return Number.isFinite(number) ? Math.min(most, Math.max(least, Math.round(number))) : fallback;
 }
 
-/** For something made here that the platform keeps under this id. */
+/** An id for something that is made here and kept by the platform. */
 export const newId = () =>
   `bi_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
 
@@ -58,8 +58,8 @@ export const readDataUrl = (file: Blob): Promise<string> =>
   });
 
 /**
- * A control while its screen is at work. The one with the focus keeps it: what it starts must refuse by itself, and a
- * text can only be read.
+ * Disables controls while their screen is at work. The focused control isn't disabled, because it would lose the focus:
+ * its handler has to refuse by itself. Text boxes become read-only.
  */
 export function rest(isResting: boolean, ...controls: (HTMLElement | undefined)[]) {
   for (const control of controls) {

@@ -1,9 +1,9 @@
-// What the making screens share: their own door to the platform, the pieces they are built of, and their words. What
-// belongs to one opening of a screen, calls and dialogs among it, is in its context.
+// What the making screens share: their calls to the platform, their elements and their words. Calls and dialogs are in
+// a screen's context, because they end with it.
 //
 // `export const { words, mount } = screen({ … })` makes such a screen. Its context has `get`, `post`, `upload`,
-// `binary`, `stream` and `picture`, whose refusals have `status` and `data`, and the ordinary one as `ctx.host`.
-// `mountLate` is for a tab that is fetched when it is first shown.
+// `binary`, `stream` and `picture`, whose refusals have `status` and `data`; the ordinary context is `ctx.host`.
+// `mountLate` is for a tab that is loaded when it is first shown.
 import './making.css';
 
 export { APP_KEY, openInAppBuilder } from './app-to-open.ts';

@@ -3,11 +3,11 @@ import { SCREEN_LANGUAGES } from '../../../../shared/languages.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import { select } from './elements.ts';
 
-/** English for whatever is no code of the list. */
+/** English for an unknown code. */
 export const languageOf = (code: string) =>
   SCREEN_LANGUAGES.find((one) => one.code === code.toLowerCase()) ?? SCREEN_LANGUAGES[0]!;
 
-/** In which a new brief begins. */
+/** The language of a new brief. */
 export const windowLanguage = () => languageOf(lookupLanguage()).code;
 
 export const languageSelect = (value: string, onChange: (code: string) => unknown): HTMLSelectElement => {
@@ -15,7 +15,7 @@ export const languageSelect = (value: string, onChange: (code: string) => unknow
     SCREEN_LANGUAGES.map(({ code, label }) => ({ value: code, label })),
     languageOf(value).code,
   );
-  made.style.fieldSizing = 'content'; // else all of them are measured, each in its own script's font
+  made.style.fieldSizing = 'content'; // else the browser measures all options, each in its own script's font
   made.onchange = () => void onChange(made.value);
   return made;
 };

@@ -1,12 +1,12 @@
-// A view that is fetched when it is first shown.
+// Loads a view when it is first shown.
 import { fill, h } from '../../host/index.ts';
 import { errorNote } from './elements.ts';
 import { t } from './words.ts';
 
-/** Says that it loads, then holds what `mount` builds. One that fails leaves a sentence and a retry. */
+/** Shows a loading note, then what `mount` builds. If that fails, shows the failure and a retry. */
 export async function mountLate(place: HTMLElement, mount: (box: HTMLElement) => Promise<unknown>) {
   const box = h('div');
-  const isWanted = () => box.parentNode === place; // else another view has taken the place
+  const isWanted = () => box.parentNode === place; // false once another view has taken the place
   fill(place, h('p.load-note', { role: 'status' }, h('span.spinner'), t('loading_short')), box);
   try {
     await mount(box);

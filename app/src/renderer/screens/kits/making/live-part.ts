@@ -1,7 +1,7 @@
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { h, repaint, type Child } from '../../host/index.ts';
 
-/** Not a field: its button would be drawn anew while it is being pressed. */
+/** Without text fields: redrawing at their change would replace the button that is being pressed. */
 const CHOICES = 'select, input[type=checkbox], input[type=radio], input[type=range]';
 
 export interface LivePart {
@@ -9,12 +9,12 @@ export interface LivePart {
   update(): void;
 }
 
-/** A part of a view that is drawn again only when its facts have changed, under the owner's hands. */
+/** A part of a view that is redrawn only when its `facts` have changed, so that the owner can keep working in it. */
 export function livePart(className: string, facts: () => unknown, make: () => Child): LivePart {
   const node = h('div', { class: className });
   const changed = whenDifferent();
   const update = () => changed(facts(), () => repaint(node, make));
-  // What the owner has set here is a fact too: else the part, drawn for the value before, would miss the way back to it.
+  // A choice already shows its new value. Unless that is compared too, its way back looks like no change.
   node.addEventListener('change', ({ target }) => {
     if ((target as Element).matches(CHOICES)) update();
   });
