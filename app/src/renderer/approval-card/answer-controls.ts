@@ -1,4 +1,4 @@
-// A card's buttons. They decide nothing: the main process takes the answer or refuses it.
+// The buttons of a request's card. They only pass the answer on: the main process accepts or refuses it.
 import type { ApprovalCard, OwnerAnswer } from '../../shared/records/approval.ts';
 import { iconEl } from '../look/icons.ts';
 import { el } from '../shared/element.ts';
@@ -10,14 +10,16 @@ import { codeNodes } from './text-blocks.ts';
 
 export interface AnswerControls {
   element: HTMLElement;
-  /** As a click would: nothing before the card is armed or while an answer is under way. */
+  /**
+   * Answers as a click on a button would. Does nothing before the buttons are enabled or while an answer is being sent.
+   */
   answer(answer: OwnerAnswer): void;
   closeMenu(): void;
 }
 
-/** The page's timer may run a little ahead of the main process's clock. */
+/** Milliseconds. The page's timer may run slightly ahead of the main process's clock. */
 const armingSlack = 20;
-/** The computer's clock may be put back meanwhile. */
+/** The buttons are enabled after this at the latest, in case the computer's clock is set back meanwhile. */
 const LONGEST_WAIT_MS = 1000;
 
 export function answerControls(card: ApprovalCard, offers = offersOf(card)): AnswerControls {

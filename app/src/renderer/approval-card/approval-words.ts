@@ -1,4 +1,5 @@
-// How an approval of the platform reads. Its record comes in several shapes; tool and id are never shown.
+// Turns an approval request of the platform into words. Its record comes in several shapes; tool and id are never
+// shown.
 import type { PendingApproval } from '../../shared/records/waiting.ts';
 import { withUnseenSpelled } from '../../shared/unseen-marks.ts';
 import { t } from '../words/lookup.ts';
@@ -6,10 +7,10 @@ import { t } from '../words/lookup.ts';
 const separator = ' — ';
 const longestTitle = 90;
 
-/** The platform refuses a standing rule for these too. */
+/** Tools that can't be approved for good. The platform refuses a standing rule for them too. */
 const NEVER_STANDING = ['payments.charge', 'system.exact_contract_batch', 'agents.platform_write'];
 
-/** What surely costs nothing. Whatever isn't here may. */
+/** Tools that never cost money. Any other tool may. */
 const FREE = ['email.send', 'memory.write', 'workspace.write'];
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
@@ -46,18 +47,18 @@ export function mayBeStanding(tool: string): boolean {
 }
 
 /**
- * Whether the action surely costs nothing. Only then does a spoken "yes" decide at once, and only if nothing else waits:
- * any other request is first named and asked about.
+ * Whether the action certainly costs nothing. Only then does a spoken "yes" approve it at once, and only if no other
+ * request waits. Any other request is named first and confirmed.
  */
 export const isFree = (tool: string) => FREE.includes(tool);
 
-/** Empty when it names none. */
+/** Empty when the approval names no conversation. */
 export function approvalConversationId({ action, _context, conversation_id }: PendingApproval): string {
   const context = action?._approval_context ?? _context;
   return String(context?.conversation_id || conversation_id || _context?.conversation?.id || '');
 }
 
-/** One that names no conversation stands in each of its agent's. */
+/** An approval that names no conversation is shown in all conversations of its agent. */
 export function approvalBelongsHere(approval: PendingApproval, conversationId: string): boolean {
   return ['', conversationId].includes(approvalConversationId(approval));
 }

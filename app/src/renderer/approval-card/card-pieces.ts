@@ -1,11 +1,11 @@
-// All that a card says of its request, in one order for every place that shows one.
+// Everything that a card says about its request, in the same order wherever it is shown.
 import type { ApprovalView } from '../../shared/records/approval.ts';
 import { changedFile, changedLines } from './changed-lines.ts';
 import { noteKeys, noteLines, riskLines, uncoveredNote } from './risk-lines.ts';
 import { detailBlock, startBlock, subjectBlock } from './text-blocks.ts';
 
 export function cardPieces(view: ApprovalView): HTMLElement[] {
-  // the sentence about another program's work says what this note would
+  // `runSentence` already says what this note would
   const notes = noteKeys(view).filter((key) => !(view.run && key === 'perm_agent_run_note'));
   const pieces = [
     subjectBlock(view),

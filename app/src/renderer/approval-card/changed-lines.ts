@@ -12,7 +12,7 @@ const looks = { ' ': 'same', '+': 'added', '-': 'removed', gap: 'gap' };
 const rowsInAGroup = 100;
 const rowsThatFit = 12;
 const rowsAtOnce = 5000;
-/** Of one line, which may be a whole program. */
+/** The most rows that one line takes at first: a single line may hold a whole program. */
 const rowsOfALine = 4;
 
 export function changedLines({ added, removed, hunks }: LineDiff): HTMLElement {
@@ -32,13 +32,13 @@ export function changedLines({ added, removed, hunks }: LineDiff): HTMLElement {
   return block;
 }
 
-/** A file that a command names, and that is another one since the owner was asked. */
+/** A file that the command uses and that has changed since the owner was asked. */
 export function changedFile({ path, change }: ChangedFile): HTMLElement[] {
   const name = textBlock(path, 'code', 'perm_changed_since');
   return change ? [name, changedLines(change)] : [name];
 }
 
-/** As a text in `fittingText`. */
+/** Shows the first and last rows, with a button for the rest, as `fittingText` does for a text. */
 function fittingRows(rows: Row[]): HTMLElement[] {
   if (countOfFitting(rows, rowsThatFit) === rows.length) return groupsOf(rows);
   const half = rowsThatFit / 2 - 1;
@@ -52,7 +52,7 @@ function fittingRows(rows: Row[]): HTMLElement[] {
   return [...groupsOf(rows.slice(0, from)), more(rows.slice(from, to)), ...groupsOf(rows.slice(to))];
 }
 
-/** Of the first lines, where a long one takes several rows. */
+/** How many of the first lines fit into `most` rows. A long line takes several rows. */
 function countOfFitting(rows: Row[], most: number): number {
   let taken = 0;
   const tooMany = rows.findIndex(({ text }) => {
@@ -62,14 +62,14 @@ function countOfFitting(rows: Row[], most: number): number {
   return tooMany < 0 ? rows.length : Math.max(1, tooMany);
 }
 
-/** Blank lines of one kind that follow each other become one row, whose text folds them to their number. */
+/** Merges consecutive blank lines of the same kind into one row; `fittingText` then shows their number. */
 function withBlankLinesFolded(rows: Row[]): Row[] {
   const folded: Row[] = [];
   let before: Row | undefined;
   for (const row of rows) {
     const isBlank = !row.text.trim();
     const last = folded.at(-1);
-    // each with its line end, by which they are counted
+    // the line ends are what `fittingText` counts
     const text = isBlank ? `${row.text}\n` : row.text;
     const goesOn = last && isBlank && before?.t === row.t && !before.text.trim();
     if (goesOn) folded[folded.length - 1] = { ...last, text: last.text + text };
@@ -79,7 +79,9 @@ function withBlankLinesFolded(rows: Row[]): Row[] {
   return folded;
 }
 
-/** Groups that are out of sight are not laid out, so thousands of lines appear at once. */
+/**
+ * Draws the rows in groups. The browser skips the layout of groups out of sight, so thousands of lines appear at once.
+ */
 function groupsOf(rows: Row[]): HTMLElement[] {
   return Array.from({ length: Math.ceil(rows.length / rowsInAGroup) }, (_, at) => {
     const group = el('div', 'ask-lines');

@@ -1,4 +1,4 @@
-// The answers beyond "this once", each labelled with all that it covers.
+// The answers beyond "Allow once" and "Deny". Each label says all that the answer covers.
 import type { ApprovalView, OwnerAnswer } from '../../shared/records/approval.ts';
 import type { RememberOption } from '../../shared/records/permission.ts';
 import { shortened } from '../../shared/cut.ts';
@@ -6,9 +6,9 @@ import { t, tf } from '../words/lookup.ts';
 import { kindPhrase, ruledPhrase } from './wording.ts';
 
 export interface OfferLabel {
-  /** Holds `codePlace` where the code stands. */
+  /** The label's text, with `codePlace` where `code` is inserted. */
   words(): string;
-  /** A folder or pattern, drawn in the code face. */
+  /** A folder or pattern, shown in the code font. */
   code?: string;
 }
 
@@ -16,7 +16,10 @@ export interface Offer extends OfferLabel {
   answer: OwnerAnswer;
 }
 
-/** Stands for the code while the words are filled in, so that no text of a request is searched for in them. */
+/**
+ * Placeholder for the code while the words are filled in. Splitting at the code itself could go wrong, as an agent
+ * wrote it.
+ */
 export const codePlace = '\ufffc';
 
 export function offersOf(view: ApprovalView, labelOf = rememberLabel): Offer[] {
@@ -46,7 +49,7 @@ export function rememberLabel(option: RememberOption): OfferLabel {
   switch (kind) {
     case 'run_command':
       return whole
-        ? // the card itself shows all of a long one
+        ? // a long command is shown whole on the card itself
           { words: () => tf('perm_remember_command', { pattern: codePlace }), code: shortened(pattern, 200) }
         : {
             words: () => tf('perm_remember_beginning', { pattern: codePlace }),
@@ -66,7 +69,7 @@ export function rememberLabel(option: RememberOption): OfferLabel {
   }
 }
 
-/** Without a pattern the refusal holds for the whole kind, which the owner must be able to see. */
+/** The label of "Never allow". It names the pattern that is refused; without one, the whole kind is. */
 function neverLabel({ kind, deny_kind = kind, deny_pattern }: ApprovalView): OfferLabel {
   const ruled = ruledPhrase(deny_kind, deny_pattern);
   const words = () => tf('perm_deny_always', { kind: ruled.words() });

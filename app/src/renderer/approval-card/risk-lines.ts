@@ -1,4 +1,4 @@
-// What the owner should know before answering: what a command may do, and the notes of the request.
+// What the owner should know before answering: the risks of a command, and the notes of the request.
 import type { ApprovalView } from '../../shared/records/approval.ts';
 import type { Finding } from '../../shared/records/permission.ts';
 import { iconEl } from '../look/icons.ts';
@@ -8,7 +8,7 @@ import { t, tf } from '../words/lookup.ts';
 import { codeNodes } from './text-blocks.ts';
 import { wordIfAny } from './wording.ts';
 
-/** The notes that change what the answer means, with their icons. */
+/** Icons of the notes that warn. All other notes are plain text. */
 const WARNINGS: Partial<Record<string, string>> = {
   perm_protected_note: 'lock',
   perm_logins_note: 'lock',
@@ -23,7 +23,7 @@ const WARNINGS: Partial<Record<string, string>> = {
   perm_background_note: 'clock',
 };
 
-/** Every finding; one danger among them makes the whole block red. */
+/** Lists all risks found in a command. A single dangerous one turns the whole block red. */
 export function riskLines(findings: Finding[] = []): HTMLElement | undefined {
   if (!findings.length) return undefined;
   const list = el('ul', 'ask-risks');
@@ -48,7 +48,7 @@ const protectionNotes = {
   commands: 'perm_commands_note',
 } as const;
 
-/** The keys of a card's notes, in their order. */
+/** The word keys of a card's notes, in the order shown. */
 export function noteKeys(view: ApprovalView): string[] {
   return [
     ...(view.protected ? [protectionNotes[view.protected]] : []),
@@ -58,7 +58,7 @@ export function noteKeys(view: ApprovalView): string[] {
   ];
 }
 
-/** What the command could destroy for good. */
+/** Warns of files that the command could destroy and that no restore point covers. */
 export function uncoveredNote({ uncovered }: ApprovalView): HTMLElement | undefined {
   if (!uncovered) return undefined;
   const list = el('ul', 'ask-notes');

@@ -1,28 +1,31 @@
-// How a request's text is shown. Nothing is dropped: long blanks become a mark that tells their number, and of what
-// doesn't fit both ends are shown, with the rest a click away.
+// How a request's text is shown. Nothing is left out: long runs of blanks are replaced by their number, and a long text
+// shows its beginning and end, with a button for the middle.
 import type { Unsent } from '../../shared/records/approval.ts';
 import { withUnseenSpelled } from '../../shared/unseen-marks.ts';
 import { el } from '../shared/element.ts';
 import { formatNumber } from '../words/figures.ts';
 import { tf, type WordKey } from '../words/lookup.ts';
 
-/** About what fits beside each other in the narrowest card. */
+/** About as many characters as fit in a row of the narrowest card. */
 export const charactersInARow = 46;
-/** Beyond this a page takes too long to draw. */
+/** Characters shown per click; more would take the page too long to draw. */
 const mostAtOnce = 200_000;
 
-/** Private characters around a number. A text's own ones are spelled out before, so none can pose as a mark. */
+/**
+ * Runs of blanks become a number between these private characters. Such characters in the text itself are spelled out
+ * first, so an agent can't fake a mark.
+ */
 const marks: Record<string, WordKey> = { '\ue000': 'perm_blank_lines', '\ue001': 'perm_blanks' };
 const markEnd = '\ue002';
 
 export type Draw = (text: string) => (Node | string)[];
 
-/** The middle of a text that isn't here yet. */
+/** The middle of a long text, which the page fetches only when it is needed. */
 export interface Missing extends Unsent {
   load(from: number): Promise<string>;
 }
 
-/** `rows` is how many fit; one more or less doesn't matter. */
+/** Shows what fits into `rows` rows and a button for the rest. `rows` is approximate. */
 export function fittingText(text: string, rows: number, draw: Draw, missing?: Missing): (Node | string)[] {
   const drawn = (part: string) => withMarks(part, draw);
   if (missing) return fittingEnds(text, rows, drawn, missing);
@@ -37,7 +40,7 @@ export function fittingText(text: string, rows: number, draw: Draw, missing?: Mi
   return [...drawn(beginning), more(rest), ...drawn(end)];
 }
 
-/** The same of a text whose middle is fetched piece by piece. */
+/** As `fittingText`, for a text whose middle is fetched piece by piece. */
 function fittingEnds(
   text: string,
   rows: number,
@@ -51,7 +54,7 @@ function fittingEnds(
   const more = (left: string, at: number): HTMLElement =>
     restButton(left.length + to - at + beforeEnd.length, 'perm_show_rest', async () => {
       const piece = left ? '' : (await load(at)).slice(0, to - at);
-      if (!left && !piece) return [more(left, at)]; // the card has gone
+      if (!left && !piece) return [more(left, at)]; // nothing to fetch: the request is no longer open
       const { next, after } = nextPart(left || readable(piece));
       const reached = at + piece.length;
       return [...drawn(next), ...(after || reached < to ? [more(after, reached)] : drawn(beforeEnd))];
@@ -68,10 +71,10 @@ function nextPart(left: string) {
   return { next, after: left.slice(next.length) };
 }
 
-/** As it can be read safely, on one piece: for names and patterns. */
+/** The whole text, with unseen characters spelled out: for names and patterns. */
 export const readableNodes = (text: string, draw: Draw) => withMarks(readable(text), draw);
 
-/** Gives way to what it uncovers. */
+/** A button that is replaced by the text that it shows. */
 export function restButton(
   count: number,
   words: WordKey,
@@ -94,7 +97,7 @@ export function restButton(
   return button;
 }
 
-/** With unseen characters spelled out, and long blanks folded to their number. */
+/** Spells out unseen characters and replaces long runs of blanks by a mark with their number. */
 export function readable(text: string): string {
   const mark = (start: string, count: number) => `${start}${count}${markEnd}`;
   return withUnseenSpelled(text)
@@ -102,7 +105,10 @@ export function readable(text: string): string {
     .replace(/[^\S\n]{25,}/g, (blanks) => mark('\ue001', blanks.length));
 }
 
-/** Cut between characters, never within a mark. `rest` is empty when all of it fits. */
+/**
+ * Splits a text into the beginning and end that fit, and the `rest` between them, which is empty when all fits. Never
+ * cuts within a character or a mark.
+ */
 export function endsOfText(shown: string, rows: number) {
   const half = Math.max(1, Math.floor((rows - 1) / 2));
   if (rowsEnd(shown, rows) === shown.length) return { beginning: shown, rest: '', end: '' };
@@ -111,7 +117,7 @@ export function endsOfText(shown: string, rows: number) {
   return { beginning: shown.slice(0, from), rest: shown.slice(from, to), end: shown.slice(to) };
 }
 
-/** Where the first `rows` rows end. */
+/** The position where the first `rows` rows end. */
 function rowsEnd(shown: string, rows: number): number {
   let at = 0;
   for (let row = 0; row < rows && at < shown.length; row++) {
@@ -121,7 +127,7 @@ function rowsEnd(shown: string, rows: number): number {
   return at;
 }
 
-/** Where the last `rows` rows begin. */
+/** The position where the last `rows` rows begin. */
 function rowsStart(shown: string, rows: number): number {
   let at = shown.length;
   for (let row = 0; row < rows && at > 0; row++) {
@@ -132,7 +138,7 @@ function rowsStart(shown: string, rows: number): number {
   return at;
 }
 
-/** The nearest start of a line in the row before `at`, else of a word. */
+/** A good place to cut near `at`: the start of a line in the row before it, else the start of a word. */
 function lastBreak(shown: string, at: number): number {
   const from = Math.max(0, at - charactersInARow);
   const row = shown.slice(from, at);
@@ -140,7 +146,7 @@ function lastBreak(shown: string, at: number): number {
   return from + (line || row.search(/\S*$/) || row.length);
 }
 
-/** The last place up to `at` that is neither within a mark nor within a character. */
+/** The last position up to `at` that is neither within a mark nor within a character. */
 function wholeUpTo(shown: string, at: number): number {
   const begun = /[\ue000\ue001]\d*$/.exec(shown.slice(Math.max(0, at - 12), at));
   const whole = at - (begun?.[0].length ?? 0);

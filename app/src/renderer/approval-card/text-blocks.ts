@@ -1,5 +1,5 @@
-// The request's own texts, each in a block that shows all of it. Any further text of a request is shown by `textBlock`
-// too: elsewhere an agent could hide a part of it behind blanks or unseen marks.
+// The texts of a request, each in a block that can show all of it. Use `textBlock` for any text of a request: elsewhere
+// an agent could hide a part behind blanks or unseen characters.
 import { factsOf } from '../../shared/action-kinds.ts';
 import type { ApprovalCard, ApprovalView, LongText } from '../../shared/records/approval.ts';
 import { el } from '../shared/element.ts';
@@ -17,7 +17,7 @@ const detailCaptions: Partial<Record<string, WordKey>> = {
   video_render: 'perm_detail_sources',
 };
 
-/** What is touched; for another AI program's work the full paths of its folders. */
+/** What the action touches. For a run of another AI program: the full paths of its folders. */
 export function subjectBlock(view: ApprovalView): HTMLElement | undefined {
   const { kind, subject, real_place, server, run } = view;
   const text = run ? [run.folder, ...run.folders].join('\n') : subject;
@@ -31,7 +31,7 @@ export function subjectBlock(view: ApprovalView): HTMLElement | undefined {
   return block;
 }
 
-/** How a server starts that the owner doesn't know yet. */
+/** The command that starts a server which is new to the owner. */
 export function startBlock({ starts }: ApprovalView): HTMLElement | undefined {
   return starts ? textBlock(starts, 'code', 'perm_starts') : undefined;
 }
@@ -40,7 +40,7 @@ export function detailBlock(view: ApprovalView): HTMLElement | undefined {
   const { kind, detail, change, starts } = view;
   if (!detail || change) return undefined;
   const face = kind === 'agent_run' ? 'prose' : 'code';
-  // how a server starts takes some of the room
+  // `startBlock` takes some of the room
   const place = starts ? 'subject' : 'detail';
   const block = textBlock(detail, face, detailCaptions[kind], place, missingOf(view, 'detail'));
   block.classList.add('ask-detail');
@@ -53,7 +53,7 @@ function missingOf(view: ApprovalView & Partial<ApprovalCard>, name: LongText): 
   return middle && { ...middle, load: (from) => qv2.approvalText(id, name, from) };
 }
 
-/** A frame around something that scrolls, also by the keyboard, under a line that says what and how long it is. */
+/** A frame around scrolling content, with a caption that says what it is and how long. */
 export function scrollingBlock(content: HTMLElement, caption: HTMLElement[]): HTMLElement {
   const block = el('div', 'ask-block');
   if (caption.length) block.appendChild(el('div', 'ask-caption')).append(...caption);
@@ -62,10 +62,10 @@ export function scrollingBlock(content: HTMLElement, caption: HTMLElement[]): HT
   return block;
 }
 
-/** A name or a pattern. */
+/** A name or a pattern in the code font. */
 export const codeNodes = (text: string) => readableNodes(text, drawCode);
 
-/** Left to right, so that folders with Hebrew or Arabic names follow each other as they do in the path. */
+/** Keeps Hebrew and Arabic names in a path from changing the order of its folders. */
 export function drawCode(text: string): (Node | string)[] {
   if (text.length > 4000) return [text];
   return text

@@ -1,4 +1,4 @@
-// A card's question as one ordinary sentence: who wants what done on this computer.
+// Words a card's question as one ordinary sentence: who wants what done on this computer.
 import type { ShownKind } from '../../shared/action-kinds.ts';
 import { languageOf } from '../../shared/languages.ts';
 import type { ApprovalView } from '../../shared/records/approval.ts';
@@ -10,19 +10,19 @@ type Asking = Pick<ApprovalView, 'kind' | 'agent_name' | 'run' | 'session_mode' 
 
 const longestPurpose = 140;
 
-/** The one line for any card. */
+/** The whole question of any card in one sentence. */
 export function sentence(view: Asking): string {
   return runSentence(view) || `${agentName(view)} ${wish(view)}`;
 }
 
-/** What follows the agent's name: "wants to read a file". */
+/** What follows the agent's name, such as "wants to read a file". */
 export function wish({ kind, session_mode, minutes }: Asking): string {
   if (kind !== 'control_session') return tf('perm_wants', { what: kindPhrase(kind) });
   const key = session_mode === 'computer' ? 'perm_wants_computer' : 'perm_wants_browser';
   return tf(key, { minutes: minutes || 5 });
 }
 
-/** The whole sentence about another AI program's work; empty for any other card. */
+/** The whole sentence for a run of another AI program; empty for any other request. */
 export function runSentence(view: Asking): string {
   const { run } = view;
   if (view.kind !== 'agent_run' || !run) return '';
@@ -44,21 +44,21 @@ export function agentName({ agent_name }: Pick<ApprovalView, 'agent_name'>): str
   return agent_name.trim() || t('perm_an_agent');
 }
 
-/** Every kind of action has its words: without them this doesn't compile. */
+/** The type makes sure that each kind of action has its words. */
 const kindWords = (kind: ShownKind): WordKey => `perm_kind_${kind}`;
 
-/** "read a file". A kind of another version shows as it is. */
+/** Such as "read a file". A kind that only another version knows is shown as it is. */
 export function kindPhrase(kind: string): string {
   return wordIfAny(kindWords(kind as ShownKind)) || kind;
 }
 
-/** What a rule speaks of. For sessions its pattern is no text to show, but tells which of them are meant. */
+/** What a rule covers. The pattern of a control session isn't shown: it only says which sort of session is meant. */
 export function ruledPhrase(kind: string, pattern = ''): { words(): string; code: string } {
   if (kind !== 'control_session') return { words: () => kindPhrase(kind), code: pattern };
   return { words: () => (pattern === 'browser' ? t('perm_kind_browser') : kindPhrase(kind)), code: '' };
 }
 
-/** The agent's reason, made ready to follow the sentence's own "to". */
+/** The agent's reason, without an opening "to" or a full stop: the sentence adds both. */
 function purposeOf(text: string): string {
   return text
     .replace(/\s+/g, ' ')
@@ -68,7 +68,7 @@ function purposeOf(text: string): string {
     .slice(0, longestPurpose);
 }
 
-/** For a key that came as data; empty when the tables have no such word. */
+/** The text for a key that came as data; empty if there is none. */
 export function wordIfAny(key: string): string {
   return isWordKey(key) ? t(key) : '';
 }

@@ -1,9 +1,9 @@
-// The window is as high as its card. Where that is too high, the middle of the card gives way and scrolls.
+// Makes the window as high as its card. If that is too high, the middle of the card scrolls.
 import { $ } from '../shared/element.ts';
 import { qv2 } from '../shared/qv2.ts';
 import { windowBorder } from '../shared/window-border.ts';
 
-/** Asks for the height that the card would take without any limit. */
+/** Measures the card without any limit and asks the main process for that height. */
 export function askForHeight() {
   const sheet = $('sheet');
   if (!sheet.checkVisibility()) return;
@@ -17,7 +17,7 @@ export function askForHeight() {
   qv2.approvalResize(height).catch((failure: unknown) => console.error('The window was not fitted', failure));
 }
 
-/** Follows the menu as it opens and closes, a text as all of it is shown, and the window as it takes its width. */
+/** Measures again when the menu opens or closes, when all of a text is shown, and when the window's width changes. */
 export function keepHeightFitted() {
   window.addEventListener('resize', askForHeight);
   new MutationObserver(askForHeight).observe($('sheet-answers'), {

@@ -16,7 +16,7 @@ import { askForHeight } from './height.ts';
 
 let shown: { id: string; controls: AnswerControls; waits: ReturnType<typeof waitsLine> } | undefined;
 
-/** A card that stays the same is not drawn again: the owner may be in the middle of reading it. */
+/** The same card isn't drawn again: the owner may be reading it. */
 export function render({ item: card, waiting }: ApprovalState) {
   $('sheet').classList.toggle('hidden', !card);
   if (!card) return clear();
@@ -43,7 +43,7 @@ function draw(card: ApprovalCard) {
   if (subject) subject.id = 'sheet-subject';
   $('sheet-body').scrollTop = 0;
 
-  // A new window takes a moment to open, and that moment doesn't count as the owner's time to look.
+  // The window takes a moment to open. That time doesn't count towards the delay before the buttons work.
   const armedAt = Math.max(card.armed_at, Date.now() + ARM_DELAY_MS);
   const controls = answerControls({ ...card, armed_at: armedAt });
   $('sheet-answers').replaceChildren(controls.element);

@@ -1,4 +1,4 @@
-// The page of the corner window: the first card that waits for the owner.
+// The page of the small window in the corner. It shows the first request that waits for the owner.
 import '../look/base.css';
 import '../controls/controls.css';
 import './approval-sheet.css';
@@ -10,7 +10,7 @@ import { denyShownCard, render } from './sheet.ts';
 
 startErrorReports();
 
-// The window appears with the first card that is measured, so words and faces come first.
+// The window opens once its first card is measured, so texts and fonts are loaded before.
 await Promise.all([
   followLanguage(askForHeight),
   ...['Inter Variable', 'Heebo Variable'].map((face) => document.fonts.load(`1em "${face}"`, 'aא')),

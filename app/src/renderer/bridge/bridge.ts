@@ -1,5 +1,5 @@
-// Runs in each of the app's own pages before their first script and publishes `qv2`, their only way to the main
-// process. In frames and on other origins it only takes the raw function away.
+// Runs in each of the app's own pages before their first script. Publishes `qv2`, their only way to the main process.
+// In frames and on other origins it only removes the raw send function.
 import { events, requests } from '../../shared/channels.ts';
 import { chooserChannel } from '../../shared/chooser.ts';
 import { mapFewAtOnce } from '../../shared/few-at-once.ts';
@@ -26,7 +26,7 @@ type Rows = { [name: string]: Row | Rows };
 type Question = { channel: string; resolve(value: unknown): void; reject(failure: Error): void };
 type Listener = (...values: unknown[]) => void;
 
-/** A hundred requests begun in one turn would freeze the page. */
+/** Long values sent or fetched at a time. A hundred requests at once would freeze the page. */
 const longAtOnce = 6;
 
 const page = globalThis as unknown as Record<string, unknown>;
@@ -39,7 +39,7 @@ if (sendText && window === top && location.origin === ownOrigin) {
 function publish(send: (message: FromPage) => void) {
   const waiting = new Map<number, Question>();
   const listeners = new Map<string, Set<Listener>>();
-  /** By channel, the last event that waits for bytes: its own, or those of one before it. */
+  /** By channel: the delivery of the latest event that waits for its bytes or for an earlier event. */
   const fetching = new Map<string, Promise<void>>();
   let lastCall = 0;
 
@@ -53,20 +53,24 @@ function publish(send: (message: FromPage) => void) {
   }
 
   function subscribe(channel: string, listener: Listener) {
-    const own: Listener = (...values) => listener(...values); // the same function may subscribe twice
+    // a wrapper, so that the same function can subscribe twice
+    const own: Listener = (...values) => listener(...values);
     const all = listeners.get(channel) ?? new Set();
     listeners.set(channel, all.add(own));
     return () => void all.delete(own);
   }
 
-  /** Answers and events are told in the order in which they were sent; only long bytes make one of them wait. */
+  /**
+   * Delivers answers and events in the order in which they were sent. Only messages with long values wait for their
+   * bytes.
+   */
   function receive(text: string) {
     const message = JSON.parse(text) as ToPage;
     if (message.kind === 'event') return receiveEvent(message);
     const call = waiting.get(message.call);
     waiting.delete(message.call);
     if (!call) return;
-    // a stream's outcome never overtakes the events that were told on its channel
+    // a call's answer waits for the events sent before it on its channel, such as those of a stream
     const before = fetching.get(call.channel);
     if (before) void before.then(() => settle(call, message));
     else settle(call, message);
@@ -95,7 +99,8 @@ function publish(send: (message: FromPage) => void) {
   };
   Object.defineProperty(globalThis, receiveName, { value: receive });
   if (location.href === ownPageAddress('chooser')) {
-    // in place of `qv2`: the one page that sees the owner's folders can do nothing else
+    // The folder chooser gets this one function instead of `qv2`: the page that sees the owner's folders can do nothing
+    // else.
     Object.defineProperty(globalThis, chooserChannel, {
       value: (...values: unknown[]) => ask(chooserChannel, values),
     });
@@ -117,7 +122,7 @@ function settle(call: Question, message: Exclude<ToPage, { kind: 'event' }>) {
   else call.resolve(message.long.length ? openText(message) : unpack(message.text));
 }
 
-/** One listener's fault doesn't keep the others from hearing. */
+/** An error in one listener doesn't keep the others from being called. */
 function tell(listener: Listener, values: unknown) {
   try {
     listener(...(values as unknown[]));
@@ -127,7 +132,7 @@ function tell(listener: Listener, values: unknown) {
 }
 
 async function leaveBytes(bytes: Long): Promise<string> {
-  // a blob is handed to the network as it is; a plain buffer would be copied at each step
+  // a blob is passed to the network as it is; a plain buffer would be copied at each step
   const body = new Blob([bytes as BlobPart]);
   const answer = await fetch(bytesPath, { method: 'POST', body });
   if (!answer.ok) throw new Error(`bytes not taken -> ${answer.status}`);
@@ -138,12 +143,12 @@ async function openText({ text, long }: { text: string; long: string[] }) {
   return unpack(text, await mapFewAtOnce(longAtOnce, long, takeBytes));
 }
 
-/** A text is read as soon as it is here, and not in one go with all others of its message. */
+/** Each long text is decoded as soon as it arrives, not all of a message together. */
 async function takeBytes(name: string): Promise<Long> {
   const answer = await fetch(bytesPath + name);
   if (!answer.ok) throw new Error(`bytes not found -> ${answer.status}`);
   if (!answer.headers.has(textHeader)) return new Uint8Array(await answer.arrayBuffer());
-  // piece by piece: a clip has 90 million letters, and read at once they would freeze the page
+  // decoded piece by piece: a video clip has 90 million characters, which would freeze the page at once
   let text = '';
   const decoder = new TextDecoderStream('utf-8', { ignoreBOM: true });
   for await (const piece of answer.body!.pipeThrough(decoder)) text += piece;
@@ -161,7 +166,7 @@ function build(rows: Rows, make: (row: Row) => unknown, isWanted: (row: Row) => 
   return built;
 }
 
-/** The groups hold questions and events alike. */
+/** Requests and events share some groups, such as `qv2.screen`, so groups of the same name are joined. */
 function merge(first: Built, second: Built): Built {
   const all = { ...first };
   for (const [name, value] of Object.entries(second)) {

@@ -1,4 +1,4 @@
-// The bar above an application that is being captured: how far the capture is, and the owner's few acts.
+// The bar above an application that is being captured: shows the progress, and lets the owner start, pause or stop.
 import '../look/base.css';
 import '../controls/controls.css';
 import './capture-bar.css';
@@ -23,7 +23,7 @@ async function show(state: ControlBarState) {
   latest = state;
   if (state.lang !== lookupLanguage() || !primary.textContent) {
     await Promise.all([loadWords(state.lang), words.load(state.lang)]);
-    if (latest !== state) return; // a newer one came while the words did
+    if (latest !== state) return; // a newer state arrived while the texts loaded
     setLang(state.lang);
   }
   paint(state);
@@ -31,7 +31,8 @@ async function show(state: ControlBarState) {
 
 function write(id: string, text: string) {
   const node = $(id);
-  if (node.textContent !== text) node.textContent = text; // else a screen reader says it again and again
+  // unchanged text isn't written again, or a screen reader would repeat it
+  if (node.textContent !== text) node.textContent = text;
 }
 
 function paint(state: ControlBarState) {
@@ -47,7 +48,7 @@ function paint(state: ControlBarState) {
   write('bar-back', t('sw_back_app'));
   const doing = phase === 'settling' ? 'sw_settling' : 'sw_running';
   const is = isFinishing ? 'sw_finishing' : isPaused ? 'sw_paused' : 'sw_login';
-  // of an application that can't be captured, only that is said
+  // if the application can't be captured, only the error is shown
   write('bar-status', hindered ? '' : t(isRunning ? doing : is));
   const count = `${t('sw_screens')}: ${captured}`;
   const isSigningInAgain = isPaused && signingIn;
@@ -69,7 +70,7 @@ function paint(state: ControlBarState) {
     [isPaused, 'sw_start'],
   ];
   write('bar-primary', t(labels.find(([when]) => when)?.[1] ?? 'sw_begin'));
-  // a crawl is nearly always loading something, and can be paused all the same
+  // while capturing, something nearly always loads, so that doesn't disable "Pause"
   primary.hidden = hindered;
   primary.disabled = pending || isFinishing || lost || (loading && !isRunning);
   stop.disabled = pending || isFinishing;

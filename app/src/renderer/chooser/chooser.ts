@@ -1,4 +1,4 @@
-// One page for a folder, for files and for saving: where the owner is, and what the main button does there.
+// The page that chooses a folder, files, or where to save: shows a folder, and decides what the main button does there.
 import type { ChooserRefusal, ChooserStart, FolderEntry, Listing } from '../../shared/chooser.ts';
 import { keyName } from '../../shared/shortcut-keys.ts';
 import { iconEl } from '../look/icons.ts';
@@ -9,7 +9,7 @@ import { ask } from './door.ts';
 import { makeEntryList, type EntryList } from './entry-list.ts';
 import { askForNewFolder, mayReplace, sentenceFor } from './questions.ts';
 
-/** More would only make the page slow; a typed path still leads everywhere. */
+/** Rows shown per folder, so that the page stays fast. A typed path reaches the others. */
 const mostRows = 5000;
 
 let kind: ChooserStart['kind'];

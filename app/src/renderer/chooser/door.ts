@@ -5,5 +5,5 @@ type Ask = <Name extends keyof ChooserDoor>(
   ...values: Parameters<ChooserDoor[Name]>
 ) => ReturnType<ChooserDoor[Name]>;
 
-/** This page's only way to the main process. */
+/** Calls the main process. This page has no other way to it. */
 export const ask: Ask = Reflect.get(globalThis, chooserChannel);

@@ -1,4 +1,4 @@
-// What a folder holds, as a list that mouse and keys work as in any file manager.
+// The content of a folder as a list, with the mouse and keyboard behaviour of a file manager.
 import type { FolderEntry } from '../../shared/chooser.ts';
 import { keyName } from '../../shared/shortcut-keys.ts';
 import { iconEl } from '../look/icons.ts';
@@ -7,7 +7,7 @@ import { el } from '../shared/element.ts';
 export interface EntryListOptions {
   takesSeveral: boolean;
   onSelect(): void;
-  /** By a double click or Enter. */
+  /** Called on a double click or Enter. */
   onOpen(entry: FolderEntry): void;
 }
 
@@ -20,7 +20,7 @@ export function makeEntryList(list: HTMLElement, { takesSeveral, onSelect, onOpe
   let rows: HTMLElement[] = [];
   let selected = new Set<number>();
   let current = -1;
-  /** Where a range begins. */
+  /** The row from which Shift selects a range. */
   let anchor = 0;
   let typed = { text: '', time: 0 };
 
@@ -57,7 +57,7 @@ export function makeEntryList(list: HTMLElement, { takesSeveral, onSelect, onOpe
     if (entry) onOpen(entry);
   }
 
-  /** Letters typed in a row lead to the first name that begins with them. */
+  /** Selects the first name that begins with the letters typed in quick succession. */
   function find({ key, timeStamp }: KeyboardEvent) {
     typed = {
       text: (timeStamp - typed.time < typingPause ? typed.text : '') + key.toLowerCase(),
@@ -104,7 +104,7 @@ export function makeEntryList(list: HTMLElement, { takesSeveral, onSelect, onOpe
   });
 
   return {
-    /** The keys go on from the entry with the path `from`. */
+    /** Shows new entries. The keyboard continues from the entry with the path `from`. */
     show(next: FolderEntry[], from = '') {
       entries = next;
       rows = next.map(drawRow);
@@ -114,7 +114,7 @@ export function makeEntryList(list: HTMLElement, { takesSeveral, onSelect, onOpe
       goTo(next.findIndex(({ path }) => path === from));
       select([]);
     },
-    /** Nothing happens when it isn't listed. */
+    /** Selects the entry with this path, if it is listed. */
     choose: (path: string) =>
       pick(
         entries.findIndex((entry) => entry.path === path),

@@ -1,4 +1,4 @@
-// The chooser's two small dialogs.
+// The chooser's two dialogs: a new folder, and replacing a file.
 import type { ChooserRefusal, Listing } from '../../shared/chooser.ts';
 import { $ } from '../shared/element.ts';
 import { localize } from '../words/bound-texts.ts';
@@ -7,7 +7,7 @@ import { ask } from './door.ts';
 
 export const sentenceFor = ({ refusal }: ChooserRefusal) => t(`chooser_${refusal}`);
 
-/** Resolves with the new folder, or with null when the owner thinks better of it. */
+/** Resolves with the new folder, or with null when the owner cancels. */
 export function askForNewFolder(parent: string): Promise<Listing | null> {
   const dialog = $<HTMLDialogElement>('folder-dialog');
   const name = $<HTMLInputElement>('folder-name');

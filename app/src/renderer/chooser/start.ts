@@ -1,4 +1,4 @@
-// The page of the app's own chooser of folders and files.
+// The page of the app's own dialog for choosing folders and files.
 import '../look/base.css';
 import '../controls/controls.css';
 import './chooser.css';

@@ -1,4 +1,4 @@
-// The strip that stands on the screen while an agent is at the controls. Its words come with its address.
+// The strip on the screen while an agent controls the computer. Its texts come in its address.
 import '../look/base.css';
 import '../controls/controls.css';
 import './control-banner.css';
@@ -15,7 +15,7 @@ page.lang = lang || 'en';
 page.dir = writingDirection(page.lang.slice(0, 2).toLowerCase());
 
 $('banner-text').append(text || `${agent} is controlling this computer now`);
-// an agent wrote the goal: it keeps its own direction, and can't turn the sentence before it around
+// the agent wrote the goal; `bdi` keeps a right-to-left text from reordering the sentence before it
 if (goal) $('banner-text').append(' · ', el('bdi', '', goal));
 if (stop) $('banner-stop').textContent = stop;
 $('banner-stop').onclick = () =>

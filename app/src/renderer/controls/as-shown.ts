@@ -1,16 +1,16 @@
-// Nothing is sent, paid, approved or locked that the owner hasn't seen as it is now.
+// Before something is sent, paid, approved or locked, checks that the owner sees its current state.
 //
-// `if (!(await isAsShown(box, { seen, read, show }))) return say(t('seen_changed'))`: the record is read again and
-// compared with what the owner has in sight. If it differs, it is drawn anew with the difference marked, and nothing
-// leaves before they press again. Call it after the owner's last answer; a question that named a figure is asked again
+// `if (!(await isAsShown(box, { seen, read, show }))) return say(t('seen_changed'))` reads the record again and
+// compares it with what is shown. If it differs, the new state is drawn with the differences marked, and nothing is
+// sent until the owner presses again. Call it after the owner's last answer; if a dialog named an amount, ask again
 // with `before`. Web screens have `useAsShown`. `tests/screens/changed-elsewhere/` has a row for each editor and each
-// button of this kind, and fails when one is missing.
+// such button, and fails when one is missing.
 import './as-shown.css';
 import { isSame } from './working-copy.ts';
 
 /**
- * Before what sends, pays, approves or locks: whether it is still what the owner has in sight. Else `show` draws it anew
- * in `box`, what differs is marked there, and nothing may leave before the owner has pressed again.
+ * Whether the record is still what the owner sees. If not, `show` draws the new state in `box`, the differences are
+ * marked, and the caller must send nothing until the owner presses again.
  */
 export async function isAsShown<Seen>(
   box: HTMLElement,
@@ -30,7 +30,10 @@ export async function isAsShown<Seen>(
   return false;
 }
 
-/** A web screen draws a moment later, and its fields after that. */
+/**
+ * When to look for differences, in milliseconds after drawing: web screens draw a moment later, their fields later
+ * still.
+ */
 const DRAWN_AFTER_MS = [0, 50, 200];
 
 function markOthers(box: HTMLElement, texts: string[]) {
@@ -43,7 +46,7 @@ function markOthers(box: HTMLElement, texts: string[]) {
   }
 }
 
-/** The parts that hold text themselves, fields by their value, and pictures by their address. */
+/** The elements with text of their own, fields by their value, and pictures by their address. */
 function textsIn(box: HTMLElement): [HTMLElement, string][] {
   return [...box.querySelectorAll<HTMLElement>('*')].flatMap((part) => {
     const own = part.matches('input, select, textarea')

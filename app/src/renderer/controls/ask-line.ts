@@ -12,29 +12,34 @@ export interface LineQuestion {
   placeholder?: Words;
   value?: string;
   maxLength?: number;
-  /** The confirming button; "Save" when left out. */
+  /** The text of the confirming button; "Save" by default. */
   ok?: Words;
-  /** Nothing written is no answer: the question stays. */
+  /** An empty line isn't accepted: the dialog stays open. */
   required?: boolean;
-  /** What it is about, unless it is a secret: a half-written answer waits there. */
+  /** The record that the line belongs to: a half-written line is kept there. Leave it out for a secret. */
   keeps?: CopyPlace;
   /**
-   * What stands there by now, for a text that others change too: theirs isn't replaced unseen. Where it can't be read, the
-   * question fails with the reason, and the answer waits in its place.
+   * Reads the current text, for one that others may change too, so that their change isn't overwritten unseen. If it
+   * can't be read, `askLine` fails with the reason and keeps the line.
    */
   latest?(): Promise<string | undefined>;
-  /** Does it once the dialog has gone. Where that answers false, the next question of the kind begins with the line. */
+  /**
+   * Sends the line once the dialog has closed. If it answers false, the next dialog for the same record starts with the
+   * line.
+   */
   send?(line: string): Promise<boolean>;
   signal?: AbortSignal;
 }
 
-/** Asks for one line of text. Answers it as typed, perhaps empty; null when the question went any other way. */
+/**
+ * Asks for one line of text. Returns it as typed, perhaps empty, or null when the dialog was closed in any other way.
+ */
 export async function askLine(question: LineQuestion): Promise<string | null> {
   const { title, message, placeholder, value, maxLength, ok = () => t('save'), ...rest } = question;
   const { required, keeps, latest, send, signal } = rest;
   const input = h('input', { dir: 'auto', ariaLabel: textOf(title), placeholder, value, maxLength });
   let failure: unknown;
-  /** False when the owner goes on writing. */
+  /** Handles a text that was changed elsewhere. False when the owner goes on editing. */
   async function isOverLatest(): Promise<boolean> {
     if (!latest || !dialog.kept) return true;
     const read = async (): Promise<Values> => ({ line: (await latest()) ?? value ?? '' });
@@ -65,7 +70,7 @@ export async function askLine(question: LineQuestion): Promise<string | null> {
       }
       dialog.node.returnValue = 'yes';
       if (!send) return dialog.close();
-      dialog.node.close(); // what it keeps stays until it was taken
+      dialog.node.close(); // not `dialog.close()`: the line is kept until it was sent
       if (await send(input.value)) dialog.kept?.end();
     },
     keeps: keeps && { ...keeps, fields: { line: input } },

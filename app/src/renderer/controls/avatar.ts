@@ -4,12 +4,12 @@ import { el } from '../shared/element.ts';
 
 const AVATAR_COLOR_COUNT = 6;
 
-/** The agent's picture, else its initial on its colour. `extraClass` stands in place of the colour. */
+/** The agent's picture, else its initial on its colour. `extraClass` replaces the colour. */
 export function makeAvatar(agent: Agent | null, extraClass = ''): HTMLElement {
   const avatar = el('span', `avatar ${extraClass || avatarClassFor(agent?.id)}`, initialOf(agent?.name));
   avatar.ariaHidden = 'true';
   const { avatar_url: path, avatar_updated_at: version } = agent?.metadata ?? {};
-  // behind the origin, anything but a path could name another host
+  // only a path: appended to the origin, any other text could name another host
   if (path?.startsWith('/')) {
     showPicture(avatar, `${path}?v=${encodeURIComponent(version ?? '')}`).catch(reportError);
   }
@@ -26,7 +26,7 @@ async function showPicture(avatar: HTMLElement, path: string) {
   avatar.replaceChildren(picture);
 }
 
-/** An agent keeps its colour everywhere: it comes from the id. */
+/** The colour is derived from the id, so that an agent has the same one everywhere. */
 export function avatarClassFor(id = ''): string {
   const sum = Array.from(id).reduce((total, character) => (total + character.charCodeAt(0)) % 997, 0);
   return `a${sum % AVATAR_COLOR_COUNT}`;

@@ -1,14 +1,14 @@
-// The browser stops in a date's field at the day, the month, the year and the calendar, one after the other. Here it is one
-// stop, as any other field: arrows and typing lead through its parts, and Space opens the calendar. A date that is typed only
-// half keeps Tab, which then leads to its next part. Day and month stand in the order of the app's language.
+// Makes a date field a single stop of the Tab key. By default the browser stops at day, month, year and calendar
+// button. Arrows and typing still move between the parts, and Space opens the calendar. In a date that is only half
+// typed, Tab moves to the next part. Day and month follow the order of the app's language.
 
 const FIELDS = ['date', 'time', 'month', 'week', 'datetime-local']
   .map((type) => `input[type=${type}]`)
   .join();
 
-/** The language in whose order each field stands. */
+/** The language for which each field was last built. */
 const orders = new WeakMap<HTMLInputElement, string>();
-/** While a field is made anew, nobody hears that the focus leaves it and comes back. */
+/** True while a field is rebuilt: the focus events of that moment are hidden from all other listeners. */
 let isMakingAnew = false;
 
 export function startDateFields() {
@@ -26,21 +26,25 @@ export function startDateFields() {
     const field = event.target;
     if (event.key !== 'Tab' || event.defaultPrevented || !isDateField(field) || field.validity.badInput)
       return;
-    field.inert = true; // the browser passes over all of it
+    field.inert = true; // makes the browser skip the remaining parts of the field
     const end = () => (field.inert = false);
     field.addEventListener('blur', end, { once: true });
-    setTimeout(end); // there may be nowhere to go
+    setTimeout(end); // no blur comes when there is nothing else to focus
   });
   addEventListener('focusin', ({ target }) => {
     const hasGoneBack = goesBack;
-    goesBack = false; // a later click reaches the part that was clicked
+    goesBack = false; // so that a later click reaches the part that was clicked
     if (!hasGoneBack || !isDateField(target)) return;
-    target.blur(); // from the calendar's button, which takes no typing
+    // Shift+Tab lands on the calendar button, which takes no typing; focusing anew starts at the first part
+    target.blur();
     target.focus();
   });
 }
 
-/** The browser goes by the nearest `lang`. Each country writes English dates in an order of its own. */
+/**
+ * Sets the language by which the browser orders dates. English-speaking countries differ, so English uses the owner's
+ * own region.
+ */
 function followLanguage() {
   const { lang } = document.documentElement;
   const ownEnglish = lang === 'en' && navigator.languages.find((tag) => /^en\b/i.test(tag));
@@ -48,7 +52,10 @@ function followLanguage() {
   putInOrder(document.body);
 }
 
-/** A field keeps the order that it was made with: the system's, since it was made before it stood in the page. */
+/**
+ * Rebuilds the date fields in `place`: the browser fixes a field's order when it creates it, before it stands in the
+ * page.
+ */
 function putInOrder(place: Element) {
   if (isDateField(place)) return makeAnew(place);
   for (const field of place.querySelectorAll<HTMLInputElement>(FIELDS)) makeAnew(field);
@@ -61,7 +68,7 @@ function makeAnew(field: HTMLInputElement) {
   const { type } = field;
   const hasFocus = field === document.activeElement;
   isMakingAnew = true;
-  if (hasFocus) field.blur(); // else its first part would be the one that was first before
+  if (hasFocus) field.blur(); // else the caret stays in the part that was first in the old order
   field.type = 'text';
   field.type = type;
   if (hasFocus) field.focus({ preventScroll: true });

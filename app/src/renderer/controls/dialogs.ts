@@ -1,4 +1,4 @@
-// Questions and messages that the owner must answer before anything else.
+// Dialogs that ask or tell the owner something before they can go on.
 import { button, el, textOf, type Words } from '../shared/element.ts';
 import { localize } from '../shared/localized-nodes.ts';
 import { t } from '../words/lookup.ts';
@@ -11,18 +11,18 @@ interface Message {
 let made = 0;
 
 interface Question extends Message {
-  /** What the owner is to look at, or to fill in, before answering. */
+  /** What the owner should look at or fill in before answering. */
   content?: Node[];
   confirm: Words;
   cancel?: Words;
   danger?: boolean;
-  /** Whose language and theme it takes; the window's else. */
+  /** The element whose language and theme the dialog takes; the page by default. */
   within?: HTMLElement;
-  /** Takes the question back. */
+  /** Closes the dialog, which counts as "no". */
   signal?: AbortSignal;
 }
 
-/** True only by the confirming button. A question about something that ends opens with the focus on "cancel". */
+/** True only when the owner presses the confirming button. With `danger`, the focus starts on "Cancel". */
 export function confirmDialog(question: Question) {
   const {
     content = [],
@@ -56,7 +56,7 @@ export function alertDialog(message: Message): Promise<void> {
   return showDialog(dialog);
 }
 
-/** The buttons at the foot of a dialog, in the app's one order: "Cancel" first, the main action last. */
+/** The buttons at the foot of a dialog, in the same order everywhere: "Cancel" first, the main action last. */
 export function dialogActions(dialog: HTMLDialogElement, ...deeds: HTMLElement[]) {
   const cancel = button(
     '',
@@ -69,8 +69,9 @@ export function dialogActions(dialog: HTMLDialogElement, ...deeds: HTMLElement[]
 }
 
 /**
- * Shows any dialog until it is closed or `signal` fires, then takes it out of the page. Whatever else lies over the window
- * is a `popover` or stands in such a dialog: only then do placed pages step aside for it.
+ * Shows a dialog until it is closed or `signal` fires, then removes it from the page. Anything else that covers the
+ * window must be a `popover` or stand in such a dialog: placed pages (native views above ours) make room only for
+ * these.
  */
 export function showDialog(
   dialog: HTMLDialogElement,
@@ -92,8 +93,8 @@ export function showDialog(
 }
 
 /**
- * The browser gives the focus to the first thing that can have it: a body that scrolls, or the "Discard" above what the owner
- * had begun, which the next Enter would press.
+ * Moves the focus to the first real control. By default the browser focuses a scrolling body, or the "Discard" button
+ * above kept changes, which the next Enter would press.
  */
 export function focusControl(dialog: HTMLDialogElement) {
   if (!document.activeElement?.matches('.ns-dialog-body, .kept-line *')) return;
@@ -101,7 +102,7 @@ export function focusControl(dialog: HTMLDialogElement) {
   dialog.querySelector<HTMLElement>(controls)?.focus();
 }
 
-/** A dialog named by its heading, for `showDialog`. */
+/** Builds a dialog labelled by its heading; show it with `showDialog`. */
 export function makeDialog({ title, body }: Message, className = 'confirm-dialog'): HTMLDialogElement {
   const dialog = el('dialog', `command-dialog ${className}`);
   const heading = dialog.appendChild(el('h2', '', title));

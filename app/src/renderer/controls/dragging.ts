@@ -1,9 +1,10 @@
-// Rows dragged onto other rows. A drag carries one id under a type of its own, and the type alone decides who takes it.
+// Rows that can be dragged onto other rows. A drag carries an id under its own data type, which decides where it can be
+// dropped.
 import { hold } from './unless-held.ts';
 
 let letGo: (() => void) | undefined;
 
-/** The row has the class "dragging" while it is dragged. */
+/** Makes `row` draggable. It has the class "dragging" meanwhile. */
 export function dragAs(row: HTMLElement, type: string, id: string) {
   row.draggable = true;
   row.addEventListener('dragstart', (event) => {
@@ -23,7 +24,10 @@ export function dragAs(row: HTMLElement, type: string, id: string) {
   row.addEventListener('dragend', endDrag);
 }
 
-/** `zone` has the class "drop" while a drag it accepts is over it. Any other drag, a file too, passes on to the window. */
+/**
+ * Accepts drags of `type` on `zone`, which has the class "drop" while one is over it. Other drags, such as files, are
+ * left to the window.
+ */
 export function takeDrops(
   zone: HTMLElement,
   type: string,

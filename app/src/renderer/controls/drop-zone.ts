@@ -1,6 +1,10 @@
-// A screen's own place for files. The composer, which otherwise takes every file that reaches the window, stays away.
+// A place in a screen that takes files. Without it the chat's composer takes every file dropped or pasted in the
+// window.
 
-/** Files dropped on `zone`, or pasted while the focus is inside it. It has the class "drop" while files are over it. */
+/**
+ * Takes files dropped on `zone`, or pasted while the focus is inside it. `zone` has the class "drop" while files are
+ * over it.
+ */
 export function takeFilesIn(zone: HTMLElement, onFiles: (files: File[]) => unknown) {
   const accept = (event: DragEvent) => {
     if (!event.dataTransfer?.types.includes('Files')) return;
@@ -9,7 +13,7 @@ export function takeFilesIn(zone: HTMLElement, onFiles: (files: File[]) => unkno
   };
   const take = (event: Event, carried: DataTransfer | null) => {
     zone.classList.remove('drop');
-    if (!carried?.files.length || event.defaultPrevented) return; // a zone inside this one was first
+    if (!carried?.files.length || event.defaultPrevented) return; // a zone inside this one has taken them
     event.preventDefault();
     void onFiles([...carried.files]);
   };
@@ -23,7 +27,10 @@ export function takeFilesIn(zone: HTMLElement, onFiles: (files: File[]) => unkno
   zone.addEventListener('paste', (event) => take(event, event.clipboardData));
 }
 
-/** In a zone, or anywhere in a screen that shows one: a file that misses the zone wasn't meant for the chat either. */
+/**
+ * Whether `target` is in a drop zone, or in a screen that shows one: a file that just misses the zone wasn't meant for
+ * the chat.
+ */
 export function isNearDropZone(target: EventTarget | null): boolean {
   if (!(target instanceof Element)) return false;
   if (target.closest('[data-drop-zone]')) return true;

@@ -6,7 +6,7 @@ export function labelled(name: Words, field: HTMLElement): HTMLLabelElement {
   return label;
 }
 
-/** A switch around a check box. */
+/** A switch: a check box with its own look. */
 export function makeToggle(isOn: boolean): { toggle: HTMLElement; box: HTMLInputElement } {
   const box = el('input');
   box.type = 'checkbox';
@@ -17,7 +17,7 @@ export function makeToggle(isOn: boolean): { toggle: HTMLElement; box: HTMLInput
   return { toggle, box };
 }
 
-/** Beside a button: why its change was refused. Empty until then. */
+/** An empty line beside a button, for the reason why a change was refused. */
 export function failureLine(): HTMLElement {
   const line = el('p', 'failure');
   line.role = 'alert';

@@ -1,4 +1,5 @@
-// The window's one menu at a button, a row or the pointer. It floats in the top layer, so no list clips it.
+// The window's one menu, at a button, a row or the pointer. It is in the browser's top layer, so no scrolling list cuts
+// it off.
 import { iconEl } from '../look/icons.ts';
 import { walkByArrows } from '../shared/arrow-keys.ts';
 import { el } from '../shared/element.ts';
@@ -9,23 +10,23 @@ import { hold } from './unless-held.ts';
 
 export interface MenuEntry {
   label: string;
-  /** Runs after the menu has closed and given the focus back. */
+  /** Runs after the menu has closed and returned the focus. */
   run: () => unknown;
-  /** True or false makes the entry a check box. */
+  /** If given, the entry is a check box. */
   checked?: boolean;
   icon?: string;
-  /** Quiet words at the end of the line, such as a shortcut. */
+  /** Muted text at the end of the line, such as a shortcut. */
   aside?: string;
   indent?: boolean;
   disabled?: boolean;
   danger?: boolean;
 }
 
-/** `false` stands for an entry that isn't offered now. */
+/** `false` leaves an entry out, so that callers can write `condition && entry`. */
 export type MenuItem = MenuEntry | { heading: string } | { hint: string } | 'divider' | false;
 
 export interface MenuOptions extends MenuPlacing {
-  /** Where the owner clicked; without it the menu stands at its anchor. */
+  /** Where the owner clicked. Without it the menu opens at its anchor. */
   at?: { x: number; y: number };
   label?: string;
   onClose?: () => void;
@@ -35,7 +36,7 @@ const ENTRIES = '.menu-entry:enabled';
 
 let open: { anchor: HTMLElement; close: () => void } | undefined;
 
-/** Closes any other menu. A second press on the button that opened it closes it. */
+/** Opens a menu and closes any other. A second press on the button that opened it only closes it. */
 export function openMenu(anchor: HTMLElement, items: MenuItem[], options: MenuOptions = {}) {
   const opener = !options.at && anchor.ariaHasPopup ? anchor : undefined;
   const wasOpen = opener && open?.anchor === opener;
@@ -52,7 +53,7 @@ export function openMenu(anchor: HTMLElement, items: MenuItem[], options: MenuOp
     const hadFocus = menu.contains(document.activeElement);
     menu.hidePopover();
     menu.remove();
-    // first, since some rows show their "⋯" only while its menu is open or it has the focus
+    // before the class is removed: some rows show their "⋯" button only while its menu is open or it has the focus
     if (hadFocus) giveFocusBack(anchor, focusedBefore);
     anchor.classList.remove('menu-open');
     if (opener) opener.ariaExpanded = 'false';
@@ -63,7 +64,7 @@ export function openMenu(anchor: HTMLElement, items: MenuItem[], options: MenuOp
   anchor.classList.add('menu-open');
   if (opener) opener.ariaExpanded = 'true';
 
-  // outside of an open dialog it could not be used
+  // inside an open dialog, since the page around a modal one can't be used
   (anchor.closest('dialog, .modal, [popover]') ?? document.body).append(menu);
   menu.showPopover();
   stand(menu, anchor, options);
@@ -75,7 +76,7 @@ export function closeMenu() {
   open?.close();
 }
 
-/** A right click, the menu key and Shift+F10 on `row` open the menu that `items` gives at that moment. */
+/** Opens a menu by right click, the menu key or Shift+F10 on `row`. `items` is called each time. */
 export function offerMenu(row: HTMLElement, items: () => MenuItem[]) {
   row.addEventListener('contextmenu', (event) => {
     if (event.target instanceof HTMLInputElement) return;
@@ -91,7 +92,7 @@ export function offerMenu(row: HTMLElement, items: () => MenuItem[]) {
   });
 }
 
-/** The "⋯" of a row. Neither its click nor the keys that press it reach the row. */
+/** The "⋯" button of a row. Its clicks and keys don't trigger the row itself. */
 export function menuButton(className: string, items: () => MenuItem[], label = () => t('nav_options')) {
   const button = iconButton('more', label, () => openMenu(button, items()), 16);
   button.className += ` ${className}`;
@@ -105,7 +106,7 @@ export function menuButton(className: string, items: () => MenuItem[], label = (
 
 function makeMenu(items: MenuItem[], label?: string) {
   const menu = el('div', 'floating-menu');
-  // the browser's own closing would take the release of a right click for a press elsewhere
+  // not "auto": the browser would close the menu as soon as the right mouse button is released
   menu.popover = 'manual';
   menu.role = 'menu';
   menu.ariaLabel = label ?? null;
@@ -140,7 +141,7 @@ function makeItem(item: Exclude<MenuItem, false>): HTMLElement {
   entry.append(el('bdi', 'menu-words', item.label));
   if (item.aside) entry.append(el('bdi', 'menu-aside', item.aside));
   if (item.checked) entry.append(iconEl('check', 14));
-  // pointer and keys share one mark
+  // the entry under the pointer gets the focus, so that only one entry is highlighted
   entry.onpointermove = () => entry.focus({ preventScroll: true });
   entry.onclick = async () => {
     closeMenu();
@@ -162,7 +163,7 @@ function stand(menu: HTMLElement, anchor: HTMLElement, { at, ...placing }: MenuO
 
 function closeWhenLeft(menu: HTMLElement, opener: Element | undefined, signal: AbortSignal) {
   const options = { capture: true, signal };
-  // the opener closes it with its click
+  // a press on the opener is left to its click, which closes the menu
   const closeIfElsewhere = ({ target }: Event) => {
     if (!menu.contains(target as Node) && !opener?.contains(target as Node)) closeMenu();
   };

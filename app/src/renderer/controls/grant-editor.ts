@@ -1,4 +1,4 @@
-// Which agents may use a thing: a switch for each, saved as it is turned.
+// Chooses which agents may use something: a switch for each agent, saved at once.
 import './panel-card.css';
 import './panel-form.css';
 import { button } from '../shared/element.ts';
@@ -10,23 +10,29 @@ import { oneWrite } from './one-write.ts';
 
 interface Grants {
   agents: { id: string; name?: string }[];
-  /** Ids that `agents` lacks, such as those of another business, stay in every set that is sent. */
+  /**
+   * The agents that have the right now. Ids missing from `agents`, such as those of another business, are kept at each
+   * save.
+   */
   granted: readonly string[];
-  /** Who has it now, asked before each save: what was changed elsewhere meanwhile stays. */
+  /** Reads the current grants before each save, so that changes made elsewhere are kept. */
   now?(): Promise<readonly string[] | undefined>;
-  /** Gets the whole new set, and the one change that made it. */
+  /** Gets the whole new set, and the change that led to it. */
   save(agentIds: string[], agentId: string, isWanted: boolean): Promise<unknown>;
-  /** For a save that may leave another set than it was given, also when it fails: asked after each. */
+  /** The set in force after a save. Needed if a save, even a failed one, may leave another set than it was given. */
   held?(): readonly string[];
 }
 
 export interface GrantEditor {
   node: HTMLElement;
-  /** What the platform has answered since. It doesn't count while a save is under way. */
+  /** Shows newer grants from the platform. Ignored while a save is under way. */
   show(granted: readonly string[]): void;
 }
 
-/** Saves wait for each other, and each starts from the last that went through: a right taken away never comes back. */
+/**
+ * Saves run one after the other, each based on the last that succeeded. Otherwise a save could restore a right that was
+ * just removed.
+ */
 export function grantEditor({ agents, granted, now, save, held }: Grants): GrantEditor {
   let inForce = granted;
   let lastSave: Promise<unknown> = Promise.resolve();
@@ -77,7 +83,10 @@ export function grantEditor({ agents, granted, now, save, held }: Grants): Grant
   };
 }
 
-/** Shows and hides an editor under a card. It is built once: it knows what was saved since the last reading. */
+/**
+ * A button that shows and hides the sharing editor under a card. The editor is built only once, so that it keeps what
+ * was saved.
+ */
 export function shareButton(card: HTMLElement, build: () => HTMLElement): HTMLButtonElement {
   const heading = () => t('shared_with');
   let box: HTMLElement | undefined;

@@ -3,14 +3,14 @@ import { whileBusy } from './busy-button.ts';
 
 type Entry = HTMLInputElement | HTMLTextAreaElement;
 
-/** What can be changed although it is `readOnly`. */
+/** Controls that can be changed even when `readOnly`, or that don't have it. */
 const CHOICE = `select, input:is([type=checkbox], [type=radio], [type=file], [type=range], [type=color]),
   button:is([aria-pressed], [role=radio], [role=switch], [role=option]), .held-fields button`;
 const MOVES_ON = ['Tab', 'Escape', 'F6'];
 
 /**
- * Sends a form that closes or empties itself afterwards. Nothing is typed or chosen there meanwhile, to be lost with it or
- * to stand in the next one. The fields keep the focus.
+ * Locks a form while it is sent, for forms that close or empty themselves afterwards: anything entered meanwhile would
+ * be lost, or end up in the next entry. The fields keep the focus.
  */
 export async function whileHeld<Answer>(form: HTMLElement, send: () => Answer): Promise<Awaited<Answer>> {
   const letGo = holdFields(form);
@@ -21,7 +21,7 @@ export async function whileHeld<Answer>(form: HTMLElement, send: () => Answer): 
   }
 }
 
-/** The same until the returned function is called. */
+/** Locks the fields of a form until the returned function is called. */
 export function holdFields(form: HTMLElement): () => void {
   const entries = [...form.querySelectorAll<Entry>('input, textarea')].filter(({ readOnly }) => !readOnly);
   for (const entry of entries) entry.readOnly = true;
@@ -40,9 +40,9 @@ function keepChoice(event: Event) {
     event instanceof KeyboardEvent && (event.ctrlKey || event.metaKey || MOVES_ON.includes(event.key));
   if (movesOn || !(event.target as Element).closest(CHOICE)) return;
   event.preventDefault();
-  event.stopPropagation(); // React would take the choice all the same
+  event.stopPropagation(); // React listens at the root, and would change the value all the same
 }
 
-/** The same for the button that sends it, which is busy meanwhile. */
+/** Locks the form of a submit button while `send` runs; the button is busy meanwhile. */
 export const whileSent = (submit: HTMLButtonElement, send: () => unknown): Promise<void> =>
   whileHeld(submit.form ?? submit, () => whileBusy(submit, send));

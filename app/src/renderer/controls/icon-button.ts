@@ -2,7 +2,7 @@ import { iconEl } from '../look/icons.ts';
 import { button } from '../shared/element.ts';
 import { nameControl } from '../shared/localized-nodes.ts';
 
-/** A quiet button that shows an icon alone; `name` is its tooltip and what a screen reader says. */
+/** A quiet button with only an icon. `name` is its tooltip and its name for screen readers. */
 export function iconButton(
   icon: string,
   name: () => string,

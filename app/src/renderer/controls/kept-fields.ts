@@ -1,19 +1,22 @@
-// The working copy of a plain form: its fields are the draft.
+// The working copy of a plain form: keeps what the owner has typed in its fields.
 import { isSame, openCopy, type CopyPlace, type WorkingCopy } from './working-copy.ts';
 
 type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
-/** What stands in a form, by the names of its fields. */
+/** A form's values by field name. */
 export type Values = Record<string, unknown>;
 
-/** What isn't a field of the browser's, such as a row of buttons. */
+/** An input that isn't a form field, such as a row of buttons. */
 interface Choice {
   get(): unknown;
   set(value: unknown): void;
 }
 
 export interface Kept extends CopyPlace {
-  /** By the names under which they are kept. Leave out secrets, and what isn't saved with the form, such as a search. */
+  /**
+   * The fields by the names under which they are kept. Leave out secrets, and fields that aren't saved with the form,
+   * such as a search.
+   */
   fields: Record<string, Entry | Choice>;
 }
 
@@ -21,7 +24,7 @@ export type KeptFields = ReturnType<typeof keepFields>;
 
 const forms = new WeakMap<Element, Pick<WorkingCopy<Values>, 'isBegun' | 'end'>>();
 
-/** Of the forms in a dialog, or of itself. */
+/** The working copies of all forms in `box`, and of `box` itself. */
 export const copiesKeptIn = (box: Element) =>
   [box, ...box.querySelectorAll('[data-kept]')].flatMap((form) => forms.get(form) ?? []);
 
@@ -40,16 +43,16 @@ function write(field: Entry | Choice, value: unknown) {
   if (!isEntry(field)) return field.set(value);
   if (isTick(field)) field.checked = value === true;
   else field.value = String(value);
-  // its view may follow it
+  // other parts of the form may depend on the field
   for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
 }
 
-/** `form` holds all of the fields, which have what stands there now. */
+/** Starts the working copy. `form` must contain all fields, already filled with the stored values. */
 export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
   const all = Object.entries(fields);
   const now = () => Object.fromEntries(all.map(([key, field]) => [key, read(field)]));
   let stood = now();
-  /** As the fields were last seen. */
+  /** The values when they were last compared with the working copy. */
   let noted = stood;
   let isFilling = false;
   const copy = openCopy<Values>(place, stood, (value) => {
@@ -64,7 +67,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     isFilling = false;
     noted = now();
   }
-  /** The record was read again, or a choice has its options now: what the owner has begun stays over it. */
+  /** Call it when the record was read again or a choice has got its options. The owner's unsaved changes stay. */
   function over(record: Values = {}) {
     stood = { ...stood, ...record };
     const value = copy.over(stood);
@@ -77,7 +80,10 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     fill(value);
     return value;
   }
-  /** Only what has changed since: a press of "Cancel" ends the copy, and a choice may wait for its options. */
+  /**
+   * Records only fields that changed since the last look: "Cancel" is a click too, and a choice may still wait for its
+   * options.
+   */
   function note() {
     if (isFilling) return;
     const next = now();
@@ -98,18 +104,24 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     },
     over,
     saved,
-    /** For one that is empty at once for the next. What isn't sent stands there again, unless that is begun. */
+    /**
+     * For a form that is emptied at once for the next entry. If sending fails, the entry comes back, unless a new one
+     * was begun.
+     */
     sendAway(send: () => Promise<boolean>): Promise<boolean> {
       const sent = copy.sendAway(send);
       fill(copy.value());
       return sent;
     },
-    /** For a form that stays: once `save` answers true, what it sent is stored, whether it still stands there or not. */
+    /**
+     * For a form that stays open. Once `save` answers true, what was sent counts as stored, even if the fields have
+     * changed since.
+     */
     async save(save: () => Promise<boolean>): Promise<boolean> {
       const sent = now();
       const isDone = await copy.send(save);
       if (!isDone) return false;
-      note(); // it may have been emptied for the next one
+      note(); // `save` may have emptied the form for the next entry
       const stays = Object.entries(now()).filter(([key, value]) => isSame(value, sent[key]));
       saved(sent, { ...stood, ...Object.fromEntries(stays) });
       return true;

@@ -1,4 +1,5 @@
-// Above a record that the owner had begun to change: old changes would else be saved along unseen.
+// The line above a record that has unsaved changes from earlier. Without it, the next save would include them
+// unnoticed.
 import './kept-line.css';
 import { button } from '../shared/element.ts';
 import { h } from '../shared/h.ts';
@@ -6,8 +7,8 @@ import { t } from '../words/lookup.ts';
 import type { WorkingCopy } from './working-copy.ts';
 
 /**
- * `show` draws the record as it stands, once the owner has discarded their changes. Goes as soon as nothing is unsaved. What
- * is being sent can't be discarded any more.
+ * `show` draws the stored record after the owner has discarded the changes. The line disappears once nothing is
+ * unsaved. Changes that are being sent can't be discarded.
  */
 export function keptLine<Value extends object>(copy: WorkingCopy<Value>, show: (value: Value) => unknown) {
   if (!copy.cameBack || !copy.isBegun() || !copy.place.isRecord) return null;

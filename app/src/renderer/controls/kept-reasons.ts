@@ -1,10 +1,10 @@
-// A change was refused since its record has changed or is gone. The sentence that says so often stands in the very row that
-// goes once the list is read again.
+// When a change is refused because its record has changed or is gone, the error often stands in the record's own row.
+// Reading the list again removes that row, so the error is repeated as a toast.
 import { toast } from './toast.ts';
 
-/** The refusal is in sight by then. */
+/** By then the error is on the screen. */
 const SAID_AFTER_MS = 300;
-/** The lists are mostly there again. */
+/** When to check whether an error has disappeared, in milliseconds: most lists have been read again by then. */
 const LOOKS_AFTER_MS = [500, 1500, 3000];
 
 const sentences = () =>
@@ -13,7 +13,7 @@ const sentences = () =>
     .map((one) => one.textContent.trim())
     .filter(Boolean);
 
-/** Reads again. What went with that, and the owner hasn't pressed anything since, is told at the foot of the window. */
+/** Reads again. Errors that disappear with that are shown as a toast, unless the owner has clicked somewhere since. */
 export function keepReasons(read: () => void) {
   const before = sentences();
   setTimeout(() => {

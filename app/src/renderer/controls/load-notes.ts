@@ -1,4 +1,4 @@
-// What stands where data will go: while it loads, and when it didn't.
+// Notes in place of data: while it loads, and after it failed to.
 import { button, el } from '../shared/element.ts';
 import { readAgainFor } from '../shared/outdated.ts';
 import { friendlyError } from '../words/failure-sentences.ts';
@@ -14,7 +14,10 @@ export function loadingNote(titleKey?: WordKey): HTMLElement {
   return note;
 }
 
-/** One sentence, with a button when there is a way to try again, which happens by itself too (`shared/outdated.ts`). `fallbackKey` words a failure of no known kind. */
+/**
+ * One sentence that explains the failure, with a retry button if `retry` is given. `shared/outdated.ts` also retries by
+ * itself. `fallbackKey` is the text for an unknown kind of failure.
+ */
 export function failedNote(failure: unknown, retry?: () => unknown, fallbackKey?: WordKey): HTMLElement {
   const sentence = el('p', 'empty', () => friendlyError(failure, fallbackKey));
   sentence.role = 'alert';

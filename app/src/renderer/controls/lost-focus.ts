@@ -1,22 +1,22 @@
-// What has the focus may be disabled, hidden or taken out by its own press. The browser then leaves the owner nowhere:
-// their next key reaches nobody, and a screen reader begins at the top of the window. Here they are kept in place. Who
-// works with the mouse needs only their caret back.
+// Keeps the keyboard focus when the focused control is disabled, hidden or removed, often by its own click. The browser
+// would drop the focus: keys then go nowhere, and a screen reader starts again at the top of the window. For the mouse
+// only the caret is restored.
 //
-// So no view has to do anything about it. Give the focus by hand only where a better place for it is known, and from
-// something that opens late only if `isFocusLost`.
+// Views needn't do anything for this. Set the focus by hand only where a better place is known, and in views that open
+// late only if `isFocusLost`.
 
-/** Nobody presses these by accident, whatever is typed next. */
+/** Controls never get the focus as a substitute place: the next key could press them by accident. */
 const CONTROL = 'a, button, input, select, textarea, summary, [role=button]';
 
-/** The focused control with all that it stands in, the innermost first, as it was when the focus came. */
+/** The focused control and all its ancestors, innermost first, as they were when it got the focus. */
 let path: HTMLElement[] = [];
-/** The same of what had the focus before it went into a dialog. */
+/** The path of the control that had the focus before a dialog opened. */
 let beneath: HTMLElement[] = [];
 let isByKeys = false;
-/** What stands where something on the path was taken out. */
+/** The nodes now at or around the place of a removed element of the path. */
 let successors: Node[] = [];
 let drawnAnew: Node[] = [];
-/** What has the focus only until something better comes. */
+/** The element that has the focus only until the real control can be used again. */
 let stopgap: Element | undefined;
 let isDue = false;
 
@@ -39,14 +39,17 @@ export function startLostFocus() {
   hear('pointerdown', () => (isByKeys = false));
   hear('keydown', () => (isByKeys = true));
   hear('focusin', ({ target }) => follow(target as HTMLElement));
-  // the browser itself leaves what is hidden or disabled; a field that a view has left on purpose can still be used
+  // the browser drops the focus of hidden or disabled controls; one that a view left on purpose can still be used
   hear('focusout', (event) => {
     if (!(event as FocusEvent).relatedTarget && path[0] && !isUsable(path[0])) lookSoon();
   });
   hear('close', giveCaretBack);
 }
 
-/** A dialog that was left by a press hands back the focus alone: the field looks ready, but takes no letter. */
+/**
+ * When a dialog is closed by the mouse, the browser returns the focus without the caret: the field looks focused, but
+ * ignores typing.
+ */
 function giveCaretBack() {
   const field = document.activeElement as HTMLElement;
   const caret = getSelection()?.anchorNode ?? null;
@@ -55,7 +58,7 @@ function giveCaretBack() {
   field.focus({ preventScroll: true });
 }
 
-/** For a view that opens in place of what the owner pressed, which may only be hidden by now. */
+/** Whether a newly opened view may take the focus, because the control that opened it is gone, hidden or disabled. */
 export function isFocusLost() {
   const control = (document.activeElement ?? document.body) as HTMLElement;
   return [document.body, stopgap].includes(control) || !isUsable(control);
@@ -71,7 +74,7 @@ function follow(control: HTMLElement) {
   for (const place of path.slice(1)) removals.observe(place, { childList: true });
 }
 
-/** A frame later, since most views see to their own focus. */
+/** Waits a frame, since most views set the focus themselves. */
 function lookSoon() {
   if (isDue || !isByKeys) return;
   isDue = true;
@@ -86,21 +89,21 @@ function lookSoon() {
 function bringBack() {
   if (dialogOf(path[0])?.open === false) {
     path = beneath;
-    successors = drawnAnew = []; // they stand where the dialog was
+    successors = drawnAnew = []; // these were collected in the dialog
   }
   const [control, ...places] = path;
   if (!control) return;
   const twin = twinOf(control, drawnAnew);
   if (twin && isUsable(twin)) return twin.focus({ preventScroll: true });
-  // else it made room for a view that it opened elsewhere
+  // without a twin, the focus goes to what replaced the control, such as a view that it opened
   const place = [...successors, ...drawnAnew, ...places].find(isPlace);
   if (!place || place === document.body) return;
   holdFor(place, twin ?? control);
 }
 
-/** The place has the focus, until the control that had it can be used again. */
+/** Focuses `place` until the lost control can be used again. */
 function holdFor(place: HTMLElement, control: HTMLElement) {
-  // what locked it may stand around the place
+  // the disabled fieldset may be outside of `place`
   const locked = path.findLast((node) => node.matches('fieldset:disabled'));
   const wasStop = place.hasAttribute('tabindex');
   if (!wasStop) place.tabIndex = -1;
@@ -143,7 +146,9 @@ const isUsable = (control: HTMLElement) =>
   !control.closest('[inert]') &&
   control.checkVisibility({ visibilityProperty: true });
 
-/** Itself while it stands; else, of what was drawn since, the control with the same words. */
+/**
+ * The control itself while it is in the page; else the newly drawn control with the same name, if there is exactly one.
+ */
 function twinOf(control: HTMLElement, drawn: Node[]) {
   if (control.isConnected) return control;
   const found = drawn

@@ -1,9 +1,9 @@
-// Where a menu stands: at its anchor, and wholly inside the window.
+// Calculates where a menu opens: beside its anchor, and wholly inside the window.
 
 export interface MenuPlacing {
-  /** The edge of the anchor that the menu lines up with. "start" unless said. */
+  /** The edge of the anchor that the menu lines up with; "start" by default. */
   align?: 'start' | 'end';
-  /** The side it takes where there is room. "below" unless said. */
+  /** The preferred side of the anchor; "below" by default. */
   side?: 'below' | 'above';
 }
 

@@ -4,14 +4,14 @@ import { hold } from './unless-held.ts';
 
 export interface NameQuestion {
   value: string;
-  /** The field's label and placeholder. */
+  /** The field's accessible name and placeholder. */
   prompt: string;
   maxLength: number;
 }
 
 /**
- * A field stands in the place of `text` until the owner ends it; then `text` is back. Enter and leaving the field give
- * the name with its white space folded, which may be empty. Escape gives null, and so does a field that was taken away.
+ * Replaces `text` by a field until the owner is done. Enter and leaving the field return the name, trimmed and perhaps
+ * empty. Escape returns null, and so does the removal of the field.
  */
 export function askName(
   text: HTMLElement,
@@ -29,7 +29,7 @@ export function askName(
   });
   const focusedBefore = document.activeElement;
   const row = text.closest<HTMLElement>('button, [tabindex="0"]');
-  // selecting with the mouse would drag the row
+  // otherwise selecting text with the mouse would drag the row
   const dragged = text.closest<HTMLElement>('[draggable="true"]');
   if (dragged) dragged.draggable = false;
   const release = hold(field);
@@ -49,7 +49,7 @@ export function askName(
       resolve(keep ? field.value.replace(/\s+/g, ' ').trim() : null);
       release();
     }
-    // a field that is being removed loses the focus too, and only afterwards can the two be told apart
+    // removing the field triggers blur too; only afterwards does `isConnected` tell the two apart
     field.onblur = () => queueMicrotask(() => end(field.isConnected));
     field.onkeydown = (event) => {
       event.stopPropagation();
@@ -57,7 +57,7 @@ export function askName(
       event.preventDefault();
       end(event.key === 'Enter');
     };
-    // a button around the field would take a typed blank for a press
+    // a button around the field would be pressed by typing a space
     field.onkeyup = (event) => event.preventDefault();
     field.onclick = field.ondblclick = (event) => event.stopPropagation();
   });

@@ -1,21 +1,23 @@
-// A list says "Delete" again and again. Who sees it finds of what beside the button; who hears it is told in the button's
-// name, behind its own words: "Delete Lunch menu". A row says where it is built what it is about: `data-row-name` marks the
-// part that names it, else it has a name of its own. `data-named-row` is a row that is no item of a list. A failure says what
-// its "Try again" is about.
+// Names the buttons in lists for screen readers. A list shows "Delete" in each row; here the row's name is added to the
+// button's: "Delete Lunch menu". `data-row-name` marks the part that names the row, otherwise the row's own label is
+// used. `data-named-row` marks a row that isn't a list item. The "Try again" button of an error gets the error's text.
 import { inSlices } from '../shared/when-idle.ts';
 
 const FAILURE = ':is(.fail-note, .old-note)';
 const ROW = `li, tbody tr, article, [role=listitem], [data-named-row], ${FAILURE}`;
 const MARK = `[data-row-name], ${FAILURE} [role=alert]`;
 const BUTTON = 'button, select, a[href], [role=button], [role=switch]';
-/** A whole letter names no button. */
+/** The most characters of a name. A longer text, such as a whole letter, names no button. */
 const LONGEST = 280;
 
-/** Where something was drawn, and what. A reply that streams in brings both with every frame, so they only wait here. */
+/**
+ * Changed places and new nodes. They are only collected here, since a streaming reply changes the page with every
+ * frame.
+ */
 const changed = new Set<Node>();
 const drawn = new Set<Node>();
 const due = new Set<HTMLElement>();
-/** What each button was named by from here. The row may be called otherwise since, or the button have gone to another. */
+/** The name parts that this module gave to each button. They may be outdated: a row can be renamed, a button moved. */
 const given = new WeakMap<HTMLElement, readonly Element[]>();
 
 export function startRowNames() {
@@ -28,7 +30,7 @@ export function startRowNames() {
   }).observe(document.body, { childList: true, subtree: true });
 }
 
-/** What the row around this part is called, if it stands in one. */
+/** The name of the row around this element; empty outside of rows. */
 export function rowNameAt(part: Element | null): string {
   const row = part?.closest(ROW);
   return row ? namesOf(row).map(wordsOf).join(' ') : '';
@@ -62,7 +64,7 @@ function nameButtons(row: HTMLElement) {
   for (const button of buttons) {
     const present =
       button.ariaLabelledByElements?.filter((part) => part !== button && part.isConnected) ?? [];
-    if (present.some((part) => !given.get(button)?.includes(part))) continue; // named by its own list
+    if (present.some((part) => !given.get(button)?.includes(part))) continue; // the view has named this button itself
     const unsaid = names.filter((name) => !isSaid(name, row, button));
     if (unsaid.length === present.length && unsaid.every((name) => present.includes(name))) continue;
     button.ariaLabelledByElements = unsaid.length ? [button, ...unsaid] : null;
@@ -76,11 +78,11 @@ function namesOf(row: Element): readonly Element[] {
   return row.ariaLabel ? [row] : (row.ariaLabelledByElements ?? []);
 }
 
-/** What stands in the row itself, and in no row inside it. */
+/** The matching elements of a row, without those of rows inside it. */
 const ownParts = (row: Element, selector: string) =>
   [...row.querySelectorAll<HTMLElement>(selector)].filter((part) => part.parentElement!.closest(ROW) === row);
 
-/** A field names its row with whatever the owner writes there, also when that is nothing yet. */
+/** A field always names its row, even while it is empty. */
 function isName(part: Element) {
   const { length } = wordsOf(part);
   return isField(part) || (length > 0 && length <= LONGEST);
@@ -90,7 +92,7 @@ const wordsOf = (part: Element) => (isField(part) ? part.value : (part.ariaLabel
 
 const isField = (part: Element) => part instanceof HTMLInputElement || part instanceof HTMLTextAreaElement;
 
-/** "Pause Lunch menu" and the button that opens it by its name need no second one. */
+/** Whether the button already says the name, as "Pause Lunch menu" or the row's title itself do. */
 function isSaid(name: Element, row: Element, button: HTMLElement) {
   const words = wordsOf(name);
   const said = wordsOf(button.closest('label') ?? button) || button.title;

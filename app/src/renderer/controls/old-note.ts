@@ -1,4 +1,4 @@
-// Above what stays on show although it couldn't be read again, in a panel or a screen.
+// The strip above data that is still shown although it couldn't be read again.
 import './old-note.css';
 import { iconEl } from '../look/icons.ts';
 import type { Words } from '../shared/element.ts';
@@ -16,6 +16,6 @@ export function oldNote(why: Words, retry: () => unknown) {
   return note;
 }
 
-/** The same strip with other words. */
+/** The same strip with a text and button of the caller's. */
 export const troubleNote = (sentences: Child, retry: HTMLElement) =>
   h('.old-note', iconEl('warning', 16), h('p', { role: 'alert' }, sentences), retry);

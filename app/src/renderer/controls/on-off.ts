@@ -8,21 +8,21 @@ import { secondClick } from './second-click.ts';
 export interface OnOff {
   toggle: HTMLElement;
   box: HTMLInputElement;
-  /** What is in force. Until it was told once, the switch can't be changed. */
+  /** Shows the state in force. The switch is disabled until the first call. */
   show(isOn: boolean, options?: { locked?: boolean }): void;
 }
 
 interface Setting {
   name: WordKey;
-  /** Answers what is in force afterwards; anything but the wanted state counts as a failure. */
+  /** Returns the state in force afterwards. Any other than the wanted one counts as a failure. */
   write(isOn: boolean): Promise<boolean>;
-  /** What is lost by switching off: said at the first click, done at the second. */
+  /** The warning shown at the first click when switching off; the second click does it. */
   warnBeforeOff?: WordKey;
-  /** The sentence for a failure of no known kind. */
+  /** The text for an unknown kind of failure. */
   fallback?: WordKey;
 }
 
-/** A switch that saves itself by `oneWrite`, and goes back when that fails. */
+/** A switch that saves itself by `oneWrite`, and returns to its old state if that fails. */
 export function onOff({ name, write, warnBeforeOff, fallback = 'set_not_saved' }: Setting): OnOff {
   const { toggle, box } = makeToggle(false);
   localize(box, () => t(name), 'ariaLabel');

@@ -1,5 +1,5 @@
-// One change, saved on its own: the control is busy meanwhile, and its row tells how it went. A row is the nearest
-// `.set-row` or element marked `data-write-row`; its `.set-text` and `.set-control` are used where it has them.
+// Saves a single change: the control is busy meanwhile, and its row shows whether it worked. The row is the nearest
+// `.set-row` or `data-write-row`; the result appears in its `.set-text` and `.set-control`, if it has them.
 import { MARK, messageOf } from '../../shared/error-mark.ts';
 import { iconEl } from '../look/icons.ts';
 import { el, textOf, type Words } from '../shared/element.ts';
@@ -12,21 +12,23 @@ import { tellUnfinished } from './unfinished.ts';
 
 const markStands = { saved: 1800, failed: 4000 };
 
-/** The panel or dialog in which each control has begun its change. */
+/** The title of the panel or dialog in which each control's change was started. */
 const begunIn = new WeakMap<HTMLElement, string>();
 
 export interface WriteOptions {
-  /** The sentence for a value that the platform refuses. */
+  /** The text for a value that the platform refuses. */
   refusal?: WordKey;
-  /** The sentence for a failure of no known kind. */
+  /** The text for an unknown kind of failure. */
   fallback?: WordKey;
-  /** The caller's own sentence for any failure. */
+  /** Words any failure, in place of the usual texts. */
   explain?(failure: unknown): string;
-  /** False for an action that is no setting: it gets the sentence, but no mark. */
+  /** False for an action that isn't a setting: a failure is explained, but no mark is shown. */
   marks?: boolean;
 }
 
-/** Answers whether `work` was done: false after a failure, and while the control is at work already. Never fails. */
+/**
+ * Runs `work` and returns whether it was done: false after a failure, or if the control was busy already. Never throws.
+ */
 export async function oneWrite(
   control: HTMLElement,
   work: () => unknown,
@@ -41,7 +43,7 @@ export async function oneWrite(
       done = true;
       sayWhy(control, null);
     } catch (failure) {
-      unsure = isUnsure(failure); // a mark would say that it wasn't saved
+      unsure = isUnsure(failure); // whether it was saved is unknown, so no mark is shown
       const usual = () => (refusal && isRefusal(failure) ? t(refusal) : friendlyError(failure, fallback));
       sayWhy(control, explain ? () => explain(failure) : usual);
     }
@@ -51,8 +53,8 @@ export async function oneWrite(
 }
 
 /**
- * The one sentence under the row's text; `null` takes it away. What became of a change is told at the foot of the window
- * where the owner doesn't see the row any more.
+ * Shows a sentence under the row's text; `null` removes it. If the row is no longer visible, the sentence appears as a
+ * toast.
  */
 export function sayWhy(control: HTMLElement, sentence: Words | null) {
   const row = rowOf(control);
@@ -64,7 +66,7 @@ export function sayWhy(control: HTMLElement, sentence: Words | null) {
   const why = el('p', 'write-why', sentence);
   why.role = 'alert';
   why.dir = 'auto';
-  // in a setting it takes a line of its own, so that the control stays under the pointer
+  // in a settings row it gets its own line, so that the control doesn't move under the pointer
   const text = row.matches('.set-row') ? null : row.querySelector('.set-text');
   (text ?? row).append(why);
 }
@@ -92,6 +94,6 @@ const placeAround = (control: HTMLElement) =>
 
 const rowOf = (control: HTMLElement) => control.closest('.set-row, [data-write-row]');
 
-/** The platform didn't take what was entered. */
+/** Whether the platform refused the values that were entered. */
 export const isRefusal = (failure: unknown) =>
   ['400', '422'].includes(MARK.exec(messageOf(failure))?.[1] ?? '');

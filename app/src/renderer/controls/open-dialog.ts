@@ -1,4 +1,4 @@
-// A dialog whose content is the caller's: in the middle of the window, or as a sheet at its side.
+// A dialog with the caller's content, in the middle of the window or as a sheet at its side.
 import './open-dialog.css';
 import { fill, h, type Child } from '../shared/h.ts';
 import { sentFrom } from '../shared/under-way.ts';
@@ -14,22 +14,25 @@ import { tellUnfinished } from './unfinished.ts';
 export interface DialogContent {
   title: Child;
   body: Child;
-  /** The buttons at its foot, the confirming one last. */
+  /** The buttons at the foot, the main one last. */
   actions?: Child;
-  /** Makes it a form: called by Enter in a field and by a button of the type "submit". It stays open until closed. */
+  /**
+   * Makes the dialog a form: called on Enter in a field and by a button of type "submit". The dialog stays open until
+   * the caller closes it.
+   */
   onSubmit?(): unknown;
-  /** A class for the caller's own styles; "wide" gives it room for a table. */
+  /** A class for the caller's own styles; "wide" makes the dialog wide enough for a table. */
   class?: string;
-  /** The words of a way back above the heading, in the place of the cross. */
+  /** The text of a back button above the heading, which replaces the close button. */
   back?: string;
-  /** For a sheet: it covers only this box, such as a screen's, and the rest of the window stays in use. */
+  /** For a sheet: covers only this box, such as a screen, and leaves the rest of the window usable. */
   over?: HTMLElement;
   /**
-   * Asked before its cross, Escape or a press beside it closes it. Left out, the owner is asked once something that was
-   * typed in it would go. While it is being sent, they are asked about that alone.
+   * Called before the close button, Escape or a click outside closes the dialog. By default the owner is asked only if
+   * typed text would be lost. While the form is being sent, it isn't called: a question of its own is asked then.
    */
   mayClose?(): boolean | Promise<boolean>;
-  /** What is begun in it is there again when the owner comes back, until `close` or their own word ends it. */
+  /** Keeps unfinished input for the next opening, until `close` is called or the owner discards it. */
   keeps?: Kept;
   /** Closes it. */
   signal?: AbortSignal;
@@ -39,15 +42,15 @@ export interface OpenDialog {
   node: HTMLDialogElement;
   heading: HTMLElement;
   close(): void;
-  /** However it went: by `close`, its cross, Escape or the signal. */
+  /** Resolves when the dialog is closed in any way. */
   closed: Promise<void>;
-  /** Of what it `keeps`. */
+  /** The working copy of `keeps`. */
   readonly kept?: KeptFields;
-  /** For a form that is drawn once its record was read. */
+  /** Starts the working copy later, for a form that is drawn only once its record was read. */
   keep(keeps: Kept): KeptFields;
 }
 
-/** The focus goes to what is marked `autofocus`, else to its first field or button. */
+/** The focus goes to the element marked `autofocus`, else to the first field or button. */
 export function openDialog({
   title,
   body,
@@ -104,7 +107,10 @@ export function openDialog({
   };
 }
 
-/** Asks before Escape, a press beside it or what is returned closes a dialog with the owner's texts, or one that is being sent. */
+/**
+ * Asks before a dialog is closed that holds unsaved text or is being sent. Covers Escape, clicks outside, and the
+ * returned function.
+ */
 export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['mayClose']) {
   const closing = new AbortController();
   node.addEventListener('close', () => closing.abort());
@@ -112,19 +118,19 @@ export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['ma
     const answered = sentFrom(node);
     if (!answered) {
       if (!(await (mayClose ? mayClose() : mayDropTyped(node)))) return;
-      // also where the record has become by itself what the owner wanted: the next change to it would bring that back
+      // ends copies without visible changes too: else a later change of the record would bring the old text back
       for (const copy of copiesKeptIn(node)) copy.end();
       node.close();
     } else if (await mayLeaveSent(AbortSignal.any([answered, closing.signal]))) {
       const before = saidIn(node);
       node.close();
       answered.addEventListener('abort', () => {
-        const why = saidIn(node); // where nobody reads it any more
+        const why = saidIn(node); // the closed dialog can't show this error any more
         if (why && why !== before) tellUnfinished(node.querySelector('h2')!.textContent, why);
       });
     }
   }
-  // "Cancel" can't take back what is being sent
+  // while sending, "Cancel" can't stop the request, so it asks as well
   const cancels = '.modal-actions button:not([type=submit], .primary, .danger)';
   const hearCancel = (event: Event) => {
     if (!sentFrom(node) || !(event.target as Element).closest(cancels)) return;
@@ -134,19 +140,19 @@ export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['ma
   node.addEventListener('click', hearCancel, true);
   node.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
-    event.preventDefault(); // the browser would close it at once
+    event.preventDefault(); // or the browser would close the dialog at once
     void leave();
   });
-  // a press beside it
+  // a click outside the dialog
   node.addEventListener('cancel', (event) => {
-    if (event.target !== node) return; // of a field for files
+    if (event.target !== node) return; // a file field's "cancel" event bubbles up here
     event.preventDefault();
     void leave();
   });
   return leave;
 }
 
-/** A click beside it closes it too. */
+/** A dialog at the side of the window. A click outside closes it too. */
 export function openSideSheet(content: DialogContent): OpenDialog {
   const sheet = openDialog({ ...content, class: `side-sheet ${content.class ?? ''}` });
   sheet.node.setAttribute('closedby', content.over ? 'closerequest' : 'any');
@@ -157,8 +163,8 @@ const saidIn = (dialog: HTMLElement) =>
   [...dialog.querySelectorAll('[role=alert]')].map(({ textContent }) => textContent.trim()).join(' ');
 
 /**
- * Whether the owner leaves a form before its answer, which takes nothing back. The question goes once the answer is there:
- * they then see what came of it.
+ * Asks whether to leave a form that is still being sent; leaving doesn't cancel the request. The question closes by
+ * itself when the answer arrives, so that the owner sees the result.
  */
 export const mayLeaveSent = (answered: AbortSignal, within?: HTMLElement): Promise<boolean> =>
   confirmDialog({
@@ -171,12 +177,12 @@ export const mayLeaveSent = (answered: AbortSignal, within?: HTMLElement): Promi
     signal: answered,
   });
 
-/** These stand in no working copy. */
+/** Secret fields. They are never kept in a working copy. */
 const SECRET = '[data-secret], [type=password]';
 const holdsSecret = (dialog: HTMLElement) =>
   [...dialog.querySelectorAll<HTMLInputElement>(SECRET)].some(({ value }) => value);
 
-/** True when nothing was begun there, or the owner lets go of it. */
+/** True when the dialog holds no unsaved input, or the owner agrees to discard it. */
 export async function mayDropTyped(
   dialog: HTMLElement,
   { within, holdsMore = false }: { within?: HTMLElement; holdsMore?: boolean } = {},
@@ -197,7 +203,7 @@ function showOver(box: HTMLElement, dialog: HTMLDialogElement, leave: () => unkn
   const covered = [...box.children] as HTMLElement[];
   const opener = document.activeElement as HTMLElement | null;
   const cover = box.appendChild(h('.sheet-cover', dialog));
-  // the focus stays in the sheet, and a press that only ends here, as when text is selected, is no click beside it
+  // keeps the focus in the sheet. `mousedown`, not `click`: selecting text may end outside the sheet
   cover.onmousedown = (event) => {
     if (event.target !== cover) return;
     event.preventDefault();

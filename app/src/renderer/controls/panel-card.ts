@@ -1,4 +1,4 @@
-// A thing that the owner keeps in a panel: its title, how it stands, a few words about it, and its buttons below.
+// A card in a panel: its title, its status, a short description, and its buttons below.
 import './panel-card.css';
 import { iconEl } from '../look/icons.ts';
 import { textOf, type Words } from '../shared/element.ts';
@@ -13,12 +13,12 @@ import { secondClick } from './second-click.ts';
 interface Head {
   icon: string;
   title: string;
-  /** At the end of the title's line. */
+  /** The status, at the end of the title's line. */
   standing?: Words;
   about?: string;
 }
 
-/** What is appended to `row`, such as a form, gets a line of its own. */
+/** Anything appended to `row`, such as a form, gets its own line. */
 export function panelCard(...body: Child[]) {
   let icon = iconEl('more', 16);
   const { row, text, actions } = panelRow(icon);
@@ -38,20 +38,26 @@ export function panelCard(...body: Child[]) {
   return { row, actions, show };
 }
 
-/** The first `most` characters, and a mark when there were more. */
+/** The first `most` characters, followed by "…" if there are more. */
 export function startOf(text: string | undefined, most: number): string {
   const characters = [...(text ?? '')];
   return characters.slice(0, most).join('') + (characters.length > most ? '…' : '');
 }
 
-/** Busy until `work` is done; its row says why it failed. While marked `ariaDisabled` it keeps the focus and does nothing. */
+/**
+ * A button that is busy until `work` is done; its row explains a failure. With `ariaDisabled` it does nothing, but
+ * keeps the focus.
+ */
 export function actionButton(className: string, text: Words, work: () => unknown): HTMLButtonElement {
   const made = h('button', { type: 'button', class: className }, text);
   made.onclick = () => void (made.ariaDisabled || oneWrite(made, work, { marks: false }));
   return made;
 }
 
-/** For what can't be taken back: the first click shows `question`, the second does it. `name` is for a `text` that is only a sign. */
+/**
+ * A button for what can't be undone: the first click shows `question`, the second runs `work`. Pass `name` if `text` is
+ * only a symbol.
+ */
 export function askingButton(
   className: string,
   text: Words,
@@ -73,7 +79,7 @@ export function askingButton(
   return made;
 }
 
-/** A run costs credits, so the button starts one and then rests until `renew`. */
+/** Starts a run once and then stays disabled until `renew`, because each run costs credits. */
 export function runNowButton(run: () => Promise<unknown>) {
   const button = actionButton('', '', async () => {
     await run();

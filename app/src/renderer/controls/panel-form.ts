@@ -1,4 +1,4 @@
-// A form inside a panel. It sends once, says what is missing or why it failed, and keeps what was typed.
+// A form inside a panel. It is sent only once, explains what is missing or why it failed, and keeps what was typed.
 import './panel-form.css';
 import { button, type Words } from '../shared/element.ts';
 import { h, type Child } from '../shared/h.ts';
@@ -14,21 +14,21 @@ type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 interface Form {
   className: string;
-  /** With a heading the form stands in a box; without, its button is in line with its fields. */
+  /** With a heading the form stands in a box; without one its button stands beside its fields. */
   heading?: Words;
   fields: Child;
   submit: Words;
-  /** The field that keeps the form from being sent, and what it allows. */
+  /** Returns the first invalid field and a text that explains what it accepts. */
   check?(): [Field, Words] | false;
-  /** False when the owner would rather not. */
+  /** Sends the form. Return false if the owner cancelled. */
   send(): Promise<unknown>;
-  /** The sentence for a failure, where the usual one says too little. */
+  /** Words a failure, where the usual text says too little. */
   explain?(failure: unknown): string;
-  /** Gives the form a Cancel button, and takes the focus when the form closes. */
+  /** The button that opened the form: adds a "Cancel" button, and gets the focus back when the form closes. */
   opener?: HTMLElement;
-  /** Marks the save as `oneWrite` does for a setting. */
+  /** Shows a mark when saved or failed, as settings do. */
   marks?: boolean;
-  /** What is begun in it is there again when the owner comes back. */
+  /** Keeps unfinished input for the next time the form is opened. */
   keeps?: Kept;
 }
 
@@ -76,7 +76,7 @@ export function panelForm({
     field.ariaInvalid = 'true';
     field.focus();
     sayWhy(go, allowed);
-    // the sentence may have landed below the edge
+    // the explanation may be below the visible part
     if (!heading) form.scrollIntoView({ block: 'nearest' });
   };
 
@@ -88,12 +88,12 @@ export function panelForm({
     }
     const hold = async () => (opener ? whileHeld(form, write) : whileOpen(write));
     const done = await (kept ? kept.save(hold) : hold());
-    // nothing but the sentence stands below the button, so that no other one moves under the pointer
+    // only the explanation appears below the button, so that no other button moves under the pointer
     if (!done && form.contains(document.activeElement))
       form.querySelector('.write-why')?.scrollIntoView({ block: 'nearest' });
   }
 
-  /** The next entry may be typed meanwhile. */
+  /** Sends without locking the fields: the owner may type the next entry meanwhile. */
   async function whileOpen<Answer>(write: () => Promise<Answer>) {
     const answered = begin(form, { isSent: true });
     return write().finally(answered);
@@ -102,7 +102,7 @@ export function panelForm({
   async function cancel() {
     const answered = sentFrom(form);
     if (!answered) close();
-    else if (await mayLeaveSent(answered)) remove(); // what is refused after all comes back
+    else if (await mayLeaveSent(answered)) remove(); // the working copy stays, so that a refused entry can be restored
   }
 
   function close() {
@@ -123,7 +123,7 @@ export function focusFirstField(form: HTMLElement) {
   form.querySelector<HTMLElement>('input, textarea, select, button')?.focus();
 }
 
-/** Empties the fields that still hold what was sent: the owner may have begun the next entry meanwhile. */
+/** Empties the fields once they were sent, except those that the owner has changed since. */
 export async function sendAndClear(fields: Field[], send: () => Promise<unknown>) {
   const sent = fields.map(({ value }) => value);
   await send();

@@ -1,4 +1,4 @@
-// What panels are made of: sections with a heading, and rows of an icon, some lines and their buttons.
+// The parts of panels: sections with a heading, and rows with an icon, some lines and buttons.
 import { el, type Words } from '../shared/element.ts';
 import { rowsAnew } from '../shared/long-list.ts';
 
@@ -10,9 +10,9 @@ export function panelSection(heading: Words, hint?: Words): HTMLElement {
 }
 
 export interface PanelRow {
-  /** Takes the focus of a button that goes, but is no stop of the Tab key. */
+  /** Can take the focus of a removed button, but isn't reached by Tab. */
   row: HTMLElement;
-  /** For a `.panel-row-title` and the `.panel-row-line`s under it; `oneWrite` adds its sentence here. */
+  /** Holds a `.panel-row-title` and `.panel-row-line`s; `oneWrite` adds its explanation here. */
   text: HTMLElement;
   actions: HTMLElement;
 }
@@ -30,14 +30,14 @@ export function panelRow(icon: HTMLElement): PanelRow {
 export const panelRows = <Item>(build: (item: Item) => HTMLElement, className = '') =>
   rowsAnew(() => el('ul', `panel-rows ${className}`.trim()), build);
 
-/** A path, a command or an address keeps its own direction in any window. */
+/** A path, command or address: always left to right, in any language. */
 export function literal(text: string): HTMLElement {
   const node = el('bdi', 'literal', text);
   node.dir = 'ltr';
   return node;
 }
 
-/** A button that has done its work leaves the focus on its row. */
+/** Removes a button that is no longer needed, and moves its focus to the row. */
 export function retire(control: HTMLElement) {
   if (control === document.activeElement)
     control.closest<HTMLElement>('.panel-row')?.focus({ preventScroll: true });

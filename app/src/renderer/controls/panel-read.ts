@@ -1,4 +1,4 @@
-// How a panel reads: its parts are built once, and every answer brings them up to date in place.
+// How a panel loads its data: its parts are built once, and each answer updates them in place.
 import './panel-read.css';
 import type { Words } from '../shared/element.ts';
 import { fill, h, type Child } from '../shared/h.ts';
@@ -9,11 +9,11 @@ import { failedNote, loadingNote } from './load-notes.ts';
 import { oldNote } from './old-note.ts';
 
 interface Reading<Answer> {
-  /** What the loading note names. */
+  /** The name in "Loading …". */
   name?: WordKey;
-  /** Hidden until there is an answer, so a failure never looks like an empty list. */
+  /** Hidden until the first answer, so that a failure never looks like an empty list. */
   content: Child;
-  /** The content shows an earlier answer already. */
+  /** Set if the content already shows an earlier answer. */
   isKnown?: boolean;
   load(): Promise<Answer>;
   paint(answer: Answer): void;
@@ -21,13 +21,19 @@ interface Reading<Answer> {
 
 export interface PanelRead {
   node: HTMLElement;
-  /** At the opening and after a change. What is shown stays meanwhile, and after a failure is called old. Never fails. */
+  /**
+   * Reads at the opening and after a change. The old content stays meanwhile; if reading fails, it is marked as perhaps
+   * outdated. Never throws.
+   */
   read(): Promise<void>;
-  /** For another question, such as another filter: what is shown doesn't answer it, and goes at once. */
+  /**
+   * Reads for another question, such as a changed filter: hides the old content at once, because it doesn't answer
+   * that.
+   */
   readAnew(): Promise<void>;
 }
 
-/** Only the newest read paints, and none once `node` has left the page. */
+/** Only the newest read is shown, and none once `node` has left the page. */
 export function panelRead<Answer>({ name, content, isKnown, load, paint }: Reading<Answer>): PanelRead {
   const note = h('.panel-read-note', !isKnown && loadingNote(name));
   const shown = h('.panel-read-content', { hidden: !isKnown }, content);
@@ -64,7 +70,9 @@ export function panelRead<Answer>({ name, content, isKnown, load, paint }: Readi
   return { node, read, readAnew };
 }
 
-/** Rows kept by id, or the line `empty` while there is none. A new row gets its first `update` too. */
+/**
+ * A list whose rows are kept by id, with the text `empty` when there are none. `update` is also called for new rows.
+ */
 export function panelList<Item extends { id: string }>(build: (item: Item) => LiveRow<Item>, empty: Words) {
   const list = h('ul.panel-rows');
   const none = h('p.panel-none', { hidden: true }, empty);

@@ -1,4 +1,4 @@
-// What a panel with many things is narrowed by, and what it says when nothing is left.
+// A panel's search field, and the note when nothing matches.
 import './panel-search.css';
 import { iconEl } from '../look/icons.ts';
 import { button, type Words } from '../shared/element.ts';
@@ -10,7 +10,7 @@ interface Search {
   value: string;
   hint?: Words;
   onType(text: string): void;
-  /** Sets back the other filters; `onType` follows with an empty text. */
+  /** Resets the other filters; `onType` is then called with an empty text. */
   clearFilters(): void;
 }
 

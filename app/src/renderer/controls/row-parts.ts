@@ -1,7 +1,7 @@
-// What the rows of lists are made of.
+// Parts of list rows.
 import { el, type Words } from '../shared/element.ts';
 
-/** An empty row that opens by a click, Enter or Space. It is no button, because it may hold some. */
+/** An empty row that opens by a click, Enter or Space. Not a `button`, because it may contain buttons. */
 export function pressableRow(className: string, open: () => unknown): HTMLElement {
   const row = el('div', `list-row ${className}`);
   row.role = 'button';
@@ -15,14 +15,14 @@ export function pressableRow(className: string, open: () => unknown): HTMLElemen
   return row;
 }
 
-/** For what people wrote, which may run the other way than the window. */
+/** A text that people wrote, in its own direction. */
 export function ownDirection(className: string, text: Words): HTMLElement {
   const line = el('span', className, text);
   line.dir = 'auto';
   return line;
 }
 
-/** A dot or an icon that says its meaning as a tooltip and to a screen reader. */
+/** A dot or an icon whose meaning is its tooltip and its name for screen readers. */
 export function namedMark(mark: HTMLElement, words: string): HTMLElement {
   mark.role = 'img';
   mark.ariaLabel = mark.dataset.tip = words;

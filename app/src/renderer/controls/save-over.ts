@@ -1,8 +1,8 @@
-// A save is laid over the record as it stands now: what somebody else has changed meanwhile stays, and where both have
-// changed the same, the owner says whose stays.
+// Saves a record without overwriting what others have changed meanwhile. If both sides have changed the same field, the
+// owner chooses.
 //
-// `saveOver(copy, { read, write, nameOf })` reads the record just before the save and lays over it what the owner has
-// changed. `laidOver` does the same for a save with more steps before it. Lines of a text join by
+// `saveOver(copy, { read, write, nameOf })` reads the record just before the save and applies only the owner's changes
+// to it. `laidOver` does the same for a save with more steps before it. Lines of a text are merged by
 // `shared/merged-lines.ts`.
 import './save-over.css';
 import { button } from '../shared/element.ts';
@@ -11,26 +11,26 @@ import { t } from '../words/lookup.ts';
 import { openDialog } from './open-dialog.ts';
 import type { WorkingCopy } from './working-copy.ts';
 
-/** What is laid over the record. A working copy does, and so does a text with rules of its own. */
+/** The owner's changes: a working copy, or a text with its own rules for merging. */
 type Changes<Value extends object> = Pick<WorkingCopy<Value>, 'over' | 'change' | 'clashes' | 'keepMine'>;
 type Copy<Value extends object> = Changes<Value> & Pick<WorkingCopy<Value>, 'send' | 'saved'>;
 
 interface Reading<Value extends object> {
-  /** The record as the platform has it now, in the shape of the working copy. */
+  /** Reads the current record from the platform, in the shape of the working copy. */
   read(): Promise<Value>;
-  /** What the owner calls a field, and what stands in it, where that is more than a text, a tick or a list of them. */
+  /** The label of a field. `sayValue` words values other than a text, a tick or a list of them. */
   nameOf(field: string): string;
   sayValue?(field: string, value: unknown): string;
-  /** The screen's `signal`. */
+  /** The signal of the screen, which closes the dialog with it. */
   signal?: AbortSignal;
 }
 
 interface Save<Value extends object, Saved> extends Reading<Value> {
-  /** Sends all of it. */
+  /** Saves the whole merged record. */
   write(value: Value): Promise<Saved>;
 }
 
-/** Answers what `write` did; nothing when the owner goes on editing. A failure of either call is the caller's to say. */
+/** Returns the result of `write`, or nothing if the owner goes on editing. Throws if a call fails. */
 export async function saveOver<Value extends object, Saved>(
   copy: Copy<Value>,
   { write, ...reading }: Save<Value, Saved>,
@@ -44,7 +44,7 @@ export async function saveOver<Value extends object, Saved>(
   });
 }
 
-/** What is to be saved, for a save with more steps before it; nothing when the owner goes on editing. */
+/** The merged record to save, or nothing if the owner goes on editing. For saves with more steps before them. */
 export async function laidOver<Value extends object>(
   copy: Changes<Value>,
   { read, ...question }: Reading<Value>,
@@ -119,7 +119,7 @@ async function askWhose<Value extends object>(
   return dialog.node.returnValue as '' | 'theirs' | 'mine';
 }
 
-/** A text, a tick or a list of them. */
+/** Words a text, a tick or a list of them. */
 export function plain(value: unknown): string {
   if (typeof value === 'boolean') return value ? '✓' : '–';
   if (typeof value === 'object')

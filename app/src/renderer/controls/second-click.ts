@@ -1,15 +1,15 @@
 export interface SecondClick {
-  /** For the control's click. The first arms it and answers false; the next disarms it and answers true. */
+  /** Call it on each click. The first returns false and asks; the second returns true. */
   confirms(click: MouseEvent): boolean;
-  /** For a control that learns only from an answer that it has to ask. */
+  /** Asks without a click, for a control that learns only from an answer that it must. */
   arm(): void;
   disarm(): void;
   isArmed(): boolean;
 }
 
 /**
- * For what can't be taken back: the first click says what will happen, the second does it. `show` paints either step.
- * Escape or leaving the control returns to the first, and a double click counts as one.
+ * For what can't be undone: the first click asks, the second does it. `show` paints either state. Escape or leaving the
+ * control returns to the first; a double click counts as one click.
  */
 export function secondClick(control: HTMLElement, show: (armed: boolean) => void): SecondClick {
   let armed = false;
@@ -20,10 +20,10 @@ export function secondClick(control: HTMLElement, show: (armed: boolean) => void
     show(armed);
   }
 
-  // a control keeps the focus while the whole window is left
+  // switching to another window triggers blur too, but the control stays the active element
   control.addEventListener('blur', () => document.activeElement !== control && set(false));
   control.addEventListener('keydown', (event) => {
-    // a key that is held down would click twice
+    // a held Enter key would click twice
     if (event.key === 'Enter' && event.repeat) event.preventDefault();
     if (event.key !== 'Escape' || !armed) return;
     event.preventDefault();

@@ -2,14 +2,14 @@ import { el, type Words } from '../shared/element.ts';
 
 export interface SettingRow {
   row: HTMLElement;
-  /** Holds the label and the description; status lines follow them. */
+  /** Holds the label and the description; add status lines after them. */
   text: HTMLElement;
   description: HTMLElement;
-  /** Disabling it locks every control in it. */
+  /** Holds the control. Disabling it disables everything in it. */
   slot: HTMLFieldSetElement;
 }
 
-/** A setting's name and what it does, then the place of its control. `chip` says where the setting holds. */
+/** A row with a setting's name, description and control. `chip` says where the setting applies. */
 export function settingRow(label: Words, about?: Words, chip?: Words): SettingRow {
   const name = el('p', 'set-label');
   name.append(el('span', '', label));

@@ -1,5 +1,5 @@
-// Before a sign-out names what is unsaved. Somebody else may have deleted the record, and then nobody finds the copy any more;
-// or its changes had arrived, but the app was killed before it heard so.
+// Runs before a sign-out asks about unsaved work. Removes copies whose record somebody else has deleted, and copies
+// whose changes were saved although the app was killed before the answer.
 import { fewAtOnce } from '../../shared/few-at-once.ts';
 import type { RecordAddress } from '../../shared/records/screen.ts';
 import { button } from '../shared/element.ts';
@@ -11,7 +11,7 @@ import { recordOf, storedWork, storedWorkIds } from './stored-work.ts';
 import { endCopies, isSame, type Draft } from './working-copy.ts';
 
 const AT_ONCE = 4;
-/** Nobody waits longer for it: what isn't known by then is named. */
+/** The sign-out waits at most this long. Copies not checked by then are listed as unsaved. */
 const LOOKS_FOR_MS = 2000;
 
 export async function endSettledCopies() {
@@ -30,8 +30,8 @@ export async function endSettledCopies() {
 }
 
 /**
- * For a record that couldn't be read. Where somebody has deleted it, what the owner had begun there ends; they hear of it, since
- * their words stand nowhere else.
+ * Call it when a record couldn't be read. If it was deleted, its unsaved changes end, and a dialog shows the owner's
+ * text so that they can copy it.
  */
 export async function endIfGone(address: { path: string; business: string }) {
   const isOfIt = (at?: RecordAddress) => at?.path === address.path && at.business === address.business;
@@ -73,7 +73,7 @@ function showLeft(words: string) {
   });
 }
 
-/** All of it was being sent, and stands there. */
+/** Whether all changes were being sent and are now in the record. */
 function hasArrived(id: string, record: unknown) {
   const there = fieldsIn(Object(record) as object);
   const stands = (value: object) =>
@@ -81,7 +81,7 @@ function hasArrived(id: string, record: unknown) {
   return (storedWork<Draft[]>(id) ?? []).every(({ value, wasSent }) => wasSent && stands(value));
 }
 
-/** Also of the records in it, as far as it has none of the same name itself. */
+/** The record's fields, and those of records inside it where the names don't clash. */
 function fieldsIn(record: object): Record<string, unknown> {
   const inner = Object.values(record).filter((one) => one && typeof one === 'object' && !Array.isArray(one));
   return Object.assign({}, ...inner.map(fieldsIn), record);

@@ -1,4 +1,5 @@
-// The modal sheets of the page. A sheet is open while it lacks the class "hidden"; all else follows from that.
+// The modal sheets of the page. A sheet is open when it lacks the class "hidden"; everything else follows from that
+// class.
 
 import { isComposing } from '../shared/keys.ts';
 import { listeners } from '../shared/listeners.ts';
@@ -10,7 +11,9 @@ const toggled = listeners<{ sheet: HTMLElement; open: boolean }>();
 
 export const onSheet = toggled.add;
 
-/** Gives a sheet its close button, its accessible name and the way of the focus. `closeControl` is what closes it. */
+/**
+ * Gives a sheet its close button, accessible name and focus handling. The close button and Escape click `closeControl`.
+ */
 export function prepareSheet(sheet: HTMLElement, closeControl: HTMLElement) {
   sheet.role = 'dialog';
   sheet.ariaModal = 'true';
@@ -22,7 +25,7 @@ export function prepareSheet(sheet: HTMLElement, closeControl: HTMLElement) {
   }
   const closeButton = makeCloseButton(sheet.id, closeControl);
   content.prepend(closeButton);
-  // after what has the focus, which may take the key itself: a search is emptied, a field gets its old text back
+  // not captured: the focused field gets Escape first, to empty a search or restore its text
   sheet.addEventListener('keydown', (event) => isClosing(event) && closeByKey(event, sheet));
 
   let before: Element | null = null;
@@ -42,7 +45,7 @@ export function prepareSheet(sheet: HTMLElement, closeControl: HTMLElement) {
   }).observe(sheet, { attributeFilter: ['class'] });
 }
 
-/** Its word and its icon come from these marks, like those of the page's markup. */
+/** The data attributes fill in its text and icon, as in the page's HTML. */
 function makeCloseButton(sheetId: string, closeControl: HTMLElement) {
   const button = document.createElement('button');
   button.type = 'button';
@@ -52,13 +55,13 @@ function makeCloseButton(sheetId: string, closeControl: HTMLElement) {
   return button;
 }
 
-/** Escape closes the top sheet, Tab stays within it. */
+/** Escape closes the top sheet; Tab stays inside it. */
 export function startSheets() {
   document.addEventListener(
     'keydown',
     (event) => {
       const sheet = topSheet();
-      // a dialog or a menu above the sheets looks after its own keys
+      // dialogs and menus above the sheets handle their own keys
       if (!sheet || isUnderneath()) return;
       if (isClosing(event) && !event.composedPath().includes(sheet)) closeByKey(event, sheet);
       if (event.key === 'Tab') keepFocusWithin(event, sheet);

@@ -1,4 +1,4 @@
-// What the owner decides on is never cut for good: a long text begins short, and one control shows all of it.
+// Shortens a long text that the owner decides on, with a button that shows all of it.
 import './short-at-first.css';
 import { cut } from '../../shared/cut.ts';
 import { el } from '../shared/element.ts';
@@ -8,7 +8,7 @@ import { t } from '../words/lookup.ts';
 
 const mostLines = 6;
 
-/** At first at most `most` characters, in a few lines. */
+/** Shows at most `most` characters and a few lines at first. */
 export function shortAtFirst(text: string, most: number, className = ''): HTMLElement {
   const block = el('div', `long-text ${className}`.trim());
   const words = block.appendChild(el('p', '', text));
@@ -23,7 +23,7 @@ export function shortAtFirst(text: string, most: number, className = ''): HTMLEl
     localize(control, () => t(all ? 'show_less' : 'show_all'));
   }
   control.onclick = (event) => {
-    event.stopPropagation(); // the text may stand in a row that leads somewhere
+    event.stopPropagation(); // the row around the text may react to clicks
     show(control.ariaExpanded !== 'true');
   };
   show(false);

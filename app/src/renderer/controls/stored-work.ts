@@ -1,5 +1,5 @@
-// What an editor holds and nobody has stored yet, as one record of plain data on this computer: the next window goes on
-// with it, and only a sign-out asks about it.
+// Unsaved work of editors, stored on this computer as plain data. The next window continues with it; only a sign-out
+// asks about it.
 import {
   choicesWith,
   forgetChoices,
@@ -13,12 +13,15 @@ import type { RecordAddress } from '../../shared/records/screen.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../shared/unsaved-work.ts';
 import { isWordKey, t, type WordKey } from '../words/lookup.ts';
 
-/** As the owner calls it, or the key of our own word for it: another window may speak another language. */
+/**
+ * The name that the owner gave, as a function, or the key of one of our texts: the next window may use another
+ * language.
+ */
 export type WorkName = WordKey | (() => string);
 
 interface Work {
   name: WorkName;
-  /** Of what was begun on a record that somebody else may delete. */
+  /** The address of the record, if somebody else may delete it. */
   at?: RecordAddress;
   value: unknown;
 }
@@ -28,12 +31,12 @@ interface StoredName {
   word?: string;
 }
 
-/** A file of a megabyte, written at every key, would hold up the next one. */
+/** Writes only after a pause in typing: writing a large text at each key would delay the next one. */
 const TYPING_RESTS_MS = 400;
 
 const keyOf = (id: string) => WORK_PREFIX + id;
 const works = new Map<string, UnsavedWork>();
-/** Changed since it was written. */
+/** Changes that aren't written yet. */
 const due = new Map<string, Work>();
 let rest: ReturnType<typeof setTimeout> | undefined;
 let isAccountOver = false;
@@ -45,10 +48,10 @@ export const nameToStore = (name: WorkName): StoredName => ({
   word: typeof name === 'string' ? name : undefined,
 });
 
-/** Another version may have stored no word, or one that we don't know. */
+/** The stored name in the current language. Another version may have stored no key, or one that we don't know. */
 export const sayStoredName = ({ name, word = '' }: StoredName) => (isWordKey(word) ? t(word) : name);
 
-/** Called with each change, and without a value once it is saved or may go. */
+/** Call it at each change, and without a value once the work is saved or discarded. */
 export function keepWork(id: string, { name, at, value }: Work) {
   if (value === undefined) return endWork(id);
   if (isAccountOver) return;
@@ -58,7 +61,7 @@ export function keepWork(id: string, { name, at, value }: Work) {
   hold(id, name, false);
 }
 
-/** Also before the window ends, when typing may not have rested yet. */
+/** Writes all changes at once. Also called before the window closes, without waiting for the pause. */
 export function writeWork() {
   for (const [id, { name, at, value }] of due)
     hold(id, name, isWritten(keyOf(id), JSON.stringify({ ...nameToStore(name), at, value })));
@@ -83,7 +86,7 @@ export function endWork(id: string) {
   storeChoice(keyOf(id), null);
 }
 
-/** False when the storage is full or refused: the end of the window would lose it, and asks. */
+/** False when the storage is full or unavailable. Closing the window would then lose the work, so it asks first. */
 function isWritten(key: string, text: string) {
   try {
     storeWithRoomMade(key, text);
@@ -97,7 +100,7 @@ function stored(key: string): StoredName & Partial<Pick<Work, 'at' | 'value'>> {
   try {
     return JSON.parse(storedChoice(key) ?? '{}');
   } catch {
-    return {}; // of another version
+    return {}; // written by another version
   }
 }
 
@@ -107,7 +110,7 @@ export const storedWork = <Value>(id: string) => workAt(id).value as Value | und
 
 export const recordOf = (id: string) => workAt(id).at;
 
-/** The names of what an earlier window has left, and this one hasn't changed. */
+/** The names of work left by earlier windows and not changed in this one. */
 export const storedWorkNames = () =>
   choicesWith(WORK_PREFIX).flatMap((key) =>
     works.has(key.slice(WORK_PREFIX.length)) ? [] : (sayStoredName(stored(key)) ?? []),
@@ -117,7 +120,7 @@ export const storedWorkIds = () => [
   ...new Set([...due.keys(), ...choicesWith(WORK_PREFIX).map((key) => key.slice(WORK_PREFIX.length))]),
 ];
 
-/** Nothing of the account may be written after it has ended, not even as its page goes. */
+/** Deletes all work when the account ends. Nothing is written afterwards, not even when the page closes. */
 export function forgetWork() {
   isAccountOver = true;
   due.clear();

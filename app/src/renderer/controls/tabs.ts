@@ -1,4 +1,4 @@
-// A row of tabs that the arrow keys walk, alone or with a panel for each tab.
+// A row of tabs with arrow key navigation, alone or with a panel for each tab.
 import './tabs.css';
 import { h, type Child } from '../shared/h.ts';
 import { failedNote } from './load-notes.ts';
@@ -10,13 +10,13 @@ export interface Tab {
 
 export interface TabBar {
   node: HTMLElement;
-  /** An id that no tab has selects the first. */
+  /** Selects the first tab if the id is unknown. */
   select(id: string): void;
-  /** Empty before the first selection. */
+  /** The id of the selected tab; empty before the first selection. */
   current(): string;
 }
 
-/** Selects nothing by itself. `onSelect` hears every selection, also of the tab that is current. */
+/** Selects nothing by itself. `onSelect` is called at every selection, even of the current tab. */
 export function tabBar<Item extends Tab>(
   items: Item[],
   onSelect: (item: Item, tab: HTMLElement) => void,
@@ -67,11 +67,11 @@ export interface PanelTab extends Tab {
 }
 
 export interface Tabs extends TabBar {
-  /** Nothing until the tab was selected. */
+  /** Undefined until the tab was selected. */
   panel(id: string): HTMLElement | undefined;
 }
 
-/** Selects `first`, else the first tab, at once. A panel keeps its state while another is in front. */
+/** Selects `first`, or the first tab, at once. Panels keep their state while another is shown. */
 export function tabs<Item extends PanelTab>(
   items: Item[],
   onSelect?: (item: Item) => void,
@@ -92,7 +92,7 @@ export function tabs<Item extends PanelTab>(
     try {
       item.paint(panel);
     } catch (failure) {
-      reportError(failure); // the other tabs still work
+      reportError(failure); // one broken tab doesn't affect the others
       panel.append(failedNote(failure));
     }
   }

@@ -15,7 +15,7 @@ export const desktopTheme = {
   resolved: () => document.documentElement.dataset.theme as 'dark' | 'light',
 };
 
-/** Make it once. */
+/** Call it only once: the picker has a fixed id. */
 export function themePicker(): HTMLElement {
   const picker = localize(el('div', 'segmented'), () => t('theme_label'), 'ariaLabel');
   picker.id = 'theme-picker';

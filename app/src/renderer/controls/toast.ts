@@ -1,4 +1,4 @@
-// One short line at the foot of the window, which goes by itself.
+// A short message at the foot of the window that disappears by itself.
 import './toast.css';
 import { h } from '../shared/h.ts';
 
@@ -7,7 +7,7 @@ export type ToastKind = '' | 'ok' | 'error';
 let box: HTMLElement | undefined;
 let failures = 0;
 
-/** How many failures were told so far. */
+/** How many failures were shown so far. */
 export const failuresTold = () => failures;
 
 export function toast(text: string, kind: ToastKind = '', ms = kind === 'error' ? 6000 : 3500) {
@@ -15,7 +15,7 @@ export function toast(text: string, kind: ToastKind = '', ms = kind === 'error' 
   const toasts = (box ??= document.body.appendChild(
     h('.ns-toasts', { role: 'status', 'aria-live': 'polite', popover: 'manual' }),
   ));
-  // shown anew, it lies over a dialog that has opened since
+  // opening the popover again puts it above dialogs that opened since
   toasts.togglePopover(false);
   toasts.togglePopover(true);
   const line = toasts.appendChild(h('.ns-toast', { class: kind }, text));
@@ -24,17 +24,17 @@ export function toast(text: string, kind: ToastKind = '', ms = kind === 'error' 
     line.remove();
     window.removeEventListener('click', press, true);
   };
-  // the owner has read it, and tries again or goes on
+  // a click on any button shows that the owner has read the error
   const press = ({ target }: Event) => (target as Element).closest('button') && end();
   if (kind === 'error') window.addEventListener('click', press, true);
   setTimeout(end, ms);
 }
 
-/** What was pressed for it, a retry perhaps, stays in sight. */
+/** Moves the toasts above the control that was just pressed, such as a retry button. */
 function clearOfPressed(toasts: HTMLElement) {
   toasts.style.insetBlockEnd = '';
   const own = toasts.getBoundingClientRect();
-  // one that is disabled while it works has lost the focus, though not the pointer
+  // a control disabled while it works has lost the focus, but is still under the pointer
   const pressed = document.querySelectorAll(':is(button, a, input):is(:focus, :hover)');
   const covered = [...pressed]
     .map((one) => one.getBoundingClientRect())

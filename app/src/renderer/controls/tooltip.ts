@@ -1,4 +1,4 @@
-// The page's one tooltip. An element has one when it carries `data-tip`.
+// The page's one tooltip, for every element with `data-tip`.
 
 const id = 'ui-tooltip';
 const windowMargin = 8;
@@ -11,7 +11,7 @@ export function startTooltip() {
   const hideOn = (target: EventTarget, names: string[]) =>
     names.forEach((name) => target.addEventListener(name, hideTooltip, { capture: true, passive: true }));
 
-  /** After a drop the browser takes the mouse to be where the drag began, until it moves again. */
+  /** After a drop the browser reports the mouse where the drag began, until it moves again. */
   let isMouseLost = false;
   const findMouse = ({ target }: Event) => {
     isMouseLost = false;
@@ -30,10 +30,10 @@ export function startTooltip() {
     if (owner && !owner.contains(event.relatedTarget as Node | null)) hideTooltip();
   });
   document.addEventListener('focusin', (event) => {
-    // a press has just hidden the tooltip; the focus it brings shouldn't show it again
+    // a click has just hidden the tooltip, and its focus event shouldn't show it again
     const byKeyboard = (event.target as Element).matches(':focus-visible');
     hideTooltip();
-    // not at once: a popover that closes gives the focus back while no other may open
+    // delayed: a closing popover returns the focus at a moment when no other popover can open
     if (byKeyboard)
       setTimeout(() => event.target === document.activeElement && showTooltip(tipped(event.target)));
   });
@@ -49,7 +49,7 @@ function showTooltip(next: HTMLElement | undefined) {
   hideTooltip();
   const text = next?.dataset.tip;
   if (!next || !text || !next.checkVisibility()) return;
-  if (next.ariaHasPopup && next.ariaExpanded === 'true') return; // it would cover what the button opened
+  if (next.ariaHasPopup && next.ariaExpanded === 'true') return; // the tooltip would cover what the button opened
   owner = next;
   tooltip ??= makeTooltip();
   tooltip.textContent = text;
@@ -68,7 +68,7 @@ function hideTooltip() {
   owner = undefined;
 }
 
-/** In the top layer, so that nothing clips it. */
+/** A popover, so that no scrolling box cuts it off. */
 function makeTooltip() {
   const element = document.createElement('div');
   element.id = id;
@@ -79,7 +79,7 @@ function makeTooltip() {
   return element;
 }
 
-/** Below its owner and centred on it; above where there is no room below, and inside `data-tips-above`. */
+/** Places the tooltip centred below its owner, or above it if there is no room or inside `data-tips-above`. */
 function place(element: HTMLElement, beside: HTMLElement) {
   const own = element.getBoundingClientRect();
   const at = beside.getBoundingClientRect();
@@ -90,7 +90,7 @@ function place(element: HTMLElement, beside: HTMLElement) {
   element.style.translate = `${Math.max(x, windowMargin) - own.x}px ${Math.max(y, windowMargin) - own.y}px`;
 }
 
-/** Other descriptions of the owner stay. */
+/** Changes only the tooltip's id in `aria-describedby`; other ids stay. */
 function describe(element: HTMLElement, change: (otherIds: string[]) => string[]) {
   const others = (element.getAttribute('aria-describedby') ?? '')
     .split(/\s+/)

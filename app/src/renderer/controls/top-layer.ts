@@ -1,10 +1,10 @@
-// Whatever is modal stands in the browser's top layer, where no `z-index` of a panel or a screen can cover it.
-// `showModal()` puts a dialog there. A cover that must spare the page that call's cost gets there by this.
+// Modal covers belong in the browser's top layer, where no `z-index` can cover them. `showModal()` does that for
+// dialogs, but is slow on a large page; `raiseCover` is a cheaper way.
 
-/** A menu or a list that floats above the page. Covers, toasts and the tooltip are popovers too, but aren't these. */
+/** Selects menus and lists that float above the page, but not the other popovers: covers, toasts and the tooltip. */
 export const FLOATING = '[popover]:not(.cover, [role=status], [role=tooltip])';
 
-/** Dims the whole page and lies above all that is open so far. It leaves the top layer with the page, or by `lowerCover`. */
+/** Dims the whole page, above everything that is open. Ends with `lowerCover` or when the element is removed. */
 export function raiseCover(cover: HTMLElement) {
   cover.classList.add('cover');
   cover.popover = 'manual';

@@ -1,5 +1,5 @@
-// A bar that stays in sight, such as "Back" and "Continue" under a long form, may cover what the keys have just reached: the
-// owner would press what they can't see. The browser takes what lies under it to be in sight.
+// Scrolls a focused control out from under a sticky bar, such as "Back" and "Continue" below a long form. The browser
+// counts a covered control as visible, and the owner would press something that they can't see.
 
 const GAP = 8;
 
@@ -26,7 +26,7 @@ function barOver(control: HTMLElement, x: number, y: number): Element | undefine
   return undefined;
 }
 
-/** In which the bar holds its place. */
+/** The scrolling element in which the bar is sticky. */
 function scrollerOf(bar: Element): Element {
   let node = bar.parentElement;
   while (node && !/auto|scroll/.test(getComputedStyle(node).overflowY)) node = node.parentElement;

@@ -1,4 +1,4 @@
-// What the owner began in a place that they have left by now, and that failed there.
+// Reports a failure of something that the owner started in a place that they have left since.
 import { isolated } from '../words/isolated.ts';
 import { tf } from '../words/lookup.ts';
 import { failuresTold, toast } from './toast.ts';
@@ -6,13 +6,13 @@ import { failuresTold, toast } from './toast.ts';
 let inPlaces = 0;
 const told = () => failuresTold() + inPlaces;
 
-/** The owner has come back, and reads there of the failure that was just heard of. */
+/** Call it when the owner has returned to the place and sees the failure there: no toast is needed then. */
 export const saidInItsPlace = () => void inPlaces++;
 
 export const unfinishedText = (place: string, why: string) =>
   tf('screen_left_unfinished', { name: isolated(place), why });
 
-/** Unless the place's own code still says it, which may hear of the failure after us. */
+/** Shows a toast, unless the place's own code reports the failure itself within the same moment. */
 export function tellUnfinished(place: string, why: string) {
   const before = told();
   setTimeout(() => {
@@ -21,7 +21,7 @@ export function tellUnfinished(place: string, why: string) {
   });
 }
 
-/** The same where another tab covers by now the line that says it. */
+/** Shows a toast if the line with the error is in a tab that isn't selected. */
 export function tellIfCovered(line: HTMLElement) {
   const [tab] = line.closest('[role=tabpanel][hidden]')?.ariaLabelledByElements ?? [];
   if (tab) tellUnfinished(tab.textContent, line.textContent);

@@ -17,8 +17,8 @@ test('what the owner has begun is laid over the record as it stands, until it en
 
   expect(again.over({ ...record, city: 'Jaffa' }).city).toBe('Acre');
   expect(again.clashes()).toEqual(['city']);
-  again.change({ ...again.value(), ticks: ['a'] }); // taken back by hand
-  expect(again.clashes()).toEqual(['city']); // an answer to it is still due
+  again.change({ ...again.value(), ticks: ['a'] }); // changed back by hand
+  expect(again.clashes()).toEqual(['city']); // the clash must still be answered
   again.keepMine();
   expect([again.clashes(), again.isBegun()]).toEqual([[], true]);
   again.end();
@@ -40,7 +40,7 @@ test('what is being sent isn’t offered again: the next one begins, and a refus
   await expect.poll(() => [returned, next.isBegun()]).toEqual([['Noa'], true]);
   next.end();
 
-  // it ends only once its answer is here, while another form stands open
+  // the first form ends only when its answer arrives, while another one is open
   const taken = gate();
   first.change({ ...record, name: 'Dan' });
   const saved = first.send(() => taken.opened).then(first.end);
@@ -126,7 +126,7 @@ test('each item of a list has what was begun on it, until that was sent or given
   ]);
 
   await replies.send('a', async () => {
-    expect(open('reply').get('a')).toBeUndefined(); // it isn't offered while it is on its way
+    expect(open('reply').get('a')).toBeUndefined(); // not offered while it is being sent
     return false;
   });
   expect([open('reply').get('a')?.text, replies.get('a')?.text]).toEqual(['Half a pound', 'Half a pound']);

@@ -1,58 +1,65 @@
-// What the owner has begun on one record, as its editor says it: kept with each change, also on the disk, until the editor
-// says that it was saved or given up. Nothing else ends it, and nothing brings it back.
+// Working copies: what the owner has changed in a record's editor but not saved yet. Each change is stored, also on
+// disk, until the editor reports it as saved or discarded. Nothing else ends a copy, and nothing restores it.
 //
-// The editor names its record: `keeps: { ...ctx.copyOf('contact', contact?.id), fields: { name, email } }` in
-// `ctx.dialog`, `openDialog` and `panelForm`; `useWorkingCopy` and `<Dialog copy>` in a web screen; `keepFields` around
-// any other form; `openCopy` in an editor with a model. `copiesIn` gives each item of a list its own. A record's editor
-// also shows `keptLine`, and whoever deletes a record calls `endCopies`. Where somebody else may delete it, `copyOf` is also
-// told by which route it is read: `settled-copies.ts` then ends what nobody could find again.
+// How an editor gets one: `keeps: { ...ctx.copyOf('contact', contact?.id), fields: { name, email } }` in `ctx.dialog`,
+// `openDialog` and `panelForm`; `useWorkingCopy` and `<Dialog copy>` in a web screen; `keepFields` for any other form;
+// `openCopy` in an editor with a model; `copiesIn` for the items of a list. A record's editor also shows `keptLine`.
+// Code that deletes a record calls `endCopies`. If somebody else may delete the record, also give `copyOf` the route
+// that reads it: `settled-copies.ts` then removes copies that nobody could find again.
 //
-// A copy holds texts and choices, only the changed ones, and is laid over the record as it stands at the next opening.
-// It ends with `end()` once it was saved or sent, or when the owner gives it up; `saved(sent, record)` is for a form
-// that stays open. What goes out goes by `send`, so that it isn't offered again meanwhile.
+// A copy holds only the changed texts and choices, and is applied to the current record at the next opening. It ends
+// with `end()` once it was saved, sent or discarded; `saved(sent, record)` is for a form that stays open. Send through
+// `send`, so that the copy isn't offered again meanwhile.
 //
-// Secrets aren't kept: a field for one has `data-secret` or the type "password", and its dialog asks before it drops
-// it. A field that only passes, such as a search, has `data-passing`; `npm test` finds any other whose text is lost.
+// Secrets aren't kept: mark their fields with `data-secret` or the type "password", and the dialog asks before it drops
+// them. Mark temporary fields, such as a search, with `data-passing`; `npm test` finds any other field whose text is
+// lost.
 import type { RecordAddress } from '../../shared/records/screen.ts';
 import { listeners } from '../shared/listeners.ts';
 import { changedUnseen } from '../shared/outdated.ts';
 import { endWork, keepWork, storedWork, storedWorkIds, writeWork, type WorkName } from './stored-work.ts';
 
-/** Whose it is, and of what. */
+/** Identifies the record or form that a copy belongs to. */
 export interface CopyPlace {
   id: string;
-  /** A record that is there already, not the form for a new one: what was begun on it long ago is pointed out. */
+  /**
+   * True for an existing record, false for the form of a new one. Only for a record does `keptLine` point out old
+   * changes.
+   */
   isRecord: boolean;
-  /** As a sign-out names it. */
+  /** The name shown when a sign-out lists unsaved work. */
   name: WorkName;
-  /** Where its record is read, if somebody else may delete that: the copy then ends too, see `settled-copies.ts`. */
+  /** Where the record is read, if somebody else may delete it: the copy then ends too (`settled-copies.ts`). */
   at?: RecordAddress;
 }
 
 type Fields = Record<string, unknown>;
 
-/** Only what the owner has changed, and what stood there when they did. */
+/** The fields that the owner has changed, and the values they had before. */
 export interface Draft {
   base: Fields;
   value: Fields;
-  /** An earlier window was sending it as it ended, and heard no answer. */
+  /** An earlier window closed while sending this, before the answer. */
   wasSent?: boolean;
 }
 
-/** In this window. Mostly there is one; the next one is begun while the one before is being sent. */
+/** A draft in this window. A place mostly has one; while one is being sent, the next may be begun. */
 interface Held extends Draft {
   isSending?: boolean;
-  /** What went out last. Where its answer was lost, the platform may have it: that is nobody else's change. */
+  /**
+   * The values last sent. If their answer was lost, the platform may have stored them: that isn't somebody else's
+   * change.
+   */
   sent?: Fields;
 }
 
 const held = new Map<string, Held[]>();
-/** Tells the place where something came back that had been sent. */
+/** Tells the id of a place when a draft that was sent comes back unsaved. */
 const returned = listeners<string>();
 
 /**
- * A long text isn't written out for it: it may be compared at every key. The platform may give a record's names back in
- * another order than they were sent in.
+ * Compares two values. Texts aren't converted to JSON, since they may be long and are compared at every key. Objects
+ * are equal in any key order: the platform may return another one.
  */
 export const isSame = (one: unknown, other: unknown) =>
   Object.is(one, other) ||
@@ -90,8 +97,8 @@ function store({ id, name, at }: CopyPlace) {
 export type WorkingCopy<Value extends object> = ReturnType<typeof openCopy<Value>>;
 
 /**
- * `now` is the record as the platform has it, or the empty form. `onReturn` hears of what came back after its own form had
- * gone: it was refused, and the owner has begun nothing new here.
+ * `now` is the record as the platform has it, or the empty form. `onReturn` is called when a refused draft comes back
+ * after its own form was closed, unless the owner has begun a new one.
  */
 export function openCopy<Value extends object>(
   place: CopyPlace,
@@ -156,7 +163,7 @@ export function openCopy<Value extends object>(
     draft = take();
     if (begun().length) onReturn?.(merged());
   }
-  // a form that nothing can return to is free once it has gone
+  // listens only if a draft may come back, so that other forms can be freed when they close
   let stop = () => {};
   let hasLeft = false;
   function listen() {
@@ -167,33 +174,36 @@ export function openCopy<Value extends object>(
 
   return {
     place,
-    /** The owner had begun something before this was opened. */
+    /** True if there were unsaved changes before this was opened. */
     cameBack,
-    /** Hears of it when nothing unsaved is left. */
+    /** Called when no unsaved changes are left. */
     onEnd: ended.add,
-    /** Where those changes are, for the line above a record; nothing once they have ended, whatever is typed since. */
+    /**
+     * The state of the changes from before the opening, for `keptLine`: unsaved, being sent, or undefined once they
+     * have ended.
+     */
     oldChanges: () => (isOld && begun().length ? (draft.isSending ? 'sent' : 'here') : undefined),
-    /** Hears of it when that may have turned. */
+    /** Called when `oldChanges` may have changed. */
     onTurn: turned.add,
-    /** What is there now, with what the owner had begun laid over it. */
+    /** The current record with the owner's changes applied. */
     value: merged,
     isBegun: () => begun().length > 0,
-    /** The fields that somebody else has changed as well since the owner did. */
+    /** The fields that both the owner and somebody else have changed. */
     clashes: () =>
       begun().filter(
         (key) => ![draft.base, draft.sent ?? draft.base].some((known) => isSame(there[key], known[key])),
       ),
-    /** With each change, all of the form. */
+    /** Call it at each change with all values of the form. */
     change(value: Value) {
       change(value as Fields);
     },
-    /** The record was read again: what the owner hasn't changed follows. */
+    /** Call it when the record was read again: fields that the owner hasn't changed get their new values. */
     over(record: Value): Value {
       there = record as Fields;
       if (!begun().length) end();
       return merged();
     },
-    /** `sent` is stored, as `record`. What the owner has changed since is theirs still, and unsaved. */
+    /** Call it when `sent` was stored, as `record`. Changes made since then stay unsaved. */
     saved(sent: Value, record = sent): Value {
       const latest = merged() as Fields;
       const since = Object.keys({ ...(sent as Fields), ...latest }).filter(
@@ -204,23 +214,23 @@ export function openCopy<Value extends object>(
       if (since.length) change({ ...there, ...Object.fromEntries(since.map((key) => [key, latest[key]])) });
       return merged();
     },
-    /** The owner's version stays where somebody else has changed the same. */
+    /** Keeps the owner's version of the fields that somebody else has changed too. */
     keepMine() {
       draft.base = Object.fromEntries(changedIn(draft).map((key) => [key, there[key]]));
       store(place);
     },
-    /** Saved, sent, or given up. */
+    /** Call it once the changes were saved, sent or discarded. */
     end,
     /**
-     * Meanwhile it isn't offered again: whoever opens the form begins the next one. It comes back unless `send` has ended
-     * it by then.
+     * Runs `send`. Until it answers, the changes aren't offered again, and a newly opened form starts empty. They come
+     * back unless `end` was called by then.
      */
     async send<Answer>(send: () => Answer): Promise<Awaited<Answer>> {
       const own = draft;
       const sent = { ...own.value };
       own.isSending = true;
       store(place);
-      writeWork(); // the window may be killed before the answer
+      writeWork(); // the app may be killed before the answer
       turned.tell();
       try {
         return await send();
@@ -228,13 +238,13 @@ export function openCopy<Value extends object>(
         Object.assign(own, { isSending: false, sent });
         store(place);
         turned.tell();
-        // whoever has sent it hears of its answer first, and may end it
+        // delayed, so that the caller can end the copy first
         setTimeout(() => changedIn(own).length && draftsAt(id).includes(own) && returned.tell(id));
       }
     },
     /**
-     * The same for a form that empties itself at once, such as a message box: the next one is begun meanwhile. `send`
-     * answers whether it went out.
+     * As `send`, for a form that is emptied at once, such as a message box, so that the next entry can begin. `send`
+     * returns whether it was sent.
      */
     async sendAway(send: () => Promise<boolean>): Promise<boolean> {
       const own = draft;
@@ -251,7 +261,7 @@ export function openCopy<Value extends object>(
       }
       return isSent;
     },
-    /** The form has gone; what was begun in it stays. */
+    /** Call it when the form is closed; its changes stay. */
     leave() {
       hasLeft = true;
       stop();
@@ -260,8 +270,8 @@ export function openCopy<Value extends object>(
 }
 
 /**
- * What was begun on each item of a list, such as the answers to comments: a copy for each, by the item's id. Nothing stands
- * there otherwise. `onReturn` hears of what was refused after its own view had gone.
+ * Working copies for the items of a list, such as replies to comments, by item id. Items without input have none.
+ * `onReturn` is called for a refused draft whose own view was closed.
  */
 export function copiesIn<Value extends object>(
   placeOf: (id: string) => CopyPlace,
@@ -284,20 +294,20 @@ export function copiesIn<Value extends object>(
     get,
     set: (id: string, value: Value) => of(id).change(value),
     delete: (id: string) => of(id).end(),
-    /** The items on which something was begun. */
+    /** The ids of the items with unsaved input. */
     ids: () =>
       [...new Set([...held.keys(), ...storedWorkIds()])].flatMap((at) => {
         const id = at.slice(start.length);
         return at.startsWith(start) && id && get(id) ? [id] : [];
       }),
-    /** Ends it once `send` answers true. What is written meanwhile is the next one. */
+    /** Ends the copy once `send` returns true. Anything written meanwhile is a new draft. */
     send: (id: string, send: () => Promise<boolean>) => of(id).sendAway(send),
   };
 }
 
 export type ItemCopies<Value extends object> = ReturnType<typeof copiesIn<Value>>;
 
-/** With a record that was deleted, all that was begun on it goes too, also on its parts (`… /steps`). */
+/** Call it when a record was deleted: ends its working copies, and those of its parts (`… /steps`). */
 export function endCopies({ id }: Partial<CopyPlace> & Pick<CopyPlace, 'id'>) {
   for (const one of new Set([...held.keys(), ...storedWorkIds()])) {
     if (one !== id && !one.startsWith(`${id}/`)) continue;

@@ -1,4 +1,4 @@
-// Whom the message goes to: the manager first, then the agents of the open business.
+// The list of agents that the message can go to: the manager first, then the other agents of the open business.
 import type { BusinessCalls } from '../../shared/channels.ts';
 import type { ChatStartInput } from '../../shared/records/chat.ts';
 import { plainAgentName } from '../shared/agent-name.ts';
@@ -11,25 +11,28 @@ const lastAgentKey = 'qve2_launcher_agent';
 const picker = () => $<HTMLSelectElement>('launcher-agent');
 
 let reading: Promise<void> | undefined;
-/** Another one for each that is opened. */
+/** A new object whenever another business is opened, to recognise outdated answers. */
 let business = {};
-/** For the listed agents. */
+/** The calls of the business whose agents are listed. */
 let calls: BusinessCalls | undefined;
 
-/** Empty while no agent is listed. */
+/** The id of the selected agent; empty while none is listed. */
 export const pickedAgent = () => picker().value;
 
-/** Begins a conversation with an agent of the list, in its business. */
+/** Starts a conversation with a listed agent, in that agent's business. */
 export const sendTo = (agentId: string, message: ChatStartInput) => calls!.sendChat(agentId, message);
 
 export const rememberAgent = (agentId: string) => storeChoice(lastAgentKey, agentId);
 
-/** Joins a reading that is under way. After a failure the list stays as it was. */
+/** Joins a request that is under way. If it fails, the list stays as it was. */
 export function loadAgents(): Promise<void> {
   return (reading ??= readAgents(business).finally(() => (reading = undefined)));
 }
 
-/** Another business is open: a message waits for its agents, and never goes to one that was listed before. */
+/**
+ * Call it when another business is opened. A message then waits for the new agents, and never goes to one of the old
+ * business.
+ */
 export function forgetAgents() {
   business = {};
   reading = undefined;
@@ -56,7 +59,10 @@ function option(value: string, name: () => string) {
   return Object.assign(el('option', '', name), { value });
 }
 
-/** An agent that the owner has picked meanwhile stays picked, and the same list isn't built again under their hand. */
+/**
+ * Updates the list. The selected agent stays selected, and an unchanged list isn't rebuilt, since the owner may have it
+ * open.
+ */
 function list(options: HTMLOptionElement[]) {
   const listed = picker();
   const signature = (all: HTMLOptionElement[]) => JSON.stringify(all.map(({ value, text }) => [value, text]));

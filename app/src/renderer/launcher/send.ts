@@ -1,4 +1,4 @@
-// One message that begins a conversation. The main process follows its run and tells the answer as a notice.
+// Sends a message that starts a conversation. The main process follows the run and shows the reply as a notification.
 import { $ } from '../shared/element.ts';
 import { qv2 } from '../shared/qv2.ts';
 import { friendlyError } from '../words/failure-sentences.ts';
@@ -11,7 +11,7 @@ const sentStandsFor = 1400;
 const field = () => $<HTMLInputElement>('launcher-text');
 
 let leaving: ReturnType<typeof setTimeout> | undefined;
-/** Of the message that came back into the bar, until that is empty. */
+/** The id of the failed message that was put back into the field, until the field is emptied. */
 let cameBack = '';
 
 interface Unsent {
@@ -20,7 +20,10 @@ interface Unsent {
   why(): string;
 }
 
-/** The owner was writing something else by then. Each comes back once the bar is empty. */
+/**
+ * Failed messages that couldn't be put back, because the owner was writing another one. Each returns once the field is
+ * empty.
+ */
 const unsent: Unsent[] = [];
 
 export async function send() {
