@@ -1,5 +1,5 @@
-// The agents beside a connection, each a button that shares it or stops that. Nothing can be pressed before it was read
-// who has it, and while a change is under way.
+// A button for each agent beside a connection: it shares the connection with the agent, or stops sharing it. Buttons
+// are disabled until the current access is known, and while a change is being sent.
 import { busyButton } from '../../controls/busy-button.ts';
 import { firstRows, grownList } from '../../shared/long-list.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
@@ -12,7 +12,7 @@ interface Access {
   read(): Promise<Set<string>>;
   change(agentId: string, isShared: boolean): Promise<unknown>;
   noAgents: string;
-  /** Why it can't be shared now. */
+  /** Sharing is disabled, for example because the connection is inactive. */
   off?: boolean;
   sayFailed(failure: unknown): void;
   onChange?(granted: Set<string>): void;
@@ -22,7 +22,7 @@ interface Access {
 
 export function agentChips(ctx: ScreenContext, access: Access) {
   const chips = h('.conn-chips', { role: 'group' });
-  /** A large team has some hundred of them, beside each connection. */
+  /** A large team has hundreds of agents, and every connection lists them all. */
   const shown = grownList<Named>(
     chips,
     (some) => {
@@ -41,7 +41,7 @@ export function agentChips(ctx: ScreenContext, access: Access) {
 
   function paint() {
     const all = agents ?? [];
-    // each button keeps its agent, so another team needs other buttons
+    // rebuild the buttons only when the team has changed
     if (agents)
       ifDifferent(
         all.map(({ id, name }) => [id, name]),
@@ -77,7 +77,7 @@ export function agentChips(ctx: ScreenContext, access: Access) {
     } catch (failure) {
       access.sayFailed(failure);
     }
-    await load(); // also after a failure: it may have gone through all the same
+    await load(); // also after a failure: the change may have gone through
     isBusy = false;
     paint();
   }
@@ -85,7 +85,7 @@ export function agentChips(ctx: ScreenContext, access: Access) {
   async function load() {
     const isWanted = begin();
     const reading = Promise.all([access.agents(), access.read()]);
-    if (!agents) void access.agents().then(showUnread, () => {}); // what failed is told below
+    if (!agents) void access.agents().then(showUnread, () => {}); // the catch below reports a failure
     try {
       const [all, now] = await reading;
       if (!isWanted()) return;

@@ -44,7 +44,7 @@ const readConnected = (entry: unknown) => {
   return { id: asText(id), name: asText(label) || asText(toolkit), toolkit: asText(toolkit) };
 };
 
-/** Some answers carry a list, some a record around it. */
+/** Some answers hold the list itself, others a record around it. */
 const within = (answer: unknown, name: string) => listIn(asRecord(answer)[name], name);
 
 export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
@@ -175,7 +175,7 @@ export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
   };
 }
 
-/** Only from the platform or over https; the tile takes the place of one that doesn't come. */
+/** Loads logos only from the platform or over https. A logo that fails to load is replaced by the tile. */
 function picture(ctx: ScreenContext, logo: string, slug: string) {
   const src = ctx.media(logo);
   if (!/^(https|qv-team):/i.test(src) && src === logo) return providerTile(slug);

@@ -1,4 +1,4 @@
-// One service: its accounts, and the way to connect another. The row is kept over a reload, with what is typed in it.
+// One service: its accounts, and the way to connect another. A reload keeps the row and what is typed in it.
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileSent } from '../../controls/held-form.ts';
 import { button } from '../../shared/element.ts';
@@ -19,7 +19,7 @@ import { t } from './words.ts';
 export interface ConnectorActions {
   share(account: ConnectionInstance): void;
   disconnect(account: ConnectionInstance): Promise<void>;
-  /** Opens a form, and closes any other: one is open at a time. */
+  /** Closes any other open form first. */
   openForm(owner: object, close: () => void): void;
   reload(): Promise<void>;
   connectInApps(slug: string, name: string): Promise<void>;

@@ -7,7 +7,9 @@ const REFUSALS = {
   "Make isn't connected yet — connect it on this page first.": 'connectorsCard.errMakeNotConnected',
 } as const;
 
-/** Two known refusals have words of their own. Any other text of the platform stays away: it may quote a token. */
+/**
+ * Two known refusals have sentences of their own. The platform's other texts are never shown: they may quote a token.
+ */
 export function connectorWhy(failure: unknown, fallback: string): string {
   const refusal = refusalOf(failure);
   if (Object.hasOwn(REFUSALS, refusal)) return t(REFUSALS[refusal as keyof typeof REFUSALS]);

@@ -1,4 +1,4 @@
-// The platform's own connectors, and MCP servers by their address: connected, shared, disconnected.
+// The platform's own connectors, and MCP servers by their address: connect, share, disconnect.
 import { endCopies } from '../../controls/working-copy.ts';
 import { isolated } from '../../words/isolated.ts';
 import { button } from '../../shared/element.ts';
@@ -14,10 +14,10 @@ import { mcpServers } from './mcp-servers.ts';
 import { head, openShare } from './parts.ts';
 import { t } from './words.ts';
 
-/** Each has a tab or a box of its own. */
+/** These providers have a tab or a section of their own. */
 const ELSEWHERE = ['facebook', 'google_drive', 'gmail_composio', 'imap', 'mcp'];
 
-/** About what a window holds; the next come as the end of the list draws near. */
+/** About one window full. More rows are shown as the end of the list is scrolled near. */
 const ROWS_AT_ONCE = 14;
 
 export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connectInApps']): TabPane {
@@ -132,7 +132,7 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
     narrow();
   }
 
-  /** Typing builds nothing: a choice only hides rows. */
+  /** Filtering only hides rows, so typing stays fast. */
   function narrow() {
     const wanted = search.value.trim().toLowerCase();
     let shown = 0;

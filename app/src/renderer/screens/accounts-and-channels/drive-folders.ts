@@ -1,4 +1,4 @@
-// The folders that a view of the Drive is limited to, chosen over all levels.
+// Chooses the Drive folders that a view is limited to, at any level.
 import { route } from '../../../shared/platform-path.ts';
 import { button } from '../../shared/element.ts';
 import { isolated } from '../../words/isolated.ts';
@@ -21,12 +21,12 @@ import { openSaving, Unready } from './parts.ts';
 import { t } from './words.ts';
 
 interface Around {
-  /** What the view covers by now. */
+  /** Reads the current scope from the platform. */
   latest(): Promise<DriveScope | undefined>;
   onSaved(): unknown;
 }
 
-/** Whichever was ticked first. */
+/** Sorted by id, so that the order of ticking makes no difference when scopes are compared. */
 const inOrder = ({ isWhole, folders }: DriveScope): DriveScope => ({
   isWhole,
   folders: folders.toSorted((one, other) => (one.id < other.id ? -1 : 1)),
@@ -110,7 +110,7 @@ export function folderChooser(tab: Tab, { id, name, scope }: DriveView, { latest
       if (!whole.checked && !chosen.size) throw new Unready(t('acc_channels_choose_folder'));
       const saved = await saveOver<Values, unknown>(kept, {
         read: async (): Promise<Values> => ({ covered: inOrder((await latest()) ?? scope) }),
-        // the sheet shows what is to be saved, and has the folders as they were ticked
+        // the form already holds the merged scope that is to be saved
         write: () =>
           ctx.api('PUT', route`/api/connections/instances/${id}`, {
             scope: { all_drive: whole.checked, folders: whole.checked ? [] : [...chosen.values()] },

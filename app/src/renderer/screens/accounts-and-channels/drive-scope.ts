@@ -14,7 +14,7 @@ export interface DriveScope {
 
 export interface DriveView {
   id: string;
-  /** As the owner wrote it; `name` stands for an empty one. */
+  /** As the owner wrote it, perhaps empty; `name` then holds a placeholder. */
   label: string;
   name: string;
   scope: DriveScope;
@@ -31,7 +31,7 @@ export function readScope(scope: unknown): DriveScope {
   return { isWhole: all_drive === true || (all_drive !== false && !chosen.length), folders: chosen };
 }
 
-/** One that covers neither the whole Drive nor a folder is told as that, not as the whole. */
+/** A view that covers neither the whole Drive nor any folder must not read as "the whole Drive". */
 export function scopeText({ isWhole, folders }: DriveScope): string {
   if (isWhole) return t('driveInstances.wholeDrive');
   const names = folders.map(({ name }) => name).filter(Boolean);

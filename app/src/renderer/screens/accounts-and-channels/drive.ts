@@ -1,4 +1,4 @@
-// The Google Drive of the business, and its views: each a slice of it that is shared with agents on its own.
+// The business's Google Drive account, and its views: parts of the Drive that are shared with agents separately.
 import { endCopies } from '../../controls/working-copy.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
@@ -139,7 +139,7 @@ export function driveTab(tab: Tab): TabPane {
     }, t('googleDriveCard.errDisconnect'));
   }
 
-  /** Every change ends with a fresh list. Answers whether it was done. */
+  /** Reloads the views after a successful change. Answers whether the change succeeded. */
   async function change(work: () => Promise<unknown>, failed: string) {
     clear();
     try {

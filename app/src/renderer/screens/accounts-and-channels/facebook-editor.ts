@@ -1,4 +1,4 @@
-// A named connection: its name, the ad accounts that it covers, and the agents that may use it.
+// The form of a named connection: its name, its ad accounts, and the agents that may use it.
 import { route } from '../../../shared/platform-path.ts';
 import { button } from '../../shared/element.ts';
 import { joined } from '../../words/figures.ts';
@@ -20,9 +20,9 @@ export interface NamedConnection {
 
 interface Editing {
   one?: NamedConnection;
-  /** As the platform has it by now. */
+  /** Reads the connection's current state from the platform. */
   latest(id: string): Promise<NamedConnection | undefined>;
-  /** The tools of an MCP server have no ad accounts. */
+  /** A connection through an MCP server has no ad accounts. */
   isMcp: boolean;
   onSaved(): unknown;
 }
@@ -45,10 +45,12 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
     placeholder: t('facebookCard.namePlaceholder'),
   });
   const covered = new Set(one?.adAccounts);
-  /** An empty list means all to the platform, so "none" is told apart here. */
+  /** To the platform an empty list means all accounts, so "all" and "none" are kept apart here. */
   const cover: Cover = { covered, isAll: !!one && !covered.size };
   const isNone = () => !isMcp && !cover.isAll && !covered.size;
-  /** Of a new connection, once it was made: a save that failed after that goes on with it. */
+  /**
+   * Set once a new connection was created, so that a retry after a failed save updates it instead of creating a second.
+   */
   let id = one?.id;
   const missing = new Set(isMcp ? ['agents'] : ['agents', 'accounts']);
   function isRead(part: string) {
@@ -68,7 +70,7 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
     ? undefined
     : adAccountChoice(tab, cover, { whenRead: () => isRead('accounts'), whenChosen: paintSubmit });
 
-  /** Nobody has it yet. */
+  /** A new connection is shared with nobody yet. */
   function newChoice() {
     const picker = keptGrants();
     const view = loadedView(ctx, {
@@ -84,7 +86,7 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
     return { node: view.node, fields: picker.fields, save };
   }
 
-  /** What a colleague has taken from it meanwhile stays taken. */
+  /** Merges with the platform's latest values: an ad account that a colleague has removed stays removed. */
   async function saveChanges(own: string) {
     let now = one;
     return saveOver<Values, unknown>(kept, {
@@ -94,7 +96,7 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
       },
       write(value) {
         const label = String(value.name).trim() || 'Facebook';
-        const isKept = isMcp || isNone(); // the form shows what is to be saved
+        const isKept = isMcp || isNone(); // `covered` already holds the merged choice
         const scope = isKept ? (now?.scope ?? {}) : { ad_account_ids: [...covered] };
         return ctx.api('PUT', route`/api/connections/instances/${own}`, { label, scope });
       },
@@ -119,7 +121,7 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
     try {
       await agents.save({ forNobody: isNone() });
     } catch (failure) {
-      void onSaved(); // all but the sharing was saved, and shows also if the owner leaves it at that
+      void onSaved(); // everything but the sharing was saved: the list must show it even if the owner now cancels
       throw failure;
     }
     return true;
@@ -144,7 +146,7 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
   });
 }
 
-/** As the form has them: without the usual name, and one that covers no account covers all. */
+/** The values as the form shows them: the default name is left empty, and an empty list of accounts means all. */
 const fieldsOf = ({ name, adAccounts }: NamedConnection) => ({
   name: name === 'Facebook' ? '' : name,
   accounts: adAccounts.length ? adAccounts.toSorted() : 'all',
@@ -152,7 +154,7 @@ const fieldsOf = ({ name, adAccounts }: NamedConnection) => ({
 
 interface Cover {
   covered: Set<string>;
-  /** Also those that are added later. */
+  /** Covers all ad accounts, including those added later. */
   isAll: boolean;
 }
 
@@ -231,7 +233,7 @@ function adAccountChoice(
         : t('facebookCard.adAccountsSelected', { count: covered.size }),
     );
     const isNone = !cover.isAll && !covered.size;
-    noneHint.style.visibility = isNone ? '' : 'hidden'; // the agents below it stay under the pointer
+    noneHint.style.visibility = isNone ? '' : 'hidden'; // keeps its space, so that the agents below don't move
     whenChosen();
   }
 
@@ -247,7 +249,7 @@ function adAccountChoice(
     cover.isAll = !Array.isArray(ids);
     for (const id of cover.isAll ? [] : (ids as string[])) covered.add(id);
     for (const { id, box } of rows) box.checked = covered.has(id);
-    queueMicrotask(paintTitle); // the dialog around it may still be being made
+    queueMicrotask(paintTitle); // `set` may run while the dialog is still being built
   }
 
   queueMicrotask(paintTitle);

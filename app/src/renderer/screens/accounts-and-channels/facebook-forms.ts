@@ -1,4 +1,4 @@
-// The forms that take a token for Facebook: the owner's own, a new one in its place, or that of an MCP server.
+// The forms that take a Facebook token: to connect, to replace the token, or to connect through an MCP server.
 import { button } from '../../shared/element.ts';
 import { fill, h, openAddress, type ScreenContext } from '../host/index.ts';
 import { submitting, unremembered } from './connector-row.ts';
@@ -8,18 +8,18 @@ export const FACEBOOK = '/api/connections/facebook';
 const EXPLORER = 'https://developers.facebook.com/tools/explorer/';
 const PERMISSIONS = 'ads_read, ads_management, pages_show_list';
 
-/** What is said when the platform refuses; its own sentence could quote a token. */
+/** The sentence shown when the platform refuses; the platform's own could quote a token. */
 export type FacebookFailure =
   'errConnect' | 'errConnectMcp' | 'errUpdateToken' | 'errDisconnect' | 'errDelete';
 
 interface Around {
   ctx: ScreenContext;
   say(text: string): void;
-  /** Answers whether it went through. */
+  /** Answers whether the call succeeded. */
   send(failed: FacebookFailure, call: () => Promise<unknown>): Promise<boolean>;
 }
 
-/** Connects with a token of the owner's own, or through an MCP server. Folded where they can sign in instead. */
+/** Connects with the owner's own token, or through an MCP server. Collapsed when the owner can sign in instead. */
 export function connectForms({ ctx, say, send }: Around) {
   const token = h('textarea', {
     rows: 3,
@@ -120,7 +120,7 @@ export function connectForms({ ctx, say, send }: Around) {
   };
 }
 
-/** Replaces the token of a connection that stands. */
+/** Replaces the token of an existing connection. */
 export function updateForm({ ctx, say, send }: Around) {
   const token = secretField(t('facebookCard.newTokenAria'));
   const submit = h('button.primary', { type: 'submit' }, t('facebookCard.saveVerifyToken'));

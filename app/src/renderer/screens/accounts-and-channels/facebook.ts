@@ -1,4 +1,5 @@
-// The one connection to Facebook and Meta, and the named connections on top of it, each for chosen ad accounts and agents.
+// The business's connection to Facebook and Meta, and the named connections based on it, each for chosen ad accounts
+// and agents.
 import { endCopies } from '../../controls/working-copy.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
@@ -46,7 +47,7 @@ function readNamed(entry: unknown): NamedConnection {
 
 export function facebookTab(tab: Tab): TabPane {
   const { ctx, line, clear, say, openAndWait } = tab;
-  // built once, so that a fresh answer leaves what is being typed
+  // built once, so that a new answer doesn't clear what is being typed
   const advanced = connectForms({ ctx, say, send: call });
   const tokenUpdate = updateForm({ ctx, say, send: call });
 
@@ -90,7 +91,7 @@ export function facebookTab(tab: Tab): TabPane {
     );
   }
 
-  /** Answers whether it went through. The platform's own sentence could quote a token. */
+  /** Answers whether the call succeeded. The platform's own error text isn't shown: it could quote a token. */
   async function call(failed: FacebookFailure, send: () => Promise<unknown>) {
     clear();
     try {
@@ -140,7 +141,7 @@ export function facebookTab(tab: Tab): TabPane {
       const open = button('', t(isMcp ? 'facebookCard.agents' : 'facebookCard.accountsAndAgents'), () =>
         edit(one),
       );
-      open.disabled = isOld; // a save replaces what the connection covers
+      open.disabled = isOld; // saving overwrites the scope, so a remembered answer must not be edited
       const remove = busyButton('', t('facebookCard.delete'), () =>
         confirmed(
           t('facebookCard.deleteConfirm', { name: isolated(name) }),

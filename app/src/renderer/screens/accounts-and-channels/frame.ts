@@ -1,4 +1,4 @@
-// What the tabs of this screen share: the sign-in that goes on in the browser, the agents and apps, and a line for what failed.
+// What the tabs of this screen share: sign-ins in the browser, the lists of agents and apps, and a line for failures.
 import { qv2 } from '../../shared/qv2.ts';
 import { inTurns } from '../../../shared/few-at-once.ts';
 import { isWebAddress } from '../../../shared/web-address.ts';
@@ -9,20 +9,20 @@ import { t } from './words.ts';
 
 export interface Agent extends Named {
   isManager: boolean;
-  /** By network, the accounts that it may post with. */
+  /** The ids of the accounts that the agent may post with, by network. */
   socialAccounts: Record<string, string[]>;
 }
 
 export interface TabPane {
   node: HTMLElement;
   load(): unknown;
-  /** Where the owner is inside the tab. */
+  /** Where the owner is inside the tab, such as a search or an open editor. */
   place?(): string;
 }
 
 export type Pools = ReturnType<typeof pools>;
 
-/** Each list is read once for all tabs, until `forget`. A failed read is not kept. */
+/** Each list is read once for all tabs, until `forget`. A failed read isn't remembered. */
 export function pools(ctx: ScreenContext) {
   const held = new Map<string, Promise<unknown>>();
 
@@ -44,7 +44,7 @@ export function pools(ctx: ScreenContext) {
     /** All but the agent manager. */
     workers: async () => (await agents()).filter(({ isManager }) => !isManager),
     apps: () => once('apps', () => readOwnedApps(ctx)),
-    /** For what each row reads. */
+    /** Limits how many rows read their access at the same time. */
     inTurn: inTurns(4),
     forget: () => held.clear(),
   };
@@ -67,7 +67,7 @@ function readAgent(entry: unknown): Agent {
 
 export type Tab = ReturnType<typeof tabGround>;
 
-/** What a tab is built with. `reload` reads it again once a sign-in in the browser has ended. */
+/** What a tab is built with. `reload` runs when a sign-in in the browser has ended. */
 export function tabGround(
   ctx: ScreenContext,
   shared: Pools,
@@ -77,7 +77,7 @@ export function tabGround(
   const line = statusLine();
   const wait = signInWait(ctx, line, awaited, reload);
 
-  /** A page that the platform handed back. */
+  /** Opens a page whose address the platform answered. */
   async function openOutside(address: unknown) {
     const url = asText(address);
     if (!isWebAddress(url) || !/^https:/i.test(url)) throw new Error(t('socialConnect.card.errStart'));
@@ -91,7 +91,7 @@ export function tabGround(
     line,
     wait,
     clear: () => status(line),
-    /** A sentence of ours, or the platform's own reason when it names one. */
+    /** Shows the platform's own reason, or `fallback` when it names none. */
     sayFailed(failure: unknown, fallback: string) {
       status(line, errorText(failure, fallback), 'error');
       line.scrollIntoView({ block: 'nearest' });
@@ -101,7 +101,7 @@ export function tabGround(
       line.scrollIntoView({ block: 'nearest' });
     },
     openOutside,
-    /** Opens a sign-in, and waits until the owner returns from it. */
+    /** Opens a sign-in in the browser, and waits until the owner returns to the window. */
     async openAndWait(address: unknown, cancel?: () => Promise<unknown>) {
       await openOutside(address);
       wait.begin(cancel);
@@ -109,5 +109,5 @@ export function tabGround(
   };
 }
 
-/** The whole text of a refusal, to be held against those that have words of their own. */
+/** The platform's whole text, to look up refusals that have sentences of their own. */
 export const refusalOf = (failure: unknown) => readFailure(failure).message;

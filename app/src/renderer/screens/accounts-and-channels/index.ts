@@ -1,4 +1,4 @@
-// Every outside connection of the business, one tab for each kind, and which agents may use each.
+// All outside connections of the business, one tab for each kind, and which agents may use each.
 import './connections.css';
 import { busyButton } from '../../controls/busy-button.ts';
 import { h, openAddress, type MountedScreen, type ScreenContext } from '../host/index.ts';
@@ -16,7 +16,7 @@ import { t } from './words.ts';
 
 export { words } from './words.ts';
 
-/** They tell who has what without being asked, and are read again for what was shared in another tab meanwhile. */
+/** These tabs show who has access, and are read again when selected: another tab may have changed it. */
 const SHOW_ACCESS = ['mail', 'sharing'];
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {

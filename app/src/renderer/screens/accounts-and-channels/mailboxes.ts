@@ -1,4 +1,4 @@
-// Mailboxes that agents can read: connected with one click at Google, or by an address and an app password.
+// Mailboxes that agents can read, connected by Google sign-in or by address and app password.
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
@@ -30,7 +30,7 @@ import { t } from './words.ts';
 
 const CUSTOM = '__custom__';
 
-/** Where a provider's app passwords are made, when the platform names no page. */
+/** Where each provider's app passwords are made, for when the platform names no page. */
 const APP_PASSWORD_PAGES: Record<string, string> = {
   gmail: 'https://myaccount.google.com/apppasswords',
   outlook: 'https://account.microsoft.com/security',
@@ -95,7 +95,7 @@ export function mailboxesTab(tab: Tab): TabPane {
       return wait.signIn('gmail_composio', 'Gmail');
     }),
   );
-  const drawn = firstRows(4); // each has a button for every agent
+  const drawn = firstRows(4); // few rows: each has a button for every agent
   let isQuick = false;
 
   function showForm(isOpen: boolean) {
@@ -128,7 +128,7 @@ export function mailboxesTab(tab: Tab): TabPane {
     failed: t('mailboxCard.loadFailed'),
   });
 
-  /** A row is kept, with whatever is under way in it. */
+  /** Known rows are reused, so that a change under way in one isn't lost. */
   function mailboxRow(box: ReturnType<typeof readMailbox>) {
     const known = rows.get(box.id);
     if (known) return known.row;
@@ -170,7 +170,7 @@ export function mailboxesTab(tab: Tab): TabPane {
   }
 
   async function load() {
-    void readWays().catch(() => {}); // the form then offers a server of one's own
+    void readWays().catch(() => {}); // without the presets, the form still offers a custom server
     await view.reload();
     for (const { access } of rows.values()) void access.load();
   }
@@ -321,7 +321,7 @@ function connectForm({ ctx }: Tab, { close, onConnected }: Around) {
     h('p.ns-faint', t('mailboxCard.submitHint')),
   );
   offer(offered);
-  // never the password
+  // the password is never kept
   const kept = keepFields(node, { ...ctx.copyOf('mailbox'), fields: { preset, host, port, email, label } });
   return {
     node,

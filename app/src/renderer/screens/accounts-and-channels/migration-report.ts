@@ -1,4 +1,4 @@
-// Which of the owner's Make scenarios the platform can already run, and what the others need.
+// Which of the owner's Make scenarios the platform can already run, and what the others lack.
 import { literal } from '../../controls/panel-parts.ts';
 import { isolated } from '../../words/isolated.ts';
 import { asList, asNumber, asRecord, asText, badge, h, loadedView } from '../host/index.ts';
@@ -51,7 +51,7 @@ function totals(answer: Record<string, unknown>, language: string) {
   );
 }
 
-/** What the scenarios lean on: webhooks, data stores and other accounts. */
+/** What the scenarios depend on: webhooks, data stores and connected apps. */
 function around({ webhooks, datastores, make_connections, inventory_notes }: Record<string, unknown>) {
   const [hooks, stores] = [asRecord(webhooks), asRecord(datastores)];
   const apps = records(make_connections).map(({ app }) => asText(app));

@@ -1,4 +1,4 @@
-// Pieces of the tabs' pages.
+// Parts that several tabs use.
 import { route } from '../../../shared/platform-path.ts';
 import { whileBusy } from '../../controls/busy-button.ts';
 import type { Kept, KeptFields } from '../../controls/kept-fields.ts';
@@ -9,7 +9,7 @@ import { changeGrants, changesBetween, readGrants, type Grants } from '../kits/c
 import type { Tab } from './frame.ts';
 import { t } from './words.ts';
 
-/** A heading with what it is about, and the actions beside it. */
+/** A heading with a description, and actions beside it. */
 export const head = (title: Child, about: Child, ...actions: Child[]) =>
   h(
     '.conn-head.ns-row',
@@ -17,7 +17,10 @@ export const head = (title: Child, about: Child, ...actions: Child[]) =>
     actions.some(Boolean) && h('.ns-row.ns-end', actions),
   );
 
-/** The choice of who may use a connection, for a dialog that keeps its `fields`. Nothing may be saved before it was read. */
+/**
+ * The choice of who may use a connection, for a dialog that keeps its `fields`. Saving needs the current access to be
+ * read first: `whenRead`.
+ */
 export function grantChoice(
   { ctx, pools }: Tab,
   id: string,
@@ -54,7 +57,7 @@ interface Share {
   hint: string;
   withApps?: boolean;
   failed: Fallback;
-  /** That it couldn't be read who has it now. */
+  /** The sentence when the current access can't be read. */
   unread?: Fallback;
 }
 
@@ -79,15 +82,18 @@ export function openShare(tab: Tab, { id, title, hint, withApps = false, failed,
 interface Saving {
   title: string;
   body: Child;
-  /** Answers false when the owner goes on editing. */
+  /** Answers false to leave the sheet open, without a failure. */
   save(): Promise<unknown>;
-  /** Replaces a failure that names no reason. */
+  /** The sentence for a failure that names no reason. */
   failed: Fallback;
   onSaved?(): unknown;
   keeps: Kept;
 }
 
-/** A sheet that is saved. A failure leaves it open, as it was. Its saving button is disabled until the caller is ready. */
+/**
+ * A sheet with a save button. A failure leaves it open and unchanged. The button stays disabled until the caller
+ * enables it.
+ */
 export function openSaving({ ctx }: Tab, { title, body, save, failed, onSaved, keeps }: Saving) {
   const line = statusLine();
   const submit = h('button.primary', { type: 'submit', disabled: true }, t('save'));
@@ -114,5 +120,5 @@ export function openSaving({ ctx }: Tab, { title, body, save, failed, onSaved, k
   return { submit, kept: sheet.kept! };
 }
 
-/** What the owner still has to do before a save. */
+/** The owner has to complete something before saving; the message says what. */
 export class Unready extends Error {}

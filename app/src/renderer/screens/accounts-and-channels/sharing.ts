@@ -1,4 +1,5 @@
-// Every connection with the agents that may use it. A click on a name shares it or stops that, at once.
+// Every connection with the agents that may use it. A click on an agent shares the connection or stops sharing it, at
+// once.
 import { button } from '../../shared/element.ts';
 import { firstRows, grownList } from '../../shared/long-list.ts';
 import { rowsById } from '../../shared/rows-by-id.ts';
@@ -42,7 +43,7 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
     initiativeAgents,
   );
   let roster: Agent[] = [];
-  const drawn = firstRows(4); // each has a button for every agent
+  const drawn = firstRows(4); // few rows: each has a button for every agent
 
   const socialRows = panelRows(socialRow);
 
@@ -138,7 +139,7 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
     );
   }
 
-  /** Only agents that may use something can notice something in it. */
+  /** Offers only agents with access to a connection: the others could notice nothing in one. */
   function paintInitiative() {
     const able = roster.filter(({ id }) => [...granted.values()].some((agents) => agents.has(id)));
     const shown = able.map(({ id }) => id).join();

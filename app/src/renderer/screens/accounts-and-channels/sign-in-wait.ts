@@ -1,11 +1,11 @@
-// A step of connecting, or a payment, that goes on in the owner's browser: the row that says so, and how it ends.
+// The row that says that a sign-in or a payment goes on in the owner's browser, and how it ends.
 import { busyButton } from '../../controls/busy-button.ts';
 import type { OAuthAttempt } from '../../../shared/records/connection.ts';
 import { errorText, fill, h, type ScreenContext } from '../host/index.ts';
 import { status } from '../kits/account/index.ts';
 import { t } from './words.ts';
 
-/** `awaited` is one for all tabs: the return to the window ends only the wait that began last. */
+/** All tabs share `awaited`: when the owner returns to the window, only the latest wait is checked. */
 export function signInWait(
   ctx: ScreenContext,
   line: HTMLElement,
@@ -25,7 +25,7 @@ export function signInWait(
     status(line);
     const check = busyButton('', t('request_check_now'), () => lookAgain(wait));
     const stop = busyButton('ghost', t('cancel'), async () => {
-      await cancel().catch(() => {}); // the owner is done with it either way
+      await cancel().catch(() => {}); // stop waiting even if the platform couldn't cancel it
       end(wait);
       await reload();
     });
@@ -70,10 +70,10 @@ export function signInWait(
 
   return {
     node,
-    /** Without an attempt to follow it ends as soon as the owner comes back. */
+    /** There is no attempt to follow here, so the wait ends when the owner returns to the window. */
     begin: (cancel: () => Promise<unknown> = () => Promise.resolve()) => open({}, cancel),
     beginPayment: () => open({}, () => Promise.resolve(), t('acc_channels_paying')),
-    /** A sign-in that the main process starts and proves. */
+    /** A sign-in that the main process starts and verifies. */
     async signIn(provider: string, service: string, input = '') {
       status(line);
       try {

@@ -1,4 +1,4 @@
-// How much room the plan has for social accounts, and the purchase of more.
+// The plan's limit for social accounts, and the purchase of more slots.
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { dollars } from '../../words/figures.ts';
@@ -16,7 +16,7 @@ export const upgradeCard = ({ upgradeSlots, upgradePlan }: Slots, openPlans: () 
     h('span', badge(t('socialConnect.card.upgradeCta'), 'accent')),
   );
 
-/** The chosen number outlives a draw. */
+/** The chosen quantity survives repainting. */
 export function slotsView(buy: (quantity: number) => Promise<unknown>) {
   let quantity = 1;
 

@@ -1,4 +1,4 @@
-// How many social accounts the plan has room for, and what one more costs.
+// How many social accounts the plan allows, and what another slot costs.
 import { asNumber, asRecord, asText } from '../host/index.ts';
 
 export type Slots = ReturnType<typeof readSlots>;
@@ -10,7 +10,9 @@ export function readSlots(entitlement: unknown) {
   return {
     isEnforced,
     canConnect: one.can_connect === true,
-    /** Or a slot has to be bought first. A slot that is free may still be used while no new one could be had. */
+    /**
+     * Otherwise a slot has to be bought first. The platform's `can_connect` may be false while a slot is still free.
+     */
     mayConnect: !isEnforced || one.can_connect === true || used < allowance,
     used,
     allowance,

@@ -27,10 +27,13 @@ const readNetwork = (entry: unknown) => {
 export const isLinked = ({ socialAccounts }: Agent, { platform, id }: Pick<Account, 'platform' | 'id'>) =>
   socialAccounts[platform.toLowerCase()]?.includes(id) ?? false;
 
-/** The owner turned these agents on or off; whoever isn't named stays as they are. */
+/** By agent id, whether it shall be linked. Agents that aren't named stay as they are. */
 export type LinkChanges = ReadonlyMap<string, boolean>;
 
-/** Says what the owner has changed. An agent that was changed once stays among them: a save may have got half-way. */
+/**
+ * Collects the agents whose link the owner changed. One that was ever changed stays included, because an earlier save
+ * may have stored only part.
+ */
 export function linkChanges(agents: Agent[], account: Account) {
   const touched = new Set<string>();
   return (chosen: ReadonlySet<string>): LinkChanges => {
@@ -42,7 +45,7 @@ export function linkChanges(agents: Agent[], account: Account) {
 type Caller = Pick<ScreenContext, 'get' | 'api'>;
 
 export const socialAccounts = (ctx: Caller, pools: Pick<Pools, 'workers' | 'forget'>) => ({
-  /** `known` are the slots of before, for an answer that tells of none. */
+  /** `known` are the slots read before, for answers without any. */
   async read(known: Slots) {
     const [answer, agents] = await Promise.all([
       ctx.get('/api/connections/zernio/status?refresh=true'),
@@ -58,7 +61,7 @@ export const socialAccounts = (ctx: Caller, pools: Pick<Pools, 'workers' | 'forg
     };
   },
 
-  /** An agent's list is replaced whole, so it is read just before. */
+  /** The platform replaces an agent's whole list of accounts, so the list is read again just before. */
   async link(account: Account, changes: LinkChanges) {
     const network = account.platform.toLowerCase();
     pools.forget();
@@ -77,7 +80,7 @@ export const socialAccounts = (ctx: Caller, pools: Pick<Pools, 'workers' | 'forg
     }
   },
 
-  /** Begins a sign-in at the network; `cancel` ends it. */
+  /** Starts a sign-in at the network; `cancel` ends it. */
   async connect(platform: string) {
     const answer = await ctx.api('ASK', '/api/connections/zernio/oauth/url', { platform });
     const { url, state } = asRecord(answer);
@@ -87,7 +90,7 @@ export const socialAccounts = (ctx: Caller, pools: Pick<Pools, 'workers' | 'forg
 
   disconnect: ({ id }: Account) => ctx.api('SET', '/api/connections/zernio/disconnect', { account_id: id }),
 
-  /** Answers where they are paid for; nothing when that can't be had. */
+  /** Answers the address of the payment page; nothing if there is none. */
   async buySlots(quantity: number) {
     const answer = await ctx.api('ASK', '/api/connections/zernio/slots/checkout', { quantity });
     return asRecord(answer).checkout_url;

@@ -1,4 +1,4 @@
-// The business's accounts on social networks: connected in the browser, linked to agents, and limited by the plan's slots.
+// The business's social accounts: connected in the browser, linked to agents, limited by the plan.
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { appendRows, firstRows } from '../../shared/long-list.ts';

@@ -1,4 +1,4 @@
-// The numbers that agents write from, under the business accounts they belong to.
+// The WhatsApp numbers that agents write from, grouped by business account.
 import { writingDirection } from '../../../shared/languages.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
@@ -175,7 +175,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
               'PATCH',
               path,
               { alias: now.name, description: now.about },
-              () => editor?.account === account && (editor = undefined), // another may be open by now
+              () => editor?.account === account && (editor = undefined), // another account's editor may be open by now
             ),
           nameOf: (key) => t(`whatsappIdentity.${key === 'name' ? 'aliasLabel' : 'descriptionLabel'}`),
           signal: ctx.signal,

@@ -1,4 +1,5 @@
-// Who may edit the chosen app: a form for one more, and a row for each who may, with its end.
+// Who may edit the chosen app: a form that adds somebody, and a row for each editor with a button that revokes the
+// right.
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileSent } from '../../controls/held-form.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
@@ -14,7 +15,7 @@ import { t } from './words.ts';
 
 const tones = { global: '', group: 'warn', agent: 'accent' } as const;
 
-/** Entries of the chosen app. */
+/** A list that always shows the entries of the chosen app. */
 export type AppList = <Entry>(
   read: (appId: string) => Promise<Entry[]>,
   row: (entry: Entry) => HTMLElement,
@@ -25,10 +26,10 @@ interface Parts {
   ctx: ScreenContext;
   calls: ReturnType<typeof systemRights>;
   appId(): string;
-  /** What a right may be limited to. */
+  /** The groups or agents that a right may be limited to. */
   places(scope: 'group' | 'agent'): Named[];
   listOf: AppList;
-  /** A right came or went. */
+  /** A right was granted or revoked. */
   changed(): unknown;
 }
 

@@ -7,7 +7,7 @@ import type { Matrix } from './matrix.ts';
 import { chooseHandler, isCapable, toggle, valueOf, type Staged } from './staged-changes.ts';
 import { t } from './words.ts';
 
-/** `staged` is asked anew at each click and paint: a save and a new answer replace it. */
+/** Call `staged` each time: saving and new answers replace the object. */
 export function gridRows(matrix: Matrix, staged: () => Staged, changed: () => void) {
   const press = (change: () => void) => () => {
     change();

@@ -1,6 +1,6 @@
-// A table of switches, with an agent in each column. It is built once for an answer; a click marks cells in place. For the
-// keyboard it is one stop: the arrows move in it, Space and Enter switch. A team of 300 with as many connections has a
-// hundred thousand cells, so rows and columns come as they are scrolled to.
+// A table of switches with a column for each agent. It is built once for each answer; a click only updates cells. For
+// the keyboard it is one Tab stop: arrows move, Space and Enter switch. 300 agents with as many connections make ninety
+// thousand cells, so rows and columns are added as they are scrolled to.
 import { firstColumns, firstRows, grownList } from '../../shared/long-list.ts';
 import { runStatusText } from '../../words/run-words.ts';
 import { badge, h, type Child } from '../host/index.ts';
@@ -17,7 +17,7 @@ export interface GridRow {
   lead?: Child;
   name: string;
   about: string;
-  /** In the place of all cells. */
+  /** Shown instead of cells. */
   note?: string;
   cell?(agent: MatrixAgent): Switch;
 }
@@ -29,7 +29,7 @@ interface Switch {
   press(): void;
 }
 
-/** How far it is drawn, for the next one in its place. */
+/** How many rows and columns are drawn, so that a rebuilt table keeps them. */
 export const drawnGrid = () => ({ down: firstRows(10), across: firstColumns(10) });
 
 export function grid(
@@ -86,7 +86,7 @@ export function grid(
     return { line, widen };
   }
 
-  /** `own` are the cells of its row: a click changes nothing else. */
+  /** `own` holds the cells of the row: a click can't change any others. */
   function cellOf({ title, isOff = false, state, press }: Switch, agent: MatrixAgent, own: Cell[]) {
     const button = h('button.perm-cell', {
       type: 'button',
@@ -126,7 +126,7 @@ export function grid(
     body.append(...more.map(({ line }) => line));
   }
 
-  /** The cell that was used last is the one stop of the Tab key. */
+  /** Only the cell used last can be reached with the Tab key. */
   function keepStop({ target }: FocusEvent) {
     if (!(target as HTMLElement).matches('.perm-cell')) return;
     for (const old of table.querySelectorAll<HTMLElement>('.perm-cell[tabindex="0"]')) old.tabIndex = -1;

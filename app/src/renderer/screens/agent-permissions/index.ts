@@ -1,4 +1,4 @@
-// What each agent may do, in one grid for each topic, saved together; and who may edit the owner's apps.
+// What each agent may do, in three grids that are saved together; and who may edit the owner's apps.
 import './agent-permissions.css';
 import { busyButton } from '../../controls/busy-button.ts';
 import { failedNote, loadingNote } from '../../controls/load-notes.ts';
@@ -143,7 +143,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     changed();
   }
 
-  /** The sentence stands once, above all grids. */
+  /** The failure is shown once, above all grids. */
   function showFailed(isSo: boolean) {
     hasFailed = isSo;
     for (const { build } of shown.values()) build();
@@ -167,11 +167,11 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     }
   }
 
-  /** Each save ends with a read, so that the grid shows what the platform really holds. */
+  /** Reads again after each save, so that the grid shows what the platform really holds. */
   async function saveAll() {
     if (!matrix || isSaving || !countOf(staged)) return;
     isSaving = true;
-    frame.node.inert = discard.disabled = true; // what is staged now would be lost
+    frame.node.inert = discard.disabled = true; // changes made during the save would be lost
     fill(save, t('acc_perms_saving'));
     const part = { failing: '' };
     const sent = structuredClone(staged);
@@ -191,7 +191,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     isSaving = false;
     frame.node.inert = discard.disabled = false;
     fill(save, t('acc_perms_save'));
-    paint(matrix); // stands if the read fails
+    paint(matrix); // shown until the new answer arrives, or if it never does
     ctx.forget('matrix');
     await load();
   }
@@ -213,7 +213,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   };
 }
 
-/** The answer as it is after a save of which `left` didn't go through. */
+/** The matrix after a save; `left` is the part of `staged` that wasn't saved. */
 function withSaved(matrix: Matrix, staged: ReturnType<typeof nothingStaged>, left: typeof staged): Matrix {
   const saved = structuredClone(matrix);
   for (const [agent, values] of Object.entries(staged.capabilities))

@@ -1,4 +1,4 @@
-// What every agent may do, as the platform tells it in one answer.
+// The platform's answer about what every agent may do.
 import { inOwnersLanguage } from '../../words/in-owners-language.ts';
 import { asList, asNumber, asRecord, asText } from '../host/readers.ts';
 import { scopeSummary } from '../kits/connections/scope-summary.ts';

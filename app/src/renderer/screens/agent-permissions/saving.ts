@@ -1,5 +1,5 @@
-// Sends what is staged: the capabilities and groups at once, then each connection by itself. What was taken over is no
-// longer staged, also when a later request fails.
+// Saves the staged changes: capabilities and groups in one call, then each connection in its own. Removes from `staged`
+// whatever was saved, even if a later call fails.
 import type { ScreenContext } from '../host/index.ts';
 import { changeGrants } from '../kits/connections/index.ts';
 import type { Matrix } from './matrix.ts';

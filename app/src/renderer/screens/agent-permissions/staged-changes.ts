@@ -1,12 +1,12 @@
-// What the owner has changed in the grid and not yet saved. An entry always differs from what the platform holds.
+// Unsaved changes in the grids. An entry always differs from the platform's value.
 import type { Matrix } from './matrix.ts';
 
 export interface Staged {
-  /** By agent, then capability. */
+  /** By agent, then by capability. */
   capabilities: Record<string, Record<string, boolean>>;
-  /** By group, the agent that is to handle it. */
+  /** The chosen agent for each group. */
   groups: Record<string, string>;
-  /** By connection, then agent. */
+  /** By connection, then by agent. */
   grants: Record<string, Record<string, boolean>>;
 }
 
@@ -18,11 +18,11 @@ export const countOf = ({ capabilities, groups, grants }: Staged) =>
     .flatMap((table) => Object.values(table))
     .reduce((sum, row) => sum + Object.keys(row).length, 0);
 
-/** The value in force of a switch: the staged one, else the platform's. */
+/** The value that a switch shows: the staged one, else the platform's. */
 export const valueOf = (table: Staged['grants'], row: string, key: string, held: boolean) =>
   table[row]?.[key] ?? held;
 
-/** Stages the opposite of what is shown; the platform's own value needs no entry. */
+/** Stages the opposite of the shown value, or removes the entry if that is the platform's value. */
 export function toggle(table: Staged['grants'], row: string, key: string, held: boolean) {
   const wanted = !valueOf(table, row, key, held);
   const { [key]: _, ...others } = table[row] ?? {};
@@ -36,7 +36,7 @@ export function chooseHandler({ groups }: Staged, jid: string, agentId: string, 
   else groups[jid] = agentId;
 }
 
-/** Of what was staged on an older answer, all that still differs from this one. */
+/** Keeps the staged changes that still differ from a new answer. */
 export function stillStaged(staged: Staged, matrix: Matrix): Staged {
   const left = nothingStaged();
   const agents = new Set(matrix.agents.map(({ id }) => id));

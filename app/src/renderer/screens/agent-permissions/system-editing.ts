@@ -1,4 +1,4 @@
-// The two tabs about apps that the owner built: who may edit one from a chat or a group, and what was done there.
+// The two tabs about the owner's apps: who may edit one from a chat or a group, and what these people did.
 import { busyButton } from '../../controls/busy-button.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { literal, panelRows } from '../../controls/panel-parts.ts';
@@ -38,7 +38,7 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
   let failed = '';
   let editors: ReturnType<typeof editorsTab> | undefined;
   let log: ReturnType<AppList> | undefined;
-  /** Of the tabs that were opened. */
+  /** What repaints each tab that was opened. */
   const shows = new Map<HTMLElement, () => void>();
   const begin = ctx.newest();
 
@@ -60,7 +60,7 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
 
   const showAll = () => shows.forEach((show) => show());
 
-  /** What stands in both tabs until there is an app to show. */
+  /** Shown in both tabs while there is no app to show. */
   function gate() {
     if (failed)
       return h(
@@ -88,7 +88,7 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
     return field(t('acc_perms_system'), picker);
   }
 
-  /** Its parts are built once. What belongs to another app goes at the change. */
+  /** The content is built once; choosing another app updates it. */
   function paintTab(panel: HTMLElement, build: () => Tab, intro?: string) {
     let content: Tab | undefined;
     let shown = '';
@@ -167,7 +167,7 @@ function logRow({ action, actor, phone, detail, channel, at }: LogEntry) {
       ),
       !!detail && h('p.muted', h('bdi', detail)),
     ),
-    // a Latin name would else take the date behind it along
+    // isolated, or a Latin name would reorder the date beside it in right-to-left text
     h('span.ns-faint', joined(channel && isolated(channel), fmtDate(at))),
   );
 }

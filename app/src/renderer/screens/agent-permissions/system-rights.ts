@@ -1,4 +1,4 @@
-// Who may edit an app that the owner built: what the platform is asked, and what is asked of the owner first.
+// Who may edit an app that the owner built: the platform's routes, and the check of the form.
 import { route } from '../../../shared/platform-path.ts';
 import {
   asList,
@@ -15,13 +15,13 @@ import { readNamed, type Named } from '../kits/account/index.ts';
 export const SCOPES = ['global', 'group', 'agent'] as const;
 export type Scope = (typeof SCOPES)[number];
 
-/** A right that somebody is to get. */
+/** The right that the form asks for. */
 export interface Wish {
   appId: string;
   phone: string;
   name: string;
   scope: Scope;
-  /** The group or agent that it is limited to. */
+  /** The group or agent that the right is limited to. */
   place: string;
 }
 
@@ -31,7 +31,7 @@ export interface Right {
   phone: string;
   scope: Scope;
   place: string;
-  /** Empty for the owner. */
+  /** Who granted it; empty for the owner. */
   by: string;
   channel: string;
   at: string;
@@ -40,7 +40,7 @@ export interface Right {
 export interface LogEntry {
   action: string;
   actor: string;
-  /** Empty for the owner. */
+  /** The actor's number; empty for the owner. */
   phone: string;
   detail: string;
   channel: string;
@@ -78,7 +78,7 @@ function readEntry(entry: unknown): LogEntry {
 }
 
 export const systemRights = (ctx: ScreenContext) => ({
-  /** Only a platform that doesn't know the route has it switched off. */
+  /** A 404 means that the platform has the feature switched off. Other failures are thrown. */
   async isOn(): Promise<boolean> {
     try {
       return asRecord(await ctx.get('/api/system-grants/config')).enabled === true;
@@ -91,7 +91,7 @@ export const systemRights = (ctx: ScreenContext) => ({
     listIn(await ctx.get('/api/apps'), 'apps')
       .map((app) => texts(app, 'id', 'name', 'title'))
       .map(({ id, name, title }) => ({ id, name: name || title || id })),
-  /** Without the business's manager. */
+  /** Without the agent manager. */
   agents: async (): Promise<Named[]> =>
     listIn(await ctx.get('/api/agents'), 'agents')
       .filter((agent) => asRecord(asRecord(agent).metadata).is_agent_manager !== true)
@@ -102,7 +102,7 @@ export const systemRights = (ctx: ScreenContext) => ({
     asList(asRecord(await ctx.get(route`/api/system-grants/audit?app_id=${appId}&limit=300`)).audit).map(
       readEntry,
     ),
-  /** Tells whether that number had the right before. */
+  /** Answers whether the number already had the right. */
   async grant({ appId, phone, name, scope, place }: Wish): Promise<boolean> {
     const answer = await ctx.api('POST', '/api/system-grants', {
       app_id: appId,
@@ -113,7 +113,7 @@ export const systemRights = (ctx: ScreenContext) => ({
     });
     return asRecord(answer).already === true;
   },
-  /** Answers how many rights went: also those that this one's holder had given on. */
+  /** Answers how many rights were revoked, including those that this person had granted to others. */
   revoke: async ({ id }: Right): Promise<number> =>
     asNumber(asRecord(await ctx.api('SET', route`/api/system-grants/${id}/revoke`)).revoked_count) || 1,
 });

@@ -1,4 +1,4 @@
-// The account's API keys, with which the owner's own code calls the platform: made, shown once, revoked.
+// The account's API keys, with which the owner's own code calls the platform: create, show once, revoke.
 import './api-keys.css';
 import { panelSection } from '../../controls/panel-parts.ts';
 import { h, ofAccount, secretPanel, type MountedScreen, type ScreenContext } from '../host/index.ts';

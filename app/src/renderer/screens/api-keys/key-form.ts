@@ -1,4 +1,4 @@
-// Makes a key. The form keeps its label until a key was made with it.
+// Creates a key. The form keeps the typed label until the key was created.
 import { whileBusy } from '../../controls/busy-button.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
 import { button } from '../../shared/element.ts';
@@ -48,7 +48,7 @@ export function keyForm(ctx: ScreenContext, { showKey, reloadList, onCancel }: A
     done({ key, name }) {
       reloadList();
       if (!key) return sayFailed(t('api_keys_no_key'));
-      // another one may be typed by now
+      // the owner may have typed another label meanwhile
       if (wished() === name || !label.value) {
         node.hidden = true;
         label.value = '';
@@ -76,7 +76,7 @@ export function keyForm(ctx: ScreenContext, { showKey, reloadList, onCancel }: A
     making.lock(submit);
   }
 
-  /** Also when the owner has closed the form meanwhile. */
+  /** Opens the form again if the owner has closed it. */
   function sayFailed(why: unknown) {
     node.hidden = false;
     status(line, why, 'error');

@@ -1,4 +1,4 @@
-// The keys by their labels and first characters. A revoked one keeps its row.
+// The keys by label and first characters. Revoked keys stay in the list.
 import { busyButton } from '../../controls/busy-button.ts';
 import { literal, panelRow, panelRows, panelSection } from '../../controls/panel-parts.ts';
 import { iconEl } from '../../look/icons.ts';

@@ -1,11 +1,11 @@
-// All that this screen asks of the platform, and the records it makes of the answers.
+// The routes that this screen calls, and the records made from the answers.
 import { route } from '../../../shared/platform-path.ts';
 import { orFound } from '../../shared/unanswered.ts';
 import { asList, asRecord, asText, type ScreenContext } from '../host/index.ts';
 
 const KEYS = '/api/auth/api-keys';
 
-/** The full key is never part of it. */
+/** Never holds the full key. */
 export interface AccountApiKey {
   id: string;
   label: string;
@@ -18,7 +18,10 @@ export async function listKeys(ctx: ScreenContext): Promise<AccountApiKey[]> {
   return asList(asRecord(await ctx.get(KEYS)).keys).map(readKey);
 }
 
-/** Answers the full key, which the platform tells only now. Empty when it didn't arrive: it may exist all the same. */
+/**
+ * Answers the full key, which the platform tells only this once; empty if the answer was lost, though the key may
+ * exist.
+ */
 export const createKey = (ctx: ScreenContext, label: string): Promise<string> =>
   orFound(
     KEYS,

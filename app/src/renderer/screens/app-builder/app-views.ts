@@ -1,4 +1,4 @@
-// The four sides of one app, for as long as it is open. A side is built when its tab is first selected.
+// The four tabs of the open app. Each is built when it is first selected.
 import { fill, h } from '../host/index.ts';
 import { note, type MakingContext } from '../kits/making/index.ts';
 import type { Mode } from './composer.ts';
@@ -49,7 +49,7 @@ export function appViews(ctx: MakingContext, id: string, isNew: boolean, around:
     if (isTooEarly) fill(beforeFirstBuild, tab === 'versions' ? noVersions() : note(t('w:code.createFirst')));
     beforeFirstBuild.hidden = !isTooEarly;
     for (const [key, { node }] of views) {
-      // not taken out of the page: a large file would be laid out again at each return
+      // hidden, not removed: the browser would lay out a large file again at each return
       node.inert = key !== tab || isTooEarly;
       node.classList.toggle('studio-aside', node.inert);
     }

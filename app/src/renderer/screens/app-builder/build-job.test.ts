@@ -24,7 +24,7 @@ test('events add up to phase, answer and files, and the last one says how it wen
   expect(job.seen).toBe(9);
 });
 
-/** Each opening of the stream delivers one list of events; a list without an end is a stream that broke. */
+/** Each opening of the stream delivers one list of events. A list without an end event stands for a broken stream. */
 function played(openings: unknown[][], status: () => Promise<string>) {
   const waits: number[] = [];
   const after: number[] = [];

@@ -1,4 +1,4 @@
-// Follows a build to its end, over streams that break: each opening goes on after the last event that arrived.
+// Follows a build to its end. When the event stream breaks, it is opened again after the last event received.
 import { asRecord, asText } from '../host/index.ts';
 import type { MakingContext } from '../kits/making/index.ts';
 import type { AppRoutes } from './routes.ts';
@@ -8,9 +8,9 @@ export interface BuildJob {
   phase: string;
   /** The builder's answer so far. */
   text: string;
-  /** Each path once. */
+  /** Paths of written files, without duplicates. */
   files: string[];
-  /** How many events have arrived, over all openings. */
+  /** Events received so far, over all openings of the stream. */
   seen: number;
 }
 
@@ -18,9 +18,9 @@ export type BuildOutcome =
   | { kind: 'done' }
   /** `reason` is empty when the platform names none. */
   | { kind: 'failed'; reason: string }
-  /** The stream broke too often. The build may still run. */
+  /** The stream broke too often. The build may still be running. */
   | { kind: 'unknown' }
-  /** Nobody follows it any more. */
+  /** `stop` was called, or the screen was closed. */
   | { kind: 'left' };
 
 const OPENINGS = 5;
@@ -34,10 +34,10 @@ const outcomes: Record<string, BuildOutcome> = {
   error: { kind: 'failed', reason: '' },
 };
 
-/** A job of which nothing is known yet: its stream tells it from the first event. */
+/** An empty job: its stream starts at the first event. */
 export const newJob = (id = '', phase = ''): BuildJob => ({ id, phase, text: '', files: [], seen: 0 });
 
-/** `onChange` hears of every event, and may be called many times a frame. */
+/** `onChange` runs for every event, perhaps many times a frame. */
 export function followBuild(
   ctx: MakingContext,
   routes: Pick<AppRoutes, 'buildEvents' | 'buildStatus'>,
@@ -53,7 +53,7 @@ export function followBuild(
       if (isLeft) break;
       if (ended) return ended;
       if (opening === OPENINGS) return { kind: 'unknown' };
-      const status = await routes.buildStatus(job.id).catch(() => ''); // the next opening will tell
+      const status = await routes.buildStatus(job.id).catch(() => ''); // opening the stream again will tell
       if (isLeft) break;
       if (Object.hasOwn(outcomes, status)) return outcomes[status]!;
       await pause(opening * PAUSE_MS);
@@ -68,7 +68,7 @@ export function followBuild(
       onChange();
     });
     stopNow = stream.stop;
-    await stream.done.catch(() => {}); // a stream that breaks is opened again
+    await stream.done.catch(() => {}); // a broken stream is opened again
     return ended;
   }
 
@@ -90,7 +90,7 @@ export function followBuild(
   return { outcome: follow().finally(forget), stop };
 }
 
-/** Answers how the build ended, if this event says so. */
+/** Adds an event to the job. Answers the outcome if the event ends the build. */
 export function takeEvent(job: BuildJob, data: unknown): BuildOutcome | undefined {
   if (data === '[DONE]') return { kind: 'done' };
   if (typeof data !== 'object' || data === null) return undefined;

@@ -1,4 +1,4 @@
-// The app builder: which app is open, and which of its sides is in front.
+// The app builder: which app is open, and which of its tabs.
 import { loadingNote } from '../../controls/load-notes.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { qv2 } from '../../shared/qv2.ts';
@@ -20,7 +20,7 @@ import { listApps, type ListedApp } from './routes.ts';
 import { plainLabel, t } from './words.ts';
 
 const APPS_KEY = 'studio:apps';
-/** The new app that was open last, until its first build. */
+/** The new app that was opened last, until its first build. */
 const NEW_KEY = 'studio:new';
 
 export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
@@ -110,7 +110,7 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
   async function openPreview() {
     const id = open?.app.id ?? '';
     try {
-      // a page that is only looked at takes part in no test and counts no visit
+      // a preview must not count as a visit or take part in an A/B test
       await qv2.openAuthed(`${route`/apps/${id}/preview`}?qve2_preview=1&qve2_no_ab=1&qve2_no_analytics=1`);
     } catch (failure) {
       toast(errorText(failure), 'error');
@@ -124,7 +124,7 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
   try {
     await readApps();
   } catch (failure) {
-    // without the list nobody knows whose app the remembered one is
+    // without the list, the remembered app may belong to another business
     if (ctx.alive && !open)
       fill(
         body,
@@ -135,7 +135,7 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
   if (!ctx.alive) return;
   const isThere = open && (open.app.isNew || isListed(open.app.id));
   if (isThere) return;
-  const written = writtenDrafts(ctx).get(remembered)?.newApp; // in an earlier window
+  const written = writtenDrafts(ctx).get(remembered)?.newApp; // drafted before a restart
   const begun =
     ctx.cached<{ id: string; style?: Style }>(NEW_KEY) ?? (written && { id: remembered, ...written });
   if (isListed(remembered)) openApp(remembered, false);

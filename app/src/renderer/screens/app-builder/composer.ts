@@ -1,4 +1,4 @@
-// Where the owner writes to the builder. What is typed stays with its app until it has arrived.
+// The message box of the app builder. A draft is kept for each app until it was sent.
 import { choiceButtons } from '../../controls/choice-buttons.ts';
 import { copiesIn } from '../../controls/working-copy.ts';
 import { isComposing } from '../../shared/keys.ts';
@@ -13,13 +13,13 @@ export type Mode = 'build' | 'talk';
 export interface Draft {
   text: string;
   mode: Mode;
-  /** The id of just this request. Sent again under it, also after a restart, it is carried out once. */
+  /** The platform carries out requests with the same id only once, so sending again, even after a restart, is safe. */
   request?: string;
-  /** The platform doesn't know the app yet, which begins with this style. */
+  /** Set while the platform doesn't know the app yet, with the style it begins with. */
   newApp?: { style?: Style };
 }
 
-/** By the ids of the apps. */
+/** The drafts, by app id. */
 export const writtenDrafts = ({ host }: MakingContext, onReturn?: (id: string, draft: Draft) => unknown) =>
   copiesIn<Draft>((id) => host.copyOf('message', id), host.onLeave, onReturn);
 
@@ -88,19 +88,19 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
       h('.ns-row', modes.node, h('span.ns-faint.ns-grow', t('w:studio.sendHint')), go),
     ),
     setReady: (isReady: boolean) => void (go.disabled = !isReady),
-    /** The box empties for the next one. `run` answers whether the text was taken; else it is there at the next visit. */
+    /** Empties the box while `run` sends. If `run` answers false, the draft returns at the next visit. */
     whileSent(run: () => Promise<boolean>) {
       const done = drafts.send(app.id, run);
       box.value = '';
       return done;
     },
-    /** The app has another id. */
+    /** The platform has given the app another id. */
     move(id: string) {
       drafts.delete(app.id);
       app.id = id;
       keep();
     },
-    /** It goes before what was typed since. Without the id of its request it is another one. */
+    /** Puts an unsent text before what was typed since. Without `back` it counts as a new request. */
     giveBack(text: string, back = newRequestId()) {
       request = box.value ? newRequestId() : back;
       box.value = [text, box.value].filter(Boolean).join('\n');

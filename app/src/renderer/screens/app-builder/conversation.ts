@@ -1,4 +1,4 @@
-// The conversation with the builder of one app, and the build that it started last.
+// The conversation with the builder of one app, and its latest build.
 import { loadingNote } from '../../controls/load-notes.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { fill, h, readFailure } from '../host/index.ts';
@@ -14,16 +14,16 @@ import { plainLabel, t } from './words.ts';
 interface Around {
   mode: Mode;
   onMode(mode: Mode): void;
-  /** The style that waits for the first build of a new app. */
+  /** The style for the first build of a new app. */
   style(): Style | undefined;
-  /** The platform has taken a new app over, perhaps under another id. */
+  /** The platform has created the new app, perhaps under another id. */
   onMade(): void;
-  /** A build has begun or ended. */
+  /** A build has started or ended. */
   onBuild(): void;
 }
 
 export interface Conversation extends TabView {
-  /** What a restore has left of it, if the platform said so, and then what is stored. */
+  /** Shows the messages that a restore answered, if any, then reads the stored ones. */
   replace(messages: BuildMessage[] | undefined): Promise<void>;
   focus(): void;
   leave(): void;
@@ -50,7 +50,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
   );
   const node = h('.studio-chat', scroller, writing.node);
 
-  /** Whoever reads further up stays there. */
+  /** Follows new text only while the owner is at the end. */
   let isAtEnd = true;
   scroller.onscroll = () =>
     (isAtEnd = scroller.scrollTop + scroller.clientHeight > scroller.scrollHeight - 40);
@@ -84,7 +84,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
 
   async function open() {
     if (app.isNew) return show([]);
-    writing.setReady(false); // its history goes with a request
+    writing.setReady(false); // a request includes the history, which must be read first
     thread.wait(loadingNote());
     await load();
     if (!app.isOpen()) return;
@@ -92,9 +92,9 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
     await resume();
   }
 
-  /** Finds the build that runs on the platform, if there is one. */
+  /** Finds and follows a build that is already running on the platform. */
   async function resume() {
-    const id = await app.routes.activeBuild().catch(() => ''); // then it is found at the next opening
+    const id = await app.routes.activeBuild().catch(() => ''); // the next opening of the app looks again
     if (!id || following || !app.isOpen()) return false;
     void follow(begun(newJob(id)));
     return true;
@@ -123,7 +123,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
     const history = messages;
     const style = app.isNew ? around.style() : undefined;
 
-    begin(); // a reading under way doesn't know this message
+    begin(); // drops a read under way: its answer wouldn't include this message
     isAtEnd = true;
     const job = begun(newJob('', t('w:studio.thinking')));
     show([...history, { role: 'user', content: text, shown: text }]);
@@ -140,9 +140,9 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
         failure = thrown;
       }
       isRefused = !job.id && isAnswer(failure);
-      // without an answer the build may run all the same
+      // the answer was lost, but the build may have started
       if (!job.id && !isRefused) job.id = await app.routes.activeBuild().catch(() => '');
-      return !!job.id || app.isOpen(); // then it is given back below
+      return !!job.id || app.isOpen(); // if the app is still open, `giveBack` below returns the text
     });
     if (job.id) {
       if (app.isNew) {
@@ -159,7 +159,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
     say(readFailure(failure).status ? errorText(failure) : t('cr_st_not_sent'));
   }
 
-  /** The platform may make a new app under an id of its own. */
+  /** The platform may create a new app under another id. */
   function moveTo(id: string) {
     if (storedChoice(APP_KEY) === app.id) storeChoice(APP_KEY, id);
     writing.move(id);
@@ -174,7 +174,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
     if (following === own && how.kind !== 'left') await finish(job, how);
   }
 
-  /** What was streamed stays until the stored conversation has come. */
+  /** Keeps showing the streamed answer until the stored conversation is read. */
   async function finish({ text }: BuildJob, how: BuildOutcome) {
     if (how.kind === 'done' && text) show([...messages, { role: 'assistant', content: text, shown: text }]);
     over();
@@ -190,7 +190,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
     await load();
   }
 
-  /** In the live card's place, and as a toast while another tab is in front. */
+  /** Shows a message below the conversation, and also as a toast while another tab is selected. */
   function say(text: string, retry?: () => unknown) {
     fill(
       ended,
@@ -237,7 +237,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
   };
 }
 
-/** The platform has said no. A gateway that gave up on it has not. */
+/** Whether the platform itself refused. After a gateway error (5xx) the request may still be carried out. */
 function isAnswer(failure: unknown) {
   const { status } = readFailure(failure);
   return status > 0 && status < 500;

@@ -1,4 +1,4 @@
-// One file of an app, as text. Its area is built once: a megabyte takes the browser seconds to lay out.
+// Edits one file of an app as text. The text area is reused: the browser takes seconds to lay out a megabyte.
 import { keptLine } from '../../controls/kept-line.ts';
 import { laidOver } from '../../controls/save-over.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
@@ -14,7 +14,7 @@ import { t } from './words.ts';
 
 interface Around {
   edits: ReturnType<typeof unsavedEdits>;
-  /** The file has other edits than before, or none. */
+  /** The file's unsaved edits have changed. */
   onEdit(): void;
   onDeleted(path: string): void;
 }
@@ -28,7 +28,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
   const begin = ctx.newest();
   let file: OpenFile | undefined;
   let area: HTMLTextAreaElement | undefined;
-  /** What the platform holds, as the area shows it. */
+  /** The platform's text, with line ends as a text area has them. */
   let saved = '';
   let saysChanged = false;
 
@@ -45,7 +45,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     fill(content, instead);
   }
 
-  /** Also for the file that is open: it is read anew, and its area stays unless the platform's text has changed. */
+  /** Also reads an open file again; its text area is reused. */
   async function open(path: string) {
     if (file?.path !== path) close(loadingNote());
     const isWanted = begin();
@@ -61,11 +61,11 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
       return;
     }
     if (!isWanted()) return;
-    await framePainted(); // the owner sees that it is coming
+    await framePainted(); // lets the loading note appear first
     if (isWanted()) show(read);
   }
 
-  /** One that was deleted elsewhere stays open for as long as it has edits. */
+  /** A file deleted elsewhere stays open while it has unsaved edits. */
   const fileNow = (path: string): Promise<OpenFile> =>
     app.routes.file(path).catch((failure: unknown) => {
       if (refusalOf(failure).status !== 404 || !edits.get(path)) throw failure;
@@ -82,11 +82,11 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
       fill(line, keptLine(edits.of(read.path), dropEdits));
       fill(head, h('bdi.literal.ns-grow', { dir: 'ltr' }, read.path), remove, save);
     } else if (area.value !== text) area.value = text;
-    if (!saysChanged) fill(trouble); // an earlier failure
+    if (!saysChanged) fill(trouble); // clears an earlier failure
     paintState();
   }
 
-  /** What was changed elsewhere joins the owner's edits, unless they are typing. */
+  /** Merges changes from elsewhere into the owner's edits, unless the owner is typing in the file. */
   function followChange(path: string) {
     const edit = edits.get(path);
     if (!edit) return;
@@ -119,7 +119,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
 
   function paintState() {
     save.disabled = !file || !edits.get(file.path);
-    if (saysChanged === hasChangedBeneath()) return; // said anew at every letter, it would be read out each time
+    if (saysChanged === hasChangedBeneath()) return; // repainting the note at each keystroke would have it read out each time
     saysChanged = !saysChanged;
     const discard = button(t('cr_st_drop_edits'), dropEdits, { kind: 'plain' });
     fill(trouble, saysChanged && troubleNote(t('cr_st_changed_beneath'), discard));
@@ -156,7 +156,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
       return;
     }
     toast(t('cr_st_saved'), 'ok');
-    // what was typed meanwhile is not saved
+    // keep what was typed during the save as unsaved
     const latest = edits.get(own.path)?.text ?? mine;
     const left = mergedLines(mine, latest, text) ?? latest;
     if (left === text) edits.delete(own.path);
@@ -166,13 +166,13 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
       file = sent;
       saved = text;
       paintState();
-    } else if (file?.path === own.path) void open(own.path); // it was read meanwhile, perhaps before it was saved
+    } else if (file?.path === own.path) void open(own.path); // the file was opened again during the save, and may show the old text
     onEdit();
   }
 
   /**
-   * Agents change files too: theirs and the owner's lines go out together, and whose stays is asked where they meet. It is
-   * gone when the owner leaves it deleted.
+   * Agents change files too: merges their lines with the owner's, and asks where both changed the same ones. `isGone`
+   * when the file was deleted and the owner accepts that.
    */
   async function withLatest({ path }: OpenFile, mine: string, base: string) {
     let merged: string | undefined;

@@ -1,4 +1,4 @@
-// The files of an app: their list, and the one that is open beside it.
+// The list of an app's files, with the open file beside it.
 import { markOpenRow } from '../../shared/replace-rows.ts';
 import { emptyNote, fill, h, loadedView } from '../host/index.ts';
 import type { MakingContext } from '../kits/making/index.ts';
@@ -23,7 +23,7 @@ export function filesTab(ctx: MakingContext, app: OpenApp): TabView {
   });
 
   function show(found: string[]) {
-    // what was typed into a file that was deleted elsewhere stays in reach
+    // files deleted elsewhere stay listed while they have unsaved edits
     const paths = [...new Set([...found, ...edits.ids()])].sort((one, other) => one.localeCompare(other));
     if (rows.map(({ dataset }) => dataset.path).join('\n') !== paths.join('\n')) {
       rows = paths.map((of) =>

@@ -1,4 +1,4 @@
-// The app builder: an app is made in a conversation, looked into, taken back and published.
+// The app builder: create an app in a conversation, edit its files, restore versions, publish it.
 import './studio.css';
 import { screen } from '../kits/making/index.ts';
 import { buildStudio } from './builder.ts';

@@ -1,4 +1,4 @@
-// The build that is under way, painted once a frame however fast its events come.
+// The running build, painted at most once a frame.
 import { mdView } from '../../shared/screen-markdown/md.ts';
 import { fill, h } from '../host/index.ts';
 import { button, type MakingContext } from '../kits/making/index.ts';
@@ -34,7 +34,7 @@ export function liveCard(ctx: MakingContext, { stop, onPaint }: { stop(): unknow
     answer.show(job.text, { growing: true });
     answer.node.hidden = !job.text;
     files.hidden = !job.files.length;
-    // nothing to stop until the platform has named the build
+    // a build can't be stopped before the platform has given its id
     halt.disabled = !job.id;
     onPaint();
   }
@@ -45,12 +45,12 @@ export function liveCard(ctx: MakingContext, { stop, onPaint }: { stop(): unknow
       job = shown;
       paint();
     },
-    /** For events, many a frame. */
+    /** Called for each event, many times a frame. */
     changed: () => void (frame ||= requestAnimationFrame(paint)),
   };
 }
 
-/** A status that is written again would be read out again. */
+/** Leaves an unchanged status alone, or screen readers would announce it again. */
 function write(node: HTMLElement, text: string) {
   if (node.textContent !== text) fill(node, text);
 }

@@ -1,25 +1,25 @@
-// The app that is open in the builder: one record for each opening, so that nothing of the last app reaches the next.
+// The app that is open in the builder. Each opening gets a new record, so that no state carries over to the next app.
 import { asRecord, asText } from '../host/index.ts';
 import type { AppRoutes } from './routes.ts';
 
 export interface OpenApp {
   id: string;
-  /** The platform doesn't know it yet. */
+  /** The platform doesn't know the app yet. */
   isNew: boolean;
-  /** Its calls, whichever app is open when they are answered. */
+  /** The routes of this app; answers that arrive late stay with it. */
   routes: AppRoutes;
-  /** Asked after every wait. */
+  /** Check this after every wait. */
   isOpen(): boolean;
-  /** Meanwhile no version can be restored or published. */
+  /** No version can be restored or published during a build. */
   isBuilding: boolean;
 }
 
-/** What one tab shows of an app. */
+/** One tab of the open app. */
 export interface TabView {
   node: HTMLElement;
-  /** When the tab is selected, and when the app has changed under it. */
+  /** Runs when the tab is selected, and when the app has changed. */
   refresh(): unknown;
-  /** A build has begun or ended. */
+  /** A build has started or ended. */
   onBuild?(): void;
 }
 

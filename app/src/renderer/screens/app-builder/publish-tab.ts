@@ -1,4 +1,4 @@
-// Where an app lives on the web, and the version that is live there.
+// The addresses of an app on the web, and its published version.
 import { route } from '../../../shared/platform-path.ts';
 import { appInfo } from '../../shared/app-info.ts';
 import { isAsShown } from '../../controls/as-shown.ts';
@@ -52,7 +52,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
     const line = h('.ns-row.ns-end', go);
     paintButton = () => {
       go.disabled = app.isBuilding;
-      // a disabled button hears no pointer, so its line tells why
+      // disabled buttons show no tooltip, so the row around them has it
       if (app.isBuilding) line.dataset.tip = t('cr_st_publish_busy');
       else delete line.dataset.tip;
     };
@@ -143,7 +143,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
     return row;
   }
 
-  /** Publishing takes the files as they are saved. */
+  /** Publishing takes the saved files only, so unsaved edits are asked about. */
   async function mayLeaveOutEdits() {
     const paths = unsavedEdits(ctx, app.id).ids();
     const text = t('cr_st_publish_unsaved', { files: paths.map(isolated).join(', ') });
@@ -154,7 +154,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
     if (!(await mayLeaveOutEdits()) || app.isBuilding) return;
     let version: string;
     try {
-      // another version may be live by now, or at another address
+      // meanwhile a colleague may have published another version or changed the address
       const isSeen = await isAsShown(view.node, { seen, read: load, show: (now) => view.repaint(now) });
       if (!isSeen) return toast(t('seen_changed'), 'error');
       version = await app.routes.publish();

@@ -1,5 +1,5 @@
-// All that the app builder asks of the platform, and the records it makes of the answers. Each call names the app that it
-// is about, so an answer or a change never reaches another one.
+// The app builder's routes, and the records made from the answers. Each call names its app, so that switching apps
+// can't mix them up.
 import { route, type Route } from '../../../shared/platform-path.ts';
 import type { HeaderValues, Method } from '../../../shared/records/screen.ts';
 import { asRecord, asText, listIn } from '../host/index.ts';
@@ -12,9 +12,9 @@ export interface ListedApp {
 
 export interface BuildMessage {
   role: 'user' | 'assistant';
-  /** As the history of a request repeats it. */
+  /** The text as the history of a request repeats it. */
   content: string;
-  /** As the owner reads it. */
+  /** The text as the owner reads it. */
   shown: string;
 }
 
@@ -29,7 +29,7 @@ export interface OpenFile {
   path: string;
   content: string;
   type: string;
-  /** Deleted since it was opened. */
+  /** Deleted elsewhere since it was opened. */
   isGone?: boolean;
 }
 
@@ -39,7 +39,7 @@ export interface BuildRequest {
   history: BuildMessage[];
   /** Only with the first request of a new app. */
   style?: { id: string; palette: unknown };
-  /** One that is sent twice under the same id is carried out once. */
+  /** The platform carries out requests with the same id only once. */
   requestId: string;
 }
 
@@ -84,7 +84,7 @@ export function appRoutes(ctx: MakingContext, appId: string) {
       const { job_id, app_id } = asRecord(await ask('SET', route`/api/generate/start-job`, body, headers));
       return { jobId: asText(job_id), appId: asText(app_id) };
     },
-    /** Empty when none is under way. */
+    /** The running build's id; empty if there is none. */
     async activeBuild() {
       const { job_id, id } = asRecord(await get(route`/api/generate/active-job`));
       return asText(job_id) || asText(id);
@@ -142,7 +142,7 @@ export function appRoutes(ctx: MakingContext, appId: string) {
   };
 }
 
-/** Nothing when the answer has no list of messages. */
+/** Undefined when the answer has no list of messages. */
 function readMessages(answer: unknown): BuildMessage[] | undefined {
   const { messages } = asRecord(answer);
   if (!Array.isArray(messages)) return undefined;
@@ -155,14 +155,14 @@ function readMessages(answer: unknown): BuildMessage[] | undefined {
   });
 }
 
-/** A text, a record with one, or a list of such parts. */
+/** `content` may be a text, a record with a `text`, or a list of these. */
 function textOf(content: unknown): string {
   if (Array.isArray(content))
     return content.map((part) => textOf(Array.isArray(part) ? '' : part)).join('\n');
   return typeof content === 'string' ? content : asText(asRecord(content).text);
 }
 
-/** However the tree nests its folders. */
+/** Finds the files at any depth of the tree. */
 function filePaths(tree: unknown): string[] {
   const found: string[] = [];
   const open = [tree];

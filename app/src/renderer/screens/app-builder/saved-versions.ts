@@ -1,8 +1,8 @@
-// What a saved version's stored line says: the builder's answer to a request, or what an outside tool was about to change.
-// An outside tool may save many within a minute, and those are one entry.
+// Reads a saved version's stored line: the builder's answer to a request, or what an outside tool was about to change.
+// An outside tool may save many versions within a minute; these are grouped to one entry.
 import type { AppSnapshot } from './routes.ts';
 
-/** Neighbours of a run of outside changes are no further apart. */
+/** The longest gap between two outside changes of one group. */
 const BURST_GAP_MS = 150_000;
 
 export type VersionKind =
@@ -28,11 +28,11 @@ export type VersionKind =
 
 export interface VersionDescription {
   kind: VersionKind;
-  /** What changed, or the request's sentence. Often empty. */
+  /** What changed, or the first sentence of a request's answer. Often empty. */
   target: string;
   /** An outside tool made the change. */
   external?: true;
-  /** What a set of changes says of itself. */
+  /** The description of a set of changes. */
   note?: string;
 }
 
@@ -44,7 +44,7 @@ export interface VersionItem {
 
 export interface VersionEntry {
   key: string;
-  /** Newest first; several are a run of outside changes. */
+  /** Newest first. Several items are a group of outside changes. */
   items: VersionItem[];
   last: VersionItem;
   first: VersionItem;
@@ -62,7 +62,7 @@ export function versionSentence(text: string, limit = 140): string {
   return sentence.length > limit ? `${sentence.slice(0, limit - 1).trimEnd()}…` : sentence;
 }
 
-/** The first that fits decides. Its group, if it has one, is what changed. */
+/** The first match counts. Its capture group names what changed. */
 const outside: [line: RegExp, kind: VersionKind][] = [
   [/^MCP before file (?:write|patch|restore)\b/, 'file'],
   [/^MCP before file rename\b/, 'rename'],
@@ -113,7 +113,7 @@ function describeFile(path: string): VersionDescription {
   return is('file', name || path);
 }
 
-/** Both newest first. */
+/** Takes and answers the newest first. */
 export function groupVersions(
   snapshots: AppSnapshot[],
   toDate: (timestamp: string) => Date | null,
@@ -133,7 +133,7 @@ function isOneRun(before: VersionItem | undefined, item: VersionItem) {
   return Math.abs(before.date.getTime() - item.date.getTime()) <= BURST_GAP_MS;
 }
 
-/** What a run touched: names, each once, and how many images and other files. */
+/** The names of what a group changed, without duplicates, and the numbers of images and other files. */
 export function burstParts(items: VersionItem[]) {
   const parts = {
     pages: [] as string[],

@@ -1,4 +1,4 @@
-// What was said about an app. A message that hasn't changed keeps its node, and what is selected in it.
+// The messages of the conversation. Unchanged messages keep their nodes, and with them the owner's text selection.
 import { md } from '../../shared/screen-markdown/md.ts';
 import { fill, h } from '../host/index.ts';
 import { errorNote } from '../kits/making/index.ts';
@@ -26,7 +26,7 @@ export function threadView() {
     node: h('div', trouble, list, empty),
     show,
     wait: (waiting: HTMLElement) => void fill(empty, waiting),
-    /** Over the messages that stand there. */
+    /** Shows the failure above the messages. */
     fail(failure: unknown, retry: () => unknown) {
       fill(trouble, errorNote(failure, retry, t('cr_st_chat_failed')));
       fill(empty);

@@ -1,4 +1,4 @@
-// Saved versions as a person reads them: what changed, on which day, at what time. The dates are in the window's language.
+// Saved versions in words: what changed, on which day and at what time, in the window's language.
 import { serverDate } from '../../shared/platform-time.ts';
 import { fmtDate } from '../host/index.ts';
 import {
@@ -12,7 +12,7 @@ import { t } from './words.ts';
 
 const DAY_MS = 86_400_000;
 
-/** Newest first. The app's first version says that it is that. */
+/** Newest first. The app's first version is marked as its start. */
 export function entriesOf(snapshots: AppSnapshot[]): VersionEntry[] {
   const entries = groupVersions(snapshots, (timestamp) => {
     const date = serverDate(timestamp);
@@ -24,7 +24,7 @@ export function entriesOf(snapshots: AppSnapshot[]): VersionEntry[] {
   return entries;
 }
 
-/** These name what they changed, and without a name say less. */
+/** Titles of these kinds include the name; without one, a general title is used. */
 const NAMED = ['page', 'component', 'image', 'table', 'tableNew', 'records', 'function', 'file'];
 
 export function titleOf({ kind, target }: VersionDescription): string {
@@ -58,6 +58,6 @@ export function touched({ pages, components, tables, images, other }: ReturnType
     .join(' · ');
 }
 
-/** What a search looks through. */
+/** The text that the search looks in. */
 export const textOfEntry = ({ items }: VersionEntry) =>
   items.map(({ what, snap }) => `${titleOf(what)} ${snap.summary}`.toLowerCase()).join('\n');

@@ -1,19 +1,19 @@
-// What the owner has typed into an app's files and not saved yet.
+// Unsaved edits in an app's files.
 import { route } from '../../../shared/platform-path.ts';
 import { copiesIn } from '../../controls/working-copy.ts';
 import type { MakingContext } from '../kits/making/index.ts';
 
 export interface Edit {
   text: string;
-  /** What the file held when the owner began. */
+  /** The file's text when the owner began to edit. */
   base: string;
 }
 
-/** By the paths of the files. */
+/** The edits, by file path. */
 export const unsavedEdits = ({ host }: Pick<MakingContext, 'host'>, appId: string) =>
   copiesIn<Edit>((path) => host.copyOf('file', `${appId}/${path}`, route`/api/apps/${appId}`), host.onLeave);
 
-/** A text area turns every line end into a plain one; the file gets its own back. */
+/** A text area turns every line end into a plain one; `asInFile` restores the file's own. */
 export const asTyped = (content: string) => content.replace(/\r\n?/g, '\n');
 export const asInFile = (text: string, { content }: { content: string }) =>
   /\r\n/.test(content) ? text.replaceAll('\n', '\r\n') : text;

@@ -1,4 +1,4 @@
-// The saved versions of an app by days, and the way back to each.
+// The saved versions of an app by day, each with a button to restore it.
 import { nearEnd } from '../../shared/long-list.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
 import { emptyNote, fill, h, loadedView, readFailure } from '../host/index.ts';
@@ -10,25 +10,25 @@ import { dayKey, dayTitle, entriesOf, textOfEntry, timeOf, titleOf, touched } fr
 import { t } from './words.ts';
 
 interface Around {
-  /** The app is another one now; so is its conversation, of which `left` is known already. */
+  /** A restore changes the app and its conversation. `left` holds the remaining messages, if the answer had them. */
   onRestored(left: BuildMessage[] | undefined): Promise<void>;
 }
 
-/** An entry with what a search looks through. Its node is built when it is first shown. */
+/** An entry with its search text. `node` is built when it is first shown. */
 interface Row {
   entry: VersionEntry;
   text: string;
   node?: HTMLElement;
 }
 
-/** More follow when the owner comes near the end: a thousand rows would take too long to lay out. */
+/** More rows are added as the owner scrolls: laying out a thousand takes too long. */
 const AT_ONCE = 30;
 
 export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Around): TabView {
   const list = h('ul.studio-versions');
   const nothing = h('p.empty', { role: 'status', hidden: true }, t('w:studio.set.noResults'));
   const content = h('div', list, nothing);
-  /** The runs whose steps are shown. */
+  /** Keys of the groups whose steps are shown. */
   const open = new Set<string>();
   let rows: Row[] = [];
   let found: Row[] = [];
@@ -74,7 +74,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
     nothing.hidden = found.length > 0;
   }
 
-  /** Rows that stand there already stay: laying them out again costs more than all else. */
+  /** Rows already in the list aren't moved: laying them out again is the slowest part. */
   function showMore(count = AT_ONCE) {
     shown = Math.min(shown + count, found.length);
     const nodes = found.slice(0, shown).flatMap((row, at) => {
@@ -168,7 +168,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
   function paintButtons() {
     for (const restoring of list.querySelectorAll<HTMLButtonElement>('.studio-restore')) {
       restoring.disabled = app.isBuilding;
-      // a disabled button hears no pointer, so its line tells why
+      // disabled buttons show no tooltip, so the row around them has it
       const line = restoring.parentElement!;
       if (app.isBuilding) line.dataset.tip = t('w:studio.set.ver.busy');
       else delete line.dataset.tip;

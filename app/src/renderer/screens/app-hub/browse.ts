@@ -1,4 +1,4 @@
-// The hub in figures, and everybody's open tenders.
+// The hub's statistics, and all open tenders.
 import { button } from '../../shared/element.ts';
 import { rowsAnew } from '../../shared/long-list.ts';
 import { joined } from '../../words/figures.ts';
@@ -25,7 +25,7 @@ export function browseSection(hub: Hub, onCount: (count: number) => void): Loade
   const tiles = h('.app-hub-tiles', tilesOf());
 
   function load() {
-    // the list says when the platform is away, and its retry brings the figures too
+    // a failure is ignored: the list below reports it, and its retry reads the statistics too
     ctx.cached('stats', routes.stats, (stats) => fill(tiles, tilesOf(stats))).catch(() => {});
     return routes.openTenders();
   }
@@ -51,7 +51,7 @@ export function browseSection(hub: Hub, onCount: (count: number) => void): Loade
   return { ...list, node: h('.app-hub-browse', h('p.muted', t('acc_hub_intro')), tiles, list.node) };
 }
 
-/** Before the first answer the tiles only keep their room. */
+/** Before the first answer, empty tiles reserve the space. */
 const tilesOf = (stats?: AppHubStats) => [
   tile(stats?.total_tenders, t('acc_hub_stat_total')),
   tile(stats?.open_tenders, t('acc_hub_stat_open')),

@@ -4,13 +4,13 @@ import type { AppTender } from './tenders.ts';
 
 export type Section = 'browse' | 'create' | 'mine' | 'proposals';
 
-/** What the sections and the sheet have of the whole screen. */
+/** What the sections and the tender's sheet may use of the screen. */
 export interface Hub {
   ctx: ScreenContext;
   routes: ReturnType<typeof hubRoutes>;
-  /** Leads to a section, and takes the focus along. */
+  /** Selects a section and focuses its tab. */
   goTo(section: Section): void;
   openTender(tender: AppTender): void;
-  /** After a change: no list keeps what it showed or remembered. */
+  /** Call after a change: reloads every list and forgets remembered answers. */
   changed(): void;
 }

@@ -1,4 +1,4 @@
-// The App Hub: owners post tenders for apps they want built, others answer them, and a winner is chosen.
+// The App Hub: owners post tenders for apps that they want built, others send proposals, and the owner chooses one.
 import './app-hub.css';
 import { h, type LoadedView, type MountedScreen, type ScreenContext } from '../host/index.ts';
 import { tabs } from '../kits/account/index.ts';
@@ -13,7 +13,7 @@ import { t } from './words.ts';
 export { words } from './words.ts';
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
-  /** Those that were painted. */
+  /** The lists of the tabs opened so far. */
   const lists = new Map<string, LoadedView>();
   const browseLabel = new Text(t('acc_hub_tab_browse'));
   let isNew = false;
@@ -50,7 +50,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     },
   });
 
-  /** Others answer and choose while the owner looks elsewhere. */
+  /** Reloads a tab when it is selected again: others may have answered or chosen meanwhile. */
   function onSelect({ id }: { id: string }) {
     if (!isNew && id !== 'browse') void lists.get(id)?.reload();
     isNew = false;

@@ -1,4 +1,4 @@
-// The tenders that the owner has posted, and the proposals that they have sent.
+// The owner's tenders, and the proposals they have sent.
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { rowsAnew } from '../../shared/long-list.ts';

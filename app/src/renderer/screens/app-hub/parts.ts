@@ -1,4 +1,4 @@
-// What cards, rows and the sheet say alike.
+// Parts that the cards, the rows and the sheet share.
 import { dollars, joined } from '../../words/figures.ts';
 import { isolate, isolated } from '../../words/isolated.ts';
 import { badge, fmtDate, h, type Child } from '../host/index.ts';
@@ -53,7 +53,7 @@ export const tag = (text: string, ...after: Child[]) => h('span.app-hub-tag', h(
 export const tile = (value: Child, label: string) =>
   h('.app-hub-tile', h('strong', [value]), h('span.ns-faint', label));
 
-/** Not the browser's number field, which makes 250 of "2,50". */
+/** Not a number field: the browser would read "2,50" as 250. */
 export const amountBox = () =>
   h('input', { inputMode: 'decimal', dir: 'ltr', autocomplete: 'off', value: '0' });
 

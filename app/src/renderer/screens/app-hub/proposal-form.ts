@@ -1,4 +1,4 @@
-// The owner's answer to somebody else's tender. Only the price is read here: the platform judges the proposal.
+// The form for a proposal to somebody else's tender. Only the price is checked here; the platform checks the rest.
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileHeld } from '../../controls/held-form.ts';
@@ -87,6 +87,6 @@ function appChoice({ ctx, routes }: Hub, offered: () => unknown) {
     choice.value = apps.some(({ id }) => id === chosen) ? chosen : '';
     offered();
   }
-  ctx.cached('apps', routes.myApps, paint).catch(() => {}); // a proposal needs no app
+  ctx.cached('apps', routes.myApps, paint).catch(() => {}); // the app is optional
   return choice;
 }

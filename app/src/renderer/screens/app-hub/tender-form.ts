@@ -1,4 +1,4 @@
-// A new tender. It goes out to everybody, so only its button posts it, never the Enter key in a box.
+// The form for a new tender. Only its button posts it, not the Enter key, because everybody sees a tender.
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileHeld } from '../../controls/held-form.ts';
 import { keepFields } from '../../controls/kept-fields.ts';

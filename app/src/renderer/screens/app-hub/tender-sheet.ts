@@ -1,4 +1,4 @@
-// One tender with its proposals: others answer it here, and its owner chooses the winner.
+// One tender with its proposals: others add theirs, and the owner chooses one.
 import { isWebAddress } from '../../../shared/web-address.ts';
 import { isAsShown } from '../../controls/as-shown.ts';
 import { busyButton } from '../../controls/busy-button.ts';
@@ -52,7 +52,7 @@ export function openTenderSheet(hub: Hub, box: HTMLElement, listed: AppTender) {
     const formPlace = h('div', { hidden: true });
     const toggle = button('primary', t('acc_hub_submit_open'), () => showForm(!!formPlace.hidden));
 
-    /** A closed form keeps what was typed. */
+    /** Hiding the form keeps what was typed. */
     function showForm(isShown: boolean) {
       if (isShown && !formPlace.firstChild) formPlace.append(proposalForm(hub, listed.id, sent));
       formPlace.hidden = !isShown;
@@ -62,7 +62,7 @@ export function openTenderSheet(hub: Hub, box: HTMLElement, listed: AppTender) {
       (isShown ? formPlace.querySelector('input') : toggle)?.focus();
     }
 
-    /** The form goes at once: it must not send again while the tender is read. */
+    /** Removes the form at once, so that it can't be sent twice while the tender is read again. */
     function sent() {
       showForm(false);
       fill(formPlace);
@@ -102,7 +102,7 @@ export function openTenderSheet(hub: Hub, box: HTMLElement, listed: AppTender) {
     );
   }
 
-  /** It may have been changed since, its price too. Whether it can still be chosen is the platform's to say. */
+  /** Whether the proposal, and its price, is still as shown. The platform checks whether it can still be chosen. */
   function isAsSeen(proposal: TenderProposal) {
     let tender: AppTender | undefined;
     const offerOf = ({ title, description: about, price: sum, demo_url }: TenderProposal) => ({

@@ -3,7 +3,7 @@ import { listIn } from '../host/readers.ts';
 import { mayChoose, mayPropose, readProposal, readTender } from './tenders.ts';
 
 test.each([
-  // the tender's state, whether it is the owner's, the proposal's state; then: may propose, may choose
+  // state of the tender, whether the owner posted it, state of the proposal; expected: may propose, may choose
   ['open', false, 'submitted', true, false],
   ['open', true, 'submitted', false, true],
   ['selecting', false, 'submitted', false, false],

@@ -12,13 +12,13 @@ export function readTender(answer: unknown) {
   return {
     ...readShared(tender),
     features: asList(tender.features).map(asText),
-    /** 0 leaves it open. */
+    /** 0 means open to offers. */
     budget: asNumber(tender.budget),
-    /** A day without a time. */
+    /** A date without a time. */
     deadline: asText(tender.deadline),
     creator_name: asText(tender.creator_name),
     proposal_count: asNumber(tender.proposal_count ?? proposals.length),
-    // only a tender that was asked for by itself has these two
+    // only the answer for a single tender has these two
     is_owner: !!tender.is_owner,
     proposals,
   };
@@ -32,7 +32,7 @@ export function readProposal(answer: unknown) {
     demo_url: asText(proposal.demo_url),
     proposer_type: asText(proposal.proposer_type),
     proposer_name: asText(proposal.proposer_name),
-    // only in the list of the owner's own proposals
+    // only the list of the owner's own proposals has these two
     tender_title: asText(proposal.tender_title),
     tender_budget: asNumber(proposal.tender_budget),
   };
@@ -64,5 +64,5 @@ export const mayPropose = ({ status, is_owner }: AppTender) => status === 'open'
 export const mayChoose = (tender: AppTender, proposal: TenderProposal) =>
   tender.is_owner && tender.status !== 'completed' && proposal.status === 'submitted';
 
-/** What stands in a box for a budget or a price. An empty one is 0. */
+/** Reads the text of a budget or price box. An empty one is 0. */
 export const amountOf = (typed: string) => (typed.trim() ? readAmount(typed) : 0);

@@ -4,7 +4,7 @@ import type { BrainRoutes, LibraryAnswer } from './routes/index.ts';
 
 export type ScreenTab = 'notebooks' | 'meetings' | 'record';
 
-/** A notebook as far as its opener knows it. */
+/** The id and title of a notebook, which are known before it is read. */
 export interface NotebookLink {
   id: string;
   title: string;
@@ -12,25 +12,25 @@ export interface NotebookLink {
 
 export interface Brain {
   ctx: ScreenContext;
-  /** What sheets cover. */
+  /** The element that sheets cover. */
   box: HTMLElement;
   routes: BrainRoutes;
   library: {
-    /** Of the last answer; empty before it. */
+    /** The library as last read; empty before that. */
     held: LibraryAnswer;
-    /** The folder on view; empty at the top. */
+    /** The id of the open folder; empty at the top level. */
     folder: string;
     reload(): Promise<void>;
   };
-  /** Owners who see what questions cost. It is known once a notebook was opened. */
+  /** Whether the owner is an administrator, who sees what questions cost. Known once a notebook was opened. */
   administrator: { is: boolean };
   openNotebook(notebook: NotebookLink): void;
-  /** Does nothing when another notebook is open. */
+  /** Updates the title if this notebook is open. */
   notebookRenamed(notebook: NotebookLink): void;
   notebookDeleted(id: string): void;
   show(tab: ScreenTab): void;
-  /** Shows or hides the note about a recording that waits to be saved. */
+  /** Shows the note about an unsaved recording, or hides it when there is none. */
   offerRecording(): void;
-  /** Runs an act of the owner. A failure becomes a toast, and the answer false. */
+  /** Runs `act`. A failure is shown as a toast, and the answer is false. */
   attempt(act: () => unknown): Promise<boolean>;
 }

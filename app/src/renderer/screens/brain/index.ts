@@ -24,7 +24,6 @@ export { words } from './words.ts';
 
 interface View {
   node: HTMLElement;
-  /** Reads its data again. */
   reload?(): unknown;
   enter?(): void;
   leave?(): void;
@@ -80,7 +79,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     ({ id }) => void choose(id),
   );
 
-  /** The recorder keeps its place while it runs, unless the owner gives the recording up. */
+  /** Answers whether the recorder may be left. During a recording the owner has to agree to discard it. */
   async function mayLeaveRecorder() {
     if (notebook || tab !== 'record' || !recorder.isBusy()) return true;
     markTab('record');
@@ -93,7 +92,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     if (wanted === 'record' || (await mayLeaveRecorder())) go(wanted);
   }
 
-  /** A screen of its own. It only looks like a tab: the arrow keys would leave this one. */
+  /** Opens another screen. The button only looks like a tab: if it were one, the arrow keys would leave this screen. */
   async function openContracts() {
     if (await mayLeaveRecorder()) void ctx.window.openScreen('contracts');
   }
@@ -112,7 +111,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     if (!isSame) stand(viewOf(tab));
   }
 
-  /** Each keeps what the owner has done in it, and where it was scrolled to. */
+  /** Replaces the view on display. Each view keeps its state and its scroll position. */
   function stand(next: View, isNew = false) {
     scrolled.set(view, root.scrollTop);
     const hadFocus = body.contains(document.activeElement);
@@ -121,7 +120,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     fill(body, next.node);
     root.scrollTop = scrolled.get(next) ?? 0;
     next.enter?.();
-    // what was pressed has gone
+    // the focused button was in the old view
     if (hadFocus && !body.contains(document.activeElement)) body.focus({ preventScroll: true });
     if (!isNew) void next.reload?.();
   }
@@ -133,7 +132,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     stand(notebook, true);
   }
 
-  /** With a notebook open no tab is selected, but the row can still be reached by keyboard. */
+  /** While a notebook is open no tab is selected, but the last one can still be reached with the Tab key. */
   function markTab(id: ScreenTab | '') {
     for (const button of bar.node.querySelectorAll<HTMLElement>('[role=tab]')) {
       button.ariaSelected = String(button.dataset.tab === id);
@@ -164,7 +163,9 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     );
   }
 
-  /** Files pasted anywhere but in a text belong to what is on view. The chat would take them next. */
+  /**
+   * Files pasted outside a text field go into the open notebook or the library. Otherwise the chat would attach them.
+   */
   function onPaste(event: ClipboardEvent) {
     const files = [...(event.clipboardData?.files ?? [])];
     const isTyping = document.activeElement?.matches('input, textarea, [contenteditable]');

@@ -1,4 +1,4 @@
-// The room around one conversation after the other: its head, the conversation and the work beside it.
+// The frame of the build room: its head, the open conversation, and the work panel beside it.
 import { fill, h } from '../host/index.ts';
 import { button } from '../kits/making/index.ts';
 import { composer } from './chat/composer.ts';
@@ -18,7 +18,7 @@ import type { Room } from './room.ts';
 import type { Ways } from './ways.ts';
 import { t } from './words.ts';
 
-/** Below it, the work takes the place of the conversation. */
+/** In a narrower room, the work panel replaces the conversation. */
 const ROOM_FOR_BOTH = 760;
 
 interface Open {
@@ -129,7 +129,7 @@ export function roomFrame(room: Room): HTMLElement {
     paint();
   }
 
-  /** The same list as long as nothing has changed. */
+  /** The latest list of results, reused while the cards and the workspace are the same. */
   let listed: { cards: unknown; workspace: unknown; results: ReturnType<typeof listResults> } | undefined;
   function resultsOf(of: Open | undefined) {
     if (!of) return [];

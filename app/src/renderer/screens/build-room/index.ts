@@ -1,4 +1,4 @@
-// The build room: one conversation with the platform's own builder, with its work and results beside it.
+// The build room: conversations with the platform's own builder, with its work and results beside them.
 import './workroom.css';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { fill, h, readFailure } from '../host/index.ts';

@@ -1,4 +1,4 @@
-// The folders of a drive, with a search, and the choice of files made in them.
+// Google Drive's folders with a search, to choose files for an import.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -25,7 +25,7 @@ export function driveBrowser(
   const begin = life.newest();
   let path = [{ id: '', name: t('my_drive') }];
   let search = '';
-  /** Of the files on view. */
+  /** The tick boxes of the files shown, by file id. */
   const ticks = new Map<string, HTMLInputElement>();
 
   const steps = h('nav.brain-path', { ariaLabel: t('folder_path') });
@@ -46,7 +46,7 @@ export function driveBrowser(
     void list();
   }
 
-  /** `leftOut` stays until the choice changes. */
+  /** `leftOut` says which files of a folder didn't fit. It is shown until the choice changes. */
   function showChoice(leftOut = '') {
     for (const [id, tick] of ticks) tick.checked = choice.has(id);
     const n = choice.ids().length;
@@ -66,7 +66,7 @@ export function driveBrowser(
     return list();
   }
 
-  /** The first page of the folder on view, or the one that follows. */
+  /** Reads the first page of the open folder, or the page that the token `page` stands for. */
   async function list(page = '') {
     const isWanted = begin();
     if (!page) fill(rows, h('li', loadingNote()));

@@ -1,8 +1,8 @@
-// The files chosen for one import, in the order in which they were chosen, and the gathering of a whole folder.
+// The files chosen for one import, in the order of choosing. A whole folder can be added at once.
 import type { DriveItem, DriveListing, DrivePage } from '../routes/index.ts';
 
 const DEEPEST = 5;
-/** Beyond it no further folder is opened, whatever an import may take. */
+/** Adding a folder stops at this many files, even if an import may hold more. */
 const ENOUGH = 1000;
 const PAGE = 100;
 
@@ -16,7 +16,10 @@ export function driveChoice(most: number) {
     return true;
   }
 
-  /** Takes what can be imported of the folder and of those up to five levels below it. False when that wasn't all. */
+  /**
+   * Adds the importable files of a folder and of up to five levels below it. Answers false if it stopped because the
+   * choice is full.
+   */
   async function gather(folder: string, list: (wanted: DriveListing) => Promise<DrivePage>) {
     const entered = new Set<string>();
     let isAll = true;
@@ -25,7 +28,7 @@ export function driveChoice(most: number) {
       if (depth > DEEPEST || entered.has(folder) || !isAll) return;
       entered.add(folder);
       const pages = new Set<string>();
-      // a page that leads back to an earlier one is the last
+      // stop when a page leads back to an earlier one
       for (let page = ''; !pages.has(page);) {
         pages.add(page);
         const { files, next } = await list({ folder, page, size: PAGE });

@@ -1,4 +1,4 @@
-// Files of the owner's Google Drive on their way into a notebook.
+// The sheet that imports files from the owner's Google Drive into a notebook.
 import { newIn } from '../../../shared/unanswered.ts';
 import { fill, h, loadedView } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
@@ -53,7 +53,7 @@ export function openDrive(brain: Brain, book: Book) {
       followImport(brain, batch, life, body, book.reload);
     });
 
-  // what has arrived by then shows in the notebook
+  // show in the notebook what was imported so far
   void sheet.closed.then(book.reload);
   fill(body, view.node);
 }

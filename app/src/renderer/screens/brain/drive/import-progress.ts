@@ -8,7 +8,7 @@ const POLL_MS = 1600;
 const FAILURES_TOLD = 5;
 const final = ['ready', 'failed', 'partial_failed'];
 
-/** Shows how an import goes until it is over, then runs `onEnd`. */
+/** Shows the progress of an import until it ends, then runs `onEnd`. */
 export function followImport(
   { routes }: Brain,
   batch: string,

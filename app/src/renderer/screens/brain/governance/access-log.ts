@@ -1,4 +1,4 @@
-// Who touched which notebook: people, apps and agents.
+// The log of who used which notebook: people, apps and agents.
 import { choiceButtons } from '../../../controls/choice-buttons.ts';
 import { button } from '../../../shared/element.ts';
 import { joined } from '../../../words/figures.ts';
@@ -10,7 +10,7 @@ import { has, t } from '../words.ts';
 
 const actors = ['all', 'user', 'app', 'agent'] as const;
 
-/** Of one notebook; of all without one. */
+/** Shows one notebook's log, or without an id the log of all. */
 export function openAccessLog({ ctx, box, routes }: Brain, notebook = '') {
   const list = h('div');
   const chips = choiceButtons({ class: 'segmented', name: () => t('show_only') }, actors, (actor) =>

@@ -1,4 +1,4 @@
-// The sources of all notebooks that the platform couldn't read.
+// The sources, of all notebooks, that the platform failed to process.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { panelRow, panelRows } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';

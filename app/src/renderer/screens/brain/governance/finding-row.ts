@@ -2,7 +2,7 @@ import { arrow, formatNumber } from '../../../words/figures.ts';
 import { h } from '../../host/index.ts';
 import type { Finding } from '../routes/index.ts';
 
-/** A passage and what will stand in its place. One that can't be replaced is only shown. */
+/** A found passage with its replacement. If it can't be masked, its tick box is disabled. */
 export function findingRow(finding: Finding, ticked: Set<string>) {
   const { id, category, snippet, replacement, confidence, occurrences, reason, canApply } = finding;
   const tick = h('input', { type: 'checkbox', checked: ticked.has(id), disabled: !canApply });

@@ -1,4 +1,4 @@
-// Masks what nobody should read, in one source or in several. The platform finds the passages, the owner chooses.
+// Masks sensitive passages in one or several sources: the platform finds them, the owner chooses which to mask.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { button } from '../../../shared/element.ts';
@@ -64,7 +64,7 @@ export function openMasking(brain: Brain, book: Book, sources: Source[]) {
 
   async function search(how: Search) {
     const isWanted = begin();
-    // a scan keeps the originals or not as it was told at its start
+    // a scan keeps the setting with which it was started
     keepOriginal.disabled = !single;
     fill(result, waiting(t('scanning')));
     try {

@@ -1,4 +1,4 @@
-// What is masked in every new source of a notebook, without being asked.
+// The rules by which the platform masks new sources of a notebook automatically.
 import { button } from '../../../shared/element.ts';
 import type { Values } from '../../../controls/kept-fields.ts';
 import { saveOver } from '../../../controls/save-over.ts';
@@ -47,7 +47,7 @@ export function openPolicy({ ctx, box, routes, attempt }: Brain, notebook: strin
     certainty.value = String(policy.min_confidence);
     const save = h('button.primary', { type: 'submit' }, t('save'));
 
-    /** All of it goes out: what a colleague has changed meanwhile stays. */
+    /** A save replaces the whole policy, so it first merges in what a colleague has changed meanwhile. */
     const send = () =>
       attempt(async () => {
         const saved = await saveOver<Values, unknown>(kept, {

@@ -1,4 +1,5 @@
-// What was asked of a notebook and what it cost. Whoever gets an answer here is an administrator.
+// The questions asked of a notebook and their cost. Only administrators get an answer here, so an answer shows that the
+// owner is one.
 import { formatNumber, joined } from '../../../words/figures.ts';
 import { fill, fmtDate, h } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
@@ -26,7 +27,7 @@ export function queryLogList({ logs }: TabParts): TabView {
   const show = () => fill(node, logs.list.length ? logs.list.map(logRow) : h('p.empty', t('no_logs')));
   return {
     node,
-    /** What was asked since the notebook was opened comes a moment later. */
+    /** Shows the known questions at once, then reads newer ones. */
     enter() {
       show();
       const { list } = logs;

@@ -35,7 +35,7 @@ export function readerList({ brain, book }: TabParts): TabView {
   let isFirst = true;
   return {
     node: view.node,
-    /** Read again each time the tab is opened. */
+    /** Reloads when the tab is selected again. */
     enter() {
       if (!isFirst) void view.reload();
       isFirst = false;

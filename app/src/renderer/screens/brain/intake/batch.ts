@@ -1,4 +1,4 @@
-// Many files, one after the other, each with a line that tells how it goes.
+// Uploads several files one by one, each with its own progress line.
 import { holdWork, releaseWork, type UnsavedWork } from '../../../shared/unsaved-work.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
@@ -11,7 +11,7 @@ import { uploadFile, type Upload } from './upload.ts';
 
 export interface ProgressRow {
   node: HTMLElement;
-  /** The share from 0 to 1. Without a text the line keeps the one it has. */
+  /** `share` is from 0 to 1. Without `text` the line keeps its text. */
   set(share: number, text?: string): void;
   fail(text: string): void;
 }
@@ -36,7 +36,7 @@ export function progressRow(name: string): ProgressRow {
   };
 }
 
-/** The files to send, of all that were given. More than one are asked about first, and whatever stays out is told. */
+/** Answers the files to send. Asks first if there are several, and says how many are left out and why. */
 export async function confirmBatch(
   ctx: ScreenContext,
   { files: given, unreadable }: GivenFiles,
@@ -67,7 +67,7 @@ export async function confirmBatch(
 
 export type Send = (file: File, upload: (to: Omit<Upload, 'file'>) => Promise<UploadAnswer>) => Promise<void>;
 
-/** It goes on after the leave, and the window's end asks about it. `send` tells a failure itself. */
+/** Continues after the screen is left; closing the window asks about it. `send` reports its own failures. */
 export async function sendOneByOne({ ctx, routes }: Brain, files: File[], send: Send) {
   const work: UnsavedWork = { name: ctx.title, waits: true, kind: 'coming' };
   holdWork(work);

@@ -1,4 +1,4 @@
-// Where files are dropped, and chosen by those who don't drag.
+// The area where files are dropped, with buttons to choose files or a folder instead.
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
@@ -30,7 +30,7 @@ export function dropArea(ctx: ScreenContext, { title, hint, onFiles }: DropArea)
 
   const area = h(
     '.brain-drop',
-    // the chat's message box stays away from such a place
+    // keeps the chat's message box from taking files that are dropped here
     { dataset: { dropZone: '' } },
     iconEl('inbox', 20),
     h('.brain-drop-words', h('strong', title), h('span.ns-faint', hint)),

@@ -1,4 +1,4 @@
-// What a drop holds, with the files of its folders.
+// Reads the files of a drop, including those in dropped folders.
 import { isSkipped } from './file-rules.ts';
 
 const MOST = 3000;
@@ -6,11 +6,11 @@ const DEEPEST = 8;
 
 export interface GivenFiles {
   files: File[];
-  /** Those that couldn't be read. */
+  /** How many files couldn't be read. */
   unreadable: number;
 }
 
-/** Call it while the drop is being told: afterwards the browser has forgotten it. */
+/** Call this inside the drop event: afterwards the browser no longer gives access to the entries. */
 export function droppedFiles(drop: DataTransfer): Promise<GivenFiles> {
   const entries = [...drop.items].map((item) => item.webkitGetAsEntry()).filter((entry) => entry !== null);
   if (entries.some((entry) => entry.isDirectory)) return filesBelow(entries);
@@ -41,7 +41,7 @@ async function childrenOf(folder: FileSystemDirectoryEntry) {
   const reader = folder.createReader();
   const all: FileSystemEntry[] = [];
   for (;;) {
-    // it hands them over in batches, the last of which is empty
+    // the browser answers in batches; an empty one ends the folder
     const some = await new Promise<FileSystemEntry[]>((done, fail) => reader.readEntries(done, fail));
     if (!some.length) return all;
     all.push(...some);

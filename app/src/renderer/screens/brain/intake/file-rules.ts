@@ -1,4 +1,4 @@
-// Which files the notebooks take, and how they are cut into pieces and named.
+// Which files notebooks accept, how large files are split, and how files are named.
 
 const SOUND = '.mp3 .mp4 .mpeg .mpga .m4a .wav .webm .ogg .flac .opus .oga .aac .amr .3gp .3ga .wma'.split(
   ' ',
@@ -6,7 +6,7 @@ const SOUND = '.mp3 .mp4 .mpeg .mpga .m4a .wav .webm .ogg .flac .opus .oga .aac 
 export const ACCEPTED = ['.pdf', '.txt', '.md', '.csv', '.tsv', '.docx', ...SOUND];
 
 const MOST_FILES = 200;
-/** The largest file that is sent whole, and the size of every piece but the last. */
+/** Larger files are sent in pieces of this size. */
 export const PIECE = 8 * 1024 * 1024;
 export const LARGEST_DIGESTED = 256 * 1024 * 1024;
 
@@ -14,7 +14,7 @@ export const isAccepted = (name: string) => ACCEPTED.some((ending) => name.toLow
 
 const left = new Set(['node_modules', '__macosx', 'venv', 'dist', 'build']);
 
-/** Of a folder, hidden things and what programs make are left out. */
+/** Whether a path of a dropped folder is left out: hidden files, and folders that programs generate. */
 export const isSkipped = (path: string) =>
   path.split('/').some((part) => part.startsWith('.') || left.has(part.toLowerCase()));
 
@@ -33,23 +33,23 @@ export function batchOf<File extends { name: string }>(given: readonly File[]): 
   };
 }
 
-/** From where to where each piece goes. */
+/** The start and end of each piece. */
 export const piecesOf = (size: number): [number, number][] =>
   Array.from({ length: Math.ceil(size / PIECE) }, (_, at) => [at * PIECE, Math.min(size, (at + 1) * PIECE)]);
 
 export const uploadId = (name: string, now = Date.now(), unique: string = crypto.randomUUID()) =>
   `${now}_${unique}_${name.replace(/[^\w.-]+/g, '_').slice(0, 80)}`;
 
-/** What no file may have in its name becomes "_". */
+/** Replaces characters that file names can't contain. */
 export const asFileName = (name: string) => name.replace(/[\\/:*?"<>|]+/g, '_');
 
-/** Numbers and addresses of people: a notebook may mask them in a text, and nobody would in its name. */
+/** Phone numbers and email addresses. They are left out of names, because a notebook masks them only in texts. */
 const PERSONAL = / ?(?:[\w.+-]+@[\w.-]+|[+(]?\d[\d ()-]{5,}\d)/g;
 const DATE = /^ ?(?:(?:19|20)\d\d(?:-\d\d-\d\d| ?- ?(?:19|20)\d\d)|\d\d-\d\d-\d{4})\b/;
-/** Far more than a name needs, so that typing in a long text stays quick. */
+/** Names are made from the start of a text only, so that typing in a long one stays quick. */
 const BEGINNING = 500;
 
-/** A pasted text's first line, without the dot of a sentence, which an ending follows. */
+/** Suggests a name from a text's first line, without a final dot, because a file ending follows. */
 export function nameOfText(text: string): string {
   const beginning = text.trim().slice(0, BEGINNING);
   const plain = beginning.replace(PERSONAL, (found) => (DATE.test(found) ? found : ''));

@@ -1,4 +1,4 @@
-// Files dropped on the library: each becomes a notebook of its own, which the platform files into a folder.
+// Files dropped on the library: each becomes a notebook, which the platform sorts into a folder.
 import { button } from '../../../shared/element.ts';
 import { h, stepPause } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
@@ -49,7 +49,7 @@ export function homeBatches(brain: Brain, changes: Changes) {
     }
   };
 
-  /** Answers what went wrong, if anything did. */
+  /** Waits until the platform has processed the notebook's sources. Answers what went wrong, or an empty text. */
   async function whenWorkedOn(notebook: string): Promise<string> {
     for (const begun = Date.now(); Date.now() < begun + LONGEST_WAIT_MS;) {
       const sources = await routes.readSources(notebook);

@@ -1,4 +1,4 @@
-// One file on its way into one notebook.
+// Uploads one file into one notebook.
 import type { ScreenContext } from '../../host/index.ts';
 import type { BrainRoutes, UploadAnswer } from '../routes/index.ts';
 import { LARGEST_DIGESTED, PIECE, piecesOf, uploadId } from './file-rules.ts';
@@ -7,7 +7,7 @@ export interface Upload {
   notebook: string;
   file: File;
   onProgress(share: number): void;
-  /** A file that the notebook holds already isn't sent again. */
+  /** Skip the upload if the notebook already holds the file. */
   checkDuplicate?: boolean;
 }
 
@@ -43,7 +43,7 @@ export async function uploadFile(
   return answer;
 }
 
-/** Without a digest or an answer the file is sent. */
+/** Whether the notebook already holds the file. If that can't be found out, the file is sent. */
 async function isThere(routes: BrainRoutes, notebook: string, file: File) {
   try {
     const file_sha256 = await digestOf(file);
@@ -54,7 +54,7 @@ async function isThere(routes: BrainRoutes, notebook: string, file: File) {
   }
 }
 
-/** Empty for a file that is too large to be held whole. */
+/** Empty for files that are too large to hold in memory. */
 async function digestOf(file: File): Promise<string> {
   if (file.size > LARGEST_DIGESTED) return '';
   const digest = await crypto.subtle.digest('SHA-256', await file.arrayBuffer());

@@ -1,4 +1,4 @@
-// What was deleted and can be restored.
+// The bin: deleted notebooks and folders, to restore or to delete for good.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { panelRow, panelRows } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';

@@ -1,4 +1,4 @@
-// A folder or a notebook as a card, with its menu beside it. Cards are dragged into folders.
+// The cards of folders and notebooks, each with a menu. Cards can be dragged into folders.
 import { dragAs, takeDrops } from '../../../controls/dragging.ts';
 import { menuButton, offerMenu, type MenuItem } from '../../../controls/floating-menu.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -11,7 +11,7 @@ const CARD = 'application/json';
 
 type Dragged = { kind: 'kb-item'; type: 'folder' | 'notebook'; id: string };
 
-/** A card that is let go over `zone` moves into the folder; an empty one is the top. */
+/** Cards dropped on `zone` move into `folder`; an empty id is the top level. */
 export function takeCards(zone: HTMLElement, changes: Changes, folder: string) {
   takeDrops(zone, CARD, (data) => {
     const { kind, type, id } = readDragged(data);
@@ -24,7 +24,7 @@ function readDragged(data: string): Partial<Dragged> {
   try {
     return Object(JSON.parse(data));
   } catch {
-    return {}; // a drag of something else
+    return {}; // something else was dragged
   }
 }
 

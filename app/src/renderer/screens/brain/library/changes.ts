@@ -1,4 +1,5 @@
-// What the owner does to notebooks and folders. The platform decides whether a delete goes into the bin; we only say so.
+// Creates, renames, moves and deletes notebooks and folders. Whether a delete goes to the bin is up to the platform;
+// the questions here only say so.
 import { h } from '../../host/index.ts';
 import type { MenuItem } from '../../../controls/floating-menu.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
@@ -11,7 +12,7 @@ import { branches } from './folders.ts';
 interface Named {
   id: string;
   name: string;
-  /** What others call it by now. */
+  /** Reads the current name, which a colleague may have changed. */
   latest(): Promise<string | undefined>;
 }
 
@@ -20,7 +21,7 @@ export type Changes = ReturnType<typeof libraryChanges>;
 export function libraryChanges(brain: Brain) {
   const { ctx, routes, library, attempt } = brain;
 
-  /** `take` gets another name than before, and answers whether it was taken. */
+  /** `take` saves the name and answers whether that worked. It isn't called for an unchanged name. */
   function askName(
     kind: 'notebook' | 'folder',
     title: string,
@@ -94,11 +95,11 @@ export function libraryChanges(brain: Brain) {
   }
 
   const moveNotebook = (id: string, folder: string) => change(() => routes.moveNotebook(id, folder));
-  /** Onto itself it stays. */
+  /** A folder dropped on itself stays where it is. */
   const moveFolder = (id: string, folder: string) =>
     id === folder ? Promise.resolve(false) : change(() => routes.moveFolder(id, folder));
 
-  /** Asks where to. A folder can't go into its own branch. */
+  /** Asks where to move something. `left` is a folder that is being moved: it can't go into its own branch. */
   function chooseFolder(move: (folder: string) => unknown, left = '') {
     const choice = (name: string, id: string, level: number) =>
       h(

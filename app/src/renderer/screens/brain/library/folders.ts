@@ -1,9 +1,9 @@
-// The folders as a tree. The platform's answer may hold a circle or a folder whose parent is gone.
+// The folders as a tree. The platform's list may contain loops, and folders whose parent was deleted.
 import type { Folder, Notebook } from '../routes/index.ts';
 
 const LONGEST_PATH = 20;
 
-/** Folders that form a circle, and those without a parent that is there, are at the top. */
+/** Moves folders that form a loop, or whose parent is missing, to the top level. */
 export function asTree(folders: Folder[]): Folder[] {
   const byId = new Map(folders.map((folder) => [folder.id, folder]));
   function leadsBack(folder: Folder) {
@@ -21,7 +21,7 @@ export function asTree(folders: Folder[]): Folder[] {
   );
 }
 
-/** From the outermost to the folder itself, at most the 20 innermost. */
+/** From the outermost folder to the folder itself; at most the 20 innermost. */
 export function folderPath(tree: Folder[], id: string): Folder[] {
   const path: Folder[] = [];
   for (let at = find(tree, id); at && path.length < LONGEST_PATH; at = find(tree, at.parent_id))
@@ -29,7 +29,7 @@ export function folderPath(tree: Folder[], id: string): Folder[] {
   return path;
 }
 
-/** Every notebook's folder, and above it all that contain it. */
+/** How many notebooks each folder holds, including those in its subfolders. */
 export function countIn(tree: Folder[], notebooks: Notebook[]): Map<string, number> {
   const counts = new Map<string, number>();
   const parents = new Map(tree.map(({ id, parent_id }) => [id, parent_id]));
@@ -39,7 +39,7 @@ export function countIn(tree: Folder[], notebooks: Notebook[]): Map<string, numb
   return counts;
 }
 
-/** Depth first, each with its level, without the branch that begins at `left`. */
+/** All folders depth first, each with its level. The branch of the folder `left` is left out. */
 export function branches(
   tree: Folder[],
   left = '',

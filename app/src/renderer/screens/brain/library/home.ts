@@ -1,4 +1,4 @@
-// The library: folders and notebooks as cards, a search through all of them, and the place where files are dropped.
+// The library: folders and notebooks as cards, a search through all notebooks, and an area to drop files on.
 import { openMenu, type MenuItem } from '../../../controls/floating-menu.ts';
 import { panelSearch } from '../../../controls/panel-search.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -28,7 +28,7 @@ export function libraryHome(brain: Brain, changes: Changes, acts: HomeActs) {
   const { ctx, routes, library } = brain;
   const batches = homeBatches(brain, changes);
 
-  /** As the search compares them; made once for each answer and not at each letter. */
+  /** Titles prepared for the search, once for each answer instead of at each keystroke. */
   let titles: { notebook: Notebook; title: string }[] = [];
 
   const path = h('nav.brain-path', { ariaLabel: t('folder_path') });
@@ -56,7 +56,7 @@ export function libraryHome(brain: Brain, changes: Changes, acts: HomeActs) {
     paint(answer: LibraryAnswer) {
       library.held = { ...answer, folders: asTree(answer.folders) };
       titles = answer.notebooks.map((notebook) => ({ notebook, title: searchable(notebook.title) }));
-      // it may have been deleted elsewhere
+      // the open folder may have been deleted elsewhere
       if (!library.held.folders.some(({ id }) => id === library.folder)) library.folder = '';
       keepingFocus(() => {
         showPath();
@@ -81,7 +81,7 @@ export function libraryHome(brain: Brain, changes: Changes, acts: HomeActs) {
     ];
   }
 
-  /** A notebook whose folder is gone is at the top. */
+  /** A notebook whose folder was deleted is shown at the top level. */
   function placeOf(folder: string) {
     return library.held.folders.some(({ id }) => id === folder) ? folder : '';
   }
@@ -121,7 +121,7 @@ export function libraryHome(brain: Brain, changes: Changes, acts: HomeActs) {
     });
   }
 
-  /** When the card or the step that had it is gone, the open folder's step takes it. */
+  /** If the focused element disappears, the open folder's step in the path gets the focus. */
   function keepingFocus(show: () => void) {
     const hadFocus = [path, listing].some((part) => part.contains(document.activeElement));
     show();

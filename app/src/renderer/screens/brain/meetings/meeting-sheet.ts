@@ -1,4 +1,4 @@
-// What was said in a meeting, and what came of it.
+// A meeting's summary and transcript.
 import { md } from '../../../shared/screen-markdown/md.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import { h, loadedView } from '../../host/index.ts';
@@ -41,7 +41,7 @@ const summaryParts = (summary: MeetingSummary) => [
         h('h3', t(part)),
         h(
           'ul.brain-bullets',
-          { dir: 'auto' }, // the bullets stand where the lines begin
+          { dir: 'auto' }, // puts the bullets on the side where the text begins
           summary[part].map((item) => h('li', item)),
         ),
       ),

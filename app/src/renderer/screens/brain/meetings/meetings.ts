@@ -1,4 +1,4 @@
-// Bots that join the owner's calls, and what they brought back.
+// The bots that join the owner's calls, and the meetings they recorded.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { whileSent } from '../../../controls/held-form.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
@@ -83,7 +83,7 @@ export function meetingsView(brain: Brain) {
         refusal === 'meeting_subscription' && button('tiny-btn', t('see_plans'), seePlans),
       );
       if (!line.checkVisibility()) toast(unfinishedText(t('tab_meetings'), why), 'error');
-      if (isUnsure(failure)) await view.reload(); // it may have joined
+      if (isUnsure(failure)) await view.reload(); // the bot may have been sent all the same
       return false;
     }
   }

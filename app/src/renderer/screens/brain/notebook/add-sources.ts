@@ -1,4 +1,4 @@
-// The ways into a notebook: files, pasted text, a recording, Google Drive.
+// Adds sources to a notebook: files, pasted text, a recording, Google Drive.
 import { button } from '../../../shared/element.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { h } from '../../host/index.ts';
@@ -12,7 +12,7 @@ import { openRecorderSheet } from '../recorder/recorder-sheet.ts';
 import { t } from '../words.ts';
 import type { Book } from './book.ts';
 
-/** Of each notebook the lines of what was sent into it, for as long as the screen is open. */
+/** The progress lines of uploads, by notebook, kept while the screen is open. */
 const sentInto = new WeakMap<Brain, Map<string, HTMLElement>>();
 
 function linesOf(brain: Brain, notebook: string) {
@@ -23,7 +23,7 @@ function linesOf(brain: Brain, notebook: string) {
   return lines;
 }
 
-/** Files into this notebook, also those that are pasted while it is open. Answers whether all of them arrived. */
+/** Uploads files into a notebook. Answers whether all arrived. */
 export async function sendInto(brain: Brain, book: Book, given: GivenFiles) {
   const { ctx } = brain;
   const files = await confirmBatch(ctx, given);
@@ -72,7 +72,7 @@ export function addSources(brain: Brain, book: Book) {
       ],
       async onSubmit() {
         if (!text.value.trim()) return text.focus();
-        dialog.node.close(); // its text is there again if it doesn't arrive
+        dialog.node.close(); // if the upload fails, the text is offered again
         const file = `${asFileName(name.value.trim() || nameOfText(text.value) || 'note')}.txt`;
         const written = new File([text.value.trim()], file, { type: 'text/plain' });
         if (await send({ files: [written], unreadable: 0 })) dialog.kept!.end();
@@ -100,7 +100,7 @@ export function addSources(brain: Brain, book: Book) {
   );
   return {
     node,
-    /** The lines are one list, which stands where the owner looks. */
+    /** Two tabs share one list of progress lines: it moves to the tab being opened. */
     enter: () => lines.append(linesOf(brain, book.id)),
     isInUse: () => lines.firstElementChild?.hasChildNodes() === true,
   };

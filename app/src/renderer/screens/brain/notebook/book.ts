@@ -1,4 +1,4 @@
-// One open notebook: what its tabs show and share. It ends when the owner leaves it, and whatever comes later changes nothing.
+// The state of the open notebook, which its tabs share. After the owner leaves it, late answers change nothing.
 import { isSame } from '../../../controls/working-copy.ts';
 import { lifeOf, loadedView, type Child, type LoadedView } from '../../host/index.ts';
 import type { Brain, NotebookLink } from '../brain.ts';
@@ -7,11 +7,11 @@ import { t } from '../words.ts';
 import { isWorkedOn } from './source-facts.ts';
 
 const POLL_MS = 3000;
-/** Of more sources only the counts are read at each turn, until they change. */
+/** With more sources than this, polling reads only the counts, and the whole notebook once they change. */
 const MOST_READ_WHOLE = 200;
 
 export interface Book extends NotebookLink {
-  /** Like the screen's, but they end with the notebook. */
+  /** Like the screen's own, but ends when the notebook is closed. */
   life: ReturnType<typeof lifeOf>;
   signal: AbortSignal;
   data: NotebookAnswer;
@@ -40,7 +40,7 @@ export function openBook(brain: Brain, notebook: NotebookLink) {
     showSource() {},
   };
 
-  /** `show` is called with each answer that brings something new, and gives what stands there. */
+  /** `show` runs for each answer that brings changes, and returns what to display. */
   function start(show: () => Child) {
     let node: Child;
     view = loadedView(ctx, {
@@ -62,7 +62,7 @@ export function openBook(brain: Brain, notebook: NotebookLink) {
 
   async function read() {
     loading++;
-    begin(); // a poll under way is older than this
+    begin(); // drops the answer of a poll under way, which would be older
     try {
       return await routes.readNotebook(notebook.id);
     } finally {
@@ -70,7 +70,7 @@ export function openBook(brain: Brain, notebook: NotebookLink) {
     }
   }
 
-  /** While the platform is at work on something. */
+  /** Polls while the platform processes sources or writes the overview. */
   function keepUp() {
     const { sources, overview } = book.data;
     const isBusy = sources.some(isWorkedOn) || !!overview?.isGenerating;
@@ -78,7 +78,7 @@ export function openBook(brain: Brain, notebook: NotebookLink) {
     else if (stopPoll) {
       stopPoll();
       stopPoll = undefined;
-      void view?.reload(); // what is remembered is from before the work
+      void view?.reload(); // replaces the remembered answer, which is from before the work ended
     }
   }
 
@@ -87,17 +87,17 @@ export function openBook(brain: Brain, notebook: NotebookLink) {
     const isWanted = begin();
     const { sources, overview } = book.data;
     try {
-      // one without counts doesn't tell when a source is done
+      // without counts, the overview can't tell when a source is done
       const tells = overview?.processing_count !== undefined && sources.length > MOST_READ_WHOLE;
       if (tells && isSame(await routes.readOverview(notebook.id), overview)) return;
       const answer = await routes.readNotebook(notebook.id);
       if (isWanted()) view?.repaint(answer);
     } catch {
-      // the next turn may do better
+      // the next poll may succeed
     }
   }
 
-  // running the answer ends the notebook earlier
+  // calling `close` ends the notebook before the screen is left
   const close = ctx.onLeave(() => closing.abort());
   return { book, start, close };
 }

@@ -1,4 +1,4 @@
-// The view of one notebook: its name, what can be done with it, and its tabs.
+// The view of one notebook: its name, its menu and its tabs.
 import { backButton } from '../../../controls/back-button.ts';
 import { openMenu } from '../../../controls/floating-menu.ts';
 import { tabs } from '../../../controls/tabs.ts';
@@ -85,14 +85,14 @@ export function notebookView(brain: Brain, changes: Changes, link: NotebookLink,
   }
 
   showTitle(link.title);
-  void routes.noteVisit(link.id).catch(() => {}); // only the access log misses it
+  void routes.noteVisit(link.id).catch(() => {}); // if this fails, only the access log lacks the visit
   const page = h(
     '.ns-page.wide',
     h('.ns-stack', backButton(t('back'), goBack), h('.brain-notebook-head', heading, more)),
     start(update),
   );
 
-  /** "Notebook: Office / Price list (Sources)". */
+  /** Such as "Notebook: Office / Price list (Sources)". */
   function placeOf() {
     const tab = notebookTabs.find(({ id }) => id === bar?.current());
     const source = views.get('sources')?.place?.();

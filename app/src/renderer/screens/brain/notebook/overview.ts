@@ -1,4 +1,4 @@
-// What the notebook knows, in the platform's words, and how its sources are doing.
+// The platform's summary of the notebook, and how many of its sources are ready, in work or failed.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { mdView } from '../../../shared/screen-markdown/md.ts';
 import { badge, fill, fmtDate, h } from '../../host/index.ts';

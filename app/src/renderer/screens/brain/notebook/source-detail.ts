@@ -1,4 +1,4 @@
-// One source: its state, its summary, its text, and what can be done with it.
+// One source: its state, summary and text, with buttons to rename, restart, mask or delete it.
 import { endCopies } from '../../../controls/working-copy.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { button } from '../../../shared/element.ts';
@@ -114,11 +114,11 @@ export function sourceDetail(brain: Brain, book: Book, first: Source, close: () 
     textPart.hidden = !isReady(source) && !source.source_text_preview;
     if (!text.value) text.value = source.source_text_preview;
     if (!isReady(source)) return;
-    const whole = await routes.readText(source.id).catch(() => ''); // the preview stays
+    const whole = await routes.readText(source.id).catch(() => ''); // keep showing the preview
     if (!isWanted() || !whole || whole === text.value) return;
     const { scrollTop } = text;
     text.value = whole;
-    text.setSelectionRange(0, 0); // else whoever comes by keyboard begins at its end
+    text.setSelectionRange(0, 0); // or keyboard users would begin at the end of the text
     text.scrollTop = scrollTop;
   }
 
@@ -127,7 +127,7 @@ export function sourceDetail(brain: Brain, book: Book, first: Source, close: () 
     const { summary, faq, source_text_preview, source_text_chars, status, ...facts } = newer;
     ifHeadDiffers({ ...facts, source_text_chars, status, showsCosts: administrator.is }, paintHead);
     ifAboutDiffers({ summary, faq }, paintAbout);
-    // the platform names no version of a text; whatever else is made of it changes with it
+    // texts have no version number, but these fields change whenever the text does
     ifTextDiffers({ summary, faq, source_text_preview, source_text_chars, status }, readText);
   }
 

@@ -1,4 +1,4 @@
-// What is said of a source wherever it is named.
+// Facts about a source that several views show.
 import { dollars, fixed, inUnit } from '../../../words/figures.ts';
 import { badge } from '../../host/index.ts';
 import type { Source } from '../routes/index.ts';

@@ -1,4 +1,4 @@
-// The sources as a list to search, beside the one that is read, or below it where the screen is narrow.
+// A searchable list of the sources with the open one beside it, or below it on a narrow screen.
 import { panelSearch } from '../../../controls/panel-search.ts';
 import { longList } from '../../../shared/long-list.ts';
 import { searchable } from '../../../words/searchable.ts';
@@ -11,7 +11,7 @@ import { sizeText, sourceName, statusBadge } from './source-facts.ts';
 import { sourceDetail } from './source-detail.ts';
 import type { TabParts, TabView } from './tab-view.ts';
 
-/** What a row shows, so that nothing else draws it anew. */
+/** Only the fields that a row shows, so that other changes don't redraw it. */
 type Row = Pick<
   Source,
   'id' | 'display_name' | 'filename' | 'file_type' | 'size_bytes' | 'uploaded_at' | 'status'
@@ -36,7 +36,7 @@ export function sourcesPanel({ brain, book }: TabParts): TabView {
   const choosing = h('.ns-stack');
   let selected = '';
   let detail: ReturnType<typeof sourceDetail> | undefined;
-  /** What is searched, made once for each answer and not at each letter. */
+  /** The texts to search, prepared once for each answer instead of at each keystroke. */
   let haystack: { row: Row; text: string }[] = [];
 
   const search = panelSearch({

@@ -1,4 +1,4 @@
-// What each tab of a notebook is made with, and what it gives.
+// What a tab of a notebook is built with, and what it provides.
 import type { Brain } from '../brain.ts';
 import type { Changes } from '../library/changes.ts';
 import type { Conversation } from '../questions/conversation.ts';
@@ -7,11 +7,11 @@ import type { Book } from './book.ts';
 
 export interface TabView {
   node: HTMLElement;
-  /** The notebook's data has changed. What the owner types or reads in the panel stays. */
+  /** Runs when the notebook's data has changed. Must keep what the owner is typing or reading. */
   update?(): void;
-  /** The tab comes to the front. */
+  /** Runs when the tab is selected. */
   enter?(): void;
-  /** Of the sources' tab. */
+  /** Opens a source; only in the tab of the sources. */
   select?(source: string): void;
   place?(): string;
 }
@@ -20,7 +20,7 @@ export interface TabParts {
   brain: Brain;
   book: Book;
   talk: Conversation;
-  /** Empty for all but administrators. */
+  /** Empty for everybody but administrators. */
   logs: { list: QueryLog[]; read(): Promise<void> };
   changes: Changes;
 }

@@ -1,4 +1,4 @@
-// Where the owner asks the notebook.
+// The tab where the owner asks the notebook questions.
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { button } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
@@ -70,7 +70,7 @@ export function chatPanel({ brain, book, talk }: TabParts): TabView {
     const isSame =
       nodes.length === log.childElementCount && nodes.every((node, at) => node === log.children[at]);
     if (!isSame) log.replaceChildren(...nodes);
-    // whoever reads further up isn't moved by an answer on its way
+    // a growing answer doesn't scroll an owner who is reading further up
     if (isAtEnd || !isSame) showEnd();
   }
 

@@ -1,4 +1,4 @@
-// What was said in the open chat of a notebook, and the way of a question to its answer.
+// The open chat of a notebook: what was said, and how a question gets its answer.
 import { cut } from '../../../../shared/cut.ts';
 import type { Brain } from '../brain.ts';
 import type { Book } from '../notebook/book.ts';
@@ -13,7 +13,7 @@ const MOST_POLLS = 720;
 export interface Said {
   isQuestion: boolean;
   state: 'done' | 'pending' | 'failed';
-  /** While it is pending how far it is, and why when it failed. */
+  /** While pending, the progress; after a failure, the reason. */
   text: string;
   references: Reference[];
 }
@@ -21,7 +21,7 @@ export interface Said {
 export const LENGTHS = ['brief', 'standard', 'detailed', 'long'] as const;
 export const EFFORTS = ['quick', 'balanced', 'deep', 'exhaustive'] as const;
 
-/** They hold for every notebook, until the screen is left. */
+/** The chosen options apply to all notebooks until the screen is left. */
 const chosenOptions = new WeakMap<Brain, { answer_length: string; search_effort: string }>();
 
 export type Conversation = ReturnType<typeof conversation>;
@@ -33,7 +33,7 @@ export function conversation(brain: Brain, book: Book) {
   const listeners = new Set<() => void>();
   const tell = () => listeners.forEach((hear) => hear());
 
-  /** Of each talk, the chat that its first question begins. Two questions in a row begin one. */
+  /** The chat that the first question of each talk creates. Two questions in quick succession share one. */
   const beginnings = new WeakMap<Said[], Promise<string>>();
 
   function chatOf(said: Said[], question: string) {
@@ -43,7 +43,7 @@ export function conversation(brain: Brain, book: Book) {
     return begun;
   }
 
-  /** By their chats, the talks that still wait for an answer. The platform may not know the question yet. */
+  /** Talks that still wait for an answer, by chat id. The platform may not list their questions yet. */
   const waiting = new Map<string, Said[]>();
 
   const state = {
@@ -51,7 +51,7 @@ export function conversation(brain: Brain, book: Book) {
     /** The id of the open chat; empty before its first question. */
     chat: '',
     chats: [] as Chat[],
-    /** The sources that a question uses; all that are ready when undefined. */
+    /** The ids of the sources that questions use; undefined for all that are ready. */
     sources: undefined as string[] | undefined,
   };
 
@@ -83,13 +83,13 @@ export function conversation(brain: Brain, book: Book) {
   }
 
   function beginNew() {
-    begin(); // a chat that is being opened isn't wanted any more
+    begin(); // drops the answer for a chat that is being opened
     state.chat = '';
     state.said = [];
     tell();
   }
 
-  /** Whether the question has arrived: its answer may take a while. */
+  /** Answers whether the question has reached the platform, without waiting for its answer. */
   const ask = (query: string) =>
     new Promise<boolean>((resolve) => {
       void follow(query, () => resolve(true)).then(() => resolve(false));
@@ -120,10 +120,10 @@ export function conversation(brain: Brain, book: Book) {
     }
     if (!said.some(({ state }) => state === 'pending')) waiting.delete(chat);
     tell();
-    void loadChats().catch(() => {}); // the list keeps what it has
+    void loadChats().catch(() => {}); // the known list stays
   }
 
-  /** Follows the job of a thorough search to its end. */
+  /** Polls the job of a thorough search until it ends. */
   async function later(job: string, answer: Said): Promise<Answer> {
     let pause = FIRST_POLL_MS;
     for (let poll = 0; poll < MOST_POLLS; poll++) {
@@ -144,7 +144,7 @@ export function conversation(brain: Brain, book: Book) {
     const [newest] = state.chats;
     if (newest && !state.said.length && !state.chat) await openChat(newest.id);
   }
-  void start().catch(() => {}); // questions can be asked all the same
+  void start().catch(() => {}); // questions can be asked without the list of chats
 
   return {
     state,
@@ -153,7 +153,7 @@ export function conversation(brain: Brain, book: Book) {
     beginNew,
     openChat,
     changed: tell,
-    /** The listener ends with the notebook. */
+    /** Listeners end with the notebook. */
     onChange: (hear: () => void) => void listeners.add(hear),
   };
 }
@@ -162,7 +162,7 @@ const MOST_MESSAGES = 16;
 const LONGEST_MESSAGE = 1800;
 const LONGEST_HISTORY = 12_000;
 
-/** The newest of what was said, as much as a question may carry with it. */
+/** The latest messages, as many as may accompany a question. */
 export function historyOf(said: readonly Said[]) {
   const history: { role: string; content: string }[] = [];
   let length = 0;

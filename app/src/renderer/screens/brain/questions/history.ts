@@ -1,4 +1,4 @@
-// The earlier chats of a notebook, to read and go on with.
+// The earlier chats of a notebook, to read and to continue.
 import { joined } from '../../../words/figures.ts';
 import { plainText } from '../../../shared/plain-text.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';

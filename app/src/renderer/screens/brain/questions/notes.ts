@@ -1,4 +1,4 @@
-// Short notes of the owner's own, and answers that were worth keeping.
+// The owner's notes, and answers saved as notes.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { md } from '../../../shared/screen-markdown/md.ts';

@@ -1,4 +1,4 @@
-// Which sources speak of the same things: those that share at least two longer words.
+// Finds sources about the same things: those that share at least two longer words.
 
 const MOST_SOURCES = 18;
 const FEWEST_SHARED = 2;
@@ -11,7 +11,7 @@ export interface Speaking {
 
 export interface Relations<Source> {
   sources: Source[];
-  /** Places in `sources`, with the count of shared words. */
+  /** Indexes into `sources`, with the number of shared words. */
   lines: { from: number; to: number; shared: number }[];
 }
 

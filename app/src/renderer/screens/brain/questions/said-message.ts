@@ -1,4 +1,4 @@
-// A question or an answer, whose markers open the passages they stand for.
+// A question or an answer. Markers such as "S1" in an answer open the passage that it is based on.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { openMenu } from '../../../controls/floating-menu.ts';
 import { button } from '../../../shared/element.ts';

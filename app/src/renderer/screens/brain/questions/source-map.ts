@@ -1,4 +1,4 @@
-// The sources in a circle, joined where they speak of the same things.
+// A map of the sources: a circle with lines between related ones.
 import { shape } from '../../../shared/svg-shape.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { cut } from '../../../../shared/cut.ts';
@@ -25,7 +25,7 @@ export function sourceMap({ book }: TabParts): TabView {
   function draw(speaking: Speaking[]) {
     if (speaking.length < 2) return void fill(node, h('p.empty', t('graph_needs_two')));
     const { sources, lines } = relationsOf(speaking);
-    // no wider than the names need, so that they stay large
+    // only as wide as the names need, so that the text stays large
     const longest = Math.max(...sources.map(({ name }) => cut(name, MOST_LETTERS).length));
     const half = Math.min(WIDTH / 2, RADIUS + 24 + 7 * longest);
     const places = sources.map((_, at) => placeOf(at, sources.length));
@@ -47,7 +47,7 @@ export function sourceMap({ book }: TabParts): TabView {
     fill(node, h('p.ns-faint', hint), h('.brain-map', picture));
   }
 
-  /** Its name stands outside of the circle, where no line runs. */
+  /** The name is written outside the circle, where no lines run. */
   function spot(id: string, name: string, { x, y }: { x: number; y: number }) {
     const open = () => book.showSource(id);
     const group = shape('g', { role: 'button', tabindex: '0', 'aria-label': name });

@@ -1,4 +1,4 @@
-// Which sources a question uses.
+// Lets the owner choose the sources that questions use.
 import { button } from '../../../shared/element.ts';
 import { h } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';

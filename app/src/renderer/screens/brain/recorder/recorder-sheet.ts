@@ -3,11 +3,14 @@ import type { Book } from '../notebook/book.ts';
 import { t } from '../words.ts';
 import { recorderPanel } from './recorder.ts';
 
-/** Asks whether a recording that runs may be thrown away. */
+/** Asks whether a running recording may be discarded. */
 export const mayDiscard = ({ ctx }: Brain) =>
   ctx.confirm(t('confirm_leave_recording'), { ok: t('leave'), cancel: t('keep_recording'), danger: true });
 
-/** Records into the open notebook. A sheet that is closed over a running recording asks, and comes back if that goes on. */
+/**
+ * Records into the open notebook. Closing the sheet during a recording asks first, and reopens it if the recording goes
+ * on.
+ */
 export function openRecorderSheet(brain: Brain, book: Book) {
   const { ctx, box } = brain;
   let close = () => {};

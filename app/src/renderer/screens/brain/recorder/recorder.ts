@@ -1,4 +1,4 @@
-// Records a meeting with this computer's microphone and puts it into a notebook.
+// Records a meeting with this computer's microphone and saves it in a notebook.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -23,7 +23,7 @@ const METER_MS = 200;
 
 const defaultTitle = () => t('meeting_default_title', { when: fmtDate(new Date().toISOString()) });
 
-/** With `into` it records for that notebook alone, and `onSaved` hears that it is there. */
+/** With `into` it records only for that notebook, and runs `onSaved` once the recording is there. */
 export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () => unknown) {
   const { ctx, routes, library } = brain;
   const sound = soundRecorder({
@@ -63,7 +63,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
     if (notebooks.hidden || notebooks.options.length) return;
     const all = library.held.notebooks.length
       ? library.held.notebooks
-      : await routes.readNotebooks().catch(() => []); // then it gets a notebook of its own
+      : await routes.readNotebooks().catch(() => []); // without the list, the recording gets a new notebook
     fill(
       notebooks,
       all.map(({ id, title }) => h('option', { value: id }, title || id)),
@@ -103,7 +103,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
   function showMeter() {
     const time = clockText(sound.elapsed());
     if (clock.textContent !== time) clock.textContent = time;
-    // speech at a desk is far below what a microphone can bear
+    // speech at a desk is quiet, so the level is amplified
     level.value = sound.state() === 'recording' ? Math.min(1, sound.level() * 5) : 0;
   }
 
@@ -117,9 +117,9 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
       title.placeholder = defaultTitle();
       const name = title.value.trim() || title.placeholder;
       recording = { sound: taken, ms: 0, title: name, notebook: into, isInHand: true };
-      keepRecording(ctx); // the one before makes room, also on the disk
+      keepRecording(ctx); // deletes the previous recording, also on the disk
       keepRecording(ctx, recording, { isOver: false });
-      kept.end(); // the recording has it now
+      kept.end(); // the typed title now belongs to the recording
       brain.offerRecording();
       fill(result);
       showState();
@@ -130,7 +130,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
     }
   }
 
-  /** What the owner has entered by now. */
+  /** Copies the length, the title and the chosen notebook into the recording. */
   function describe(own: Recording) {
     own.ms = sound.elapsed();
     own.title = title.value.trim() || own.title;
@@ -155,13 +155,13 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
     showState();
   }
 
-  /** Also for one that waited from an earlier visit. */
+  /** Uploads a recording, perhaps one kept from an earlier visit. */
   async function save(own: Recording) {
     recording = own;
     own.isInHand = true;
     const file = recordedFile(own);
     const row = progressRow(file.name);
-    // it goes when the next recording begins, also while this one is still on its way
+    // removed when the next recording begins, even if this one is still being sent
     const told = h(
       '.ns-stack',
       h(
@@ -191,7 +191,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
     }
   }
 
-  // the microphone never outlives the screen, but what it heard does
+  // leaving the screen ends the recording, but keeps what was recorded
   ctx.onLeave(() => {
     const own = recording;
     if (!own || waitingRecording(ctx) !== own) return;
@@ -223,13 +223,15 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
   return {
     node,
     isBusy: () => sound.state() !== 'inactive',
-    /** Nothing of it is kept. */
+    /** Ends the recording and deletes it. */
     discard() {
       sound.discard();
       forget();
     },
     save,
-    /** Its panel is closed. What couldn't be sent is offered elsewhere. */
+    /**
+     * Call this when the panel was closed: a recording that couldn't be sent is then offered at the top of the screen.
+     */
     letGo() {
       if (recording && result.querySelector('[role=alert]')) recording.isInHand = false;
       brain.offerRecording();

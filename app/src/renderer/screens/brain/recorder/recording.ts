@@ -1,5 +1,5 @@
-// A recording on its way into a notebook. It waits until it has arrived: in memory while the screen is closed, on the disk
-// when the window ends. Only a sign-out would lose it, or the end of a meeting that still runs.
+// Keeps a recording until it has arrived in a notebook: in memory while the screen is closed, on the disk when the
+// window closes. It is lost only at a sign-out; closing the window during a meeting loses the rest of that meeting.
 import {
   forgetRecording,
   storedRecording,
@@ -21,16 +21,16 @@ const MOST_POLLS = 180;
 
 export interface Recording {
   sound: Sound;
-  /** How long it is; the file itself doesn't say. */
+  /** The length, which the file itself doesn't state. */
   ms: number;
   title: string;
-  /** Where it goes. Without one a notebook of its own is made, once. */
+  /** The target. Without one, a new notebook is created, once. */
   notebook: NotebookLink | undefined;
-  /** An upload was tried, and may have arrived unnoticed. */
+  /** An upload was tried, and may have arrived although no answer came. */
   wasTried?: boolean;
-  /** The disk has refused a piece of it. */
+  /** A piece of it couldn't be written to the disk. */
   isOnlyHere?: boolean;
-  /** A recorder is at work on it. Without one it is offered to the owner. */
+  /** A recorder is working on it. Otherwise it is offered to the owner. */
   isInHand: boolean;
 }
 
@@ -39,7 +39,7 @@ export const waitingRecording = (ctx: ScreenContext) => ctx.kept<Recording>(KEY)
 const placeOf = ({ owner, business }: ScreenContext) => `${owner}|${business}`;
 const works = new Map<string, UnsavedWork>();
 
-/** Without one nothing waits any more. `isOver`: the meeting has ended, or was left. */
+/** Without `recording`, the kept one is deleted. `isOver`: nothing more is being recorded. */
 export function keepRecording(ctx: ScreenContext, recording?: Recording, { isOver = true } = {}) {
   const place = placeOf(ctx);
   ctx.keep(KEY, recording);
@@ -58,7 +58,7 @@ export function keepRecording(ctx: ScreenContext, recording?: Recording, { isOve
   storeRecordingFacts(place, { title, ms, notebook, type: sound.type }).catch(notStored);
 }
 
-/** Called with each piece that is recorded. */
+/** Stores the newest piece on the disk. */
 export function keepPiece(ctx: ScreenContext, recording: Recording) {
   const { pieces } = recording.sound;
   storeRecordingPiece(placeOf(ctx), pieces.length - 1, pieces.at(-1)!).catch((failure: unknown) => {
@@ -69,7 +69,7 @@ export function keepPiece(ctx: ScreenContext, recording: Recording) {
 
 const notStored = (failure: unknown) => console.warn('A recording was not kept on the disk', failure);
 
-/** What an earlier window has left. */
+/** Looks for a recording that an earlier window left on the disk. */
 export async function findRecording(ctx: ScreenContext): Promise<void> {
   if (waitingRecording(ctx)) return;
   const found = await storedRecording(placeOf(ctx)).catch(notStored);
@@ -78,7 +78,7 @@ export async function findRecording(ctx: ScreenContext): Promise<void> {
   if (!pieces.length) return keepRecording(ctx);
   const { title, type, notebook, ms } = facts;
   const sound = { type, pieces: pieces.map((bytes) => new Blob([bytes], { type })) };
-  // it may have arrived unnoticed
+  // an upload may have arrived before the window closed
   const wasTried = !!notebook;
   keepRecording(ctx, {
     sound,
@@ -107,7 +107,7 @@ export const clockText = (ms: number) =>
     .map((part) => String(part).padStart(2, '0'))
     .join(':');
 
-/** Goes on from the step that failed. Answers the notebook that holds it. */
+/** Continues at the step that failed. Answers the notebook and the id of the new source. */
 export async function saveRecording({ ctx, routes }: Brain, recording: Recording, row: ProgressRow) {
   const title = asFileName(recording.title);
   row.set(0, t('uploading'));
@@ -126,7 +126,7 @@ export async function saveRecording({ ctx, routes }: Brain, recording: Recording
   return { notebook, source };
 }
 
-/** Until the platform has made a text of it, or gives up. */
+/** Waits until the platform has transcribed the recording or has failed to. */
 export async function whenTranscribed(
   { ctx, routes }: Brain,
   notebook: string,
@@ -135,7 +135,7 @@ export async function whenTranscribed(
 ) {
   row.set(0.75, t('transcribing'));
   for (let poll = 0; poll < MOST_POLLS; poll++) {
-    const sources = await routes.readSources(notebook).catch(() => []); // the next turn may do better
+    const sources = await routes.readSources(notebook).catch(() => []); // the next poll may succeed
     const own = source ? sources.find(({ id }) => id === source) : sources.at(-1);
     if (own?.status === 'ready') return row.set(1, t('ready'));
     if (own?.status === 'failed') return row.fail(own.error || t('doc_failed'));

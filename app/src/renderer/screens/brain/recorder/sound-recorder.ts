@@ -1,20 +1,20 @@
-// Records the microphone in pieces of a second, with pauses. The screen stays awake meanwhile.
+// Records the microphone in pieces of one second, with pauses, and keeps the screen awake meanwhile.
 import { forSpeech, openMicrophone, type Microphone } from '../../../shared/microphone.ts';
 
 const TYPES = ['audio/webm', 'audio/mp4', 'audio/mpeg', 'audio/ogg;codecs=opus'];
 export const PIECE_MS = 1000;
 
 export interface Sound {
-  /** It grows while the recording runs, and for a moment after its stop. */
+  /** Grows during the recording, and once more shortly after it was stopped. */
   pieces: Blob[];
   type: string;
 }
 
 interface Listeners {
   onState(): void;
-  /** The newest of its pieces has come. */
+  /** A piece was added to `sound`. */
   onPiece(sound: Sound): void;
-  /** However it came to its end: by `stop`, or because the microphone is gone. Not after `discard`. */
+  /** The recording has ended, by `stop` or because the microphone was lost. Not called after `discard`. */
   onEnd(): void;
 }
 
@@ -40,7 +40,10 @@ export function soundRecorder({ onState, onPiece, onEnd }: Listeners) {
     state: () => recorder?.state ?? 'inactive',
     elapsed,
     level: () => microphone?.level() ?? 0,
-    /** Fails when there is no microphone, or it is refused. Ends at once when `isWanted` no longer holds by then. */
+    /**
+     * Fails without a microphone or the permission to use it. Answers nothing if `isWanted` is false once the
+     * microphone is open.
+     */
     async start(isWanted: () => boolean): Promise<Sound | undefined> {
       const opened = await openMicrophone({ ...forSpeech, channelCount: 1 });
       if (!isWanted()) return void opened.release();
@@ -54,12 +57,12 @@ export function soundRecorder({ onState, onPiece, onEnd }: Listeners) {
         onPiece(sound);
       };
       own.onstop = () => {
-        pausedAt ||= performance.now(); // the clock stands
+        pausedAt ||= performance.now(); // stops the clock
         release();
         onState();
         onEnd();
       };
-      // refused where the system can't, or in a profile from before this was asked for
+      // fails where the system can't do this, and in old profiles without the permission
       awake = navigator.wakeLock?.request('screen').catch(() => undefined);
       begunAt = performance.now();
       pausedMs = pausedAt = 0;
@@ -79,7 +82,7 @@ export function soundRecorder({ onState, onPiece, onEnd }: Listeners) {
       onState();
     },
     stop: () => recorder?.stop(),
-    /** The last piece still arrives, but nobody is told of the end. */
+    /** Stops without calling `onEnd`; the last piece still arrives. */
     discard() {
       if (!recorder || recorder.state === 'inactive') return;
       recorder.onstop = null;

@@ -1,4 +1,4 @@
-// How every call of this screen names the brain that it is about.
+// Adds to each call of this screen the id of the brain that it is about.
 import { appInfo } from '../../../shared/app-info.ts';
 import type { Route } from '../../../../shared/platform-path.ts';
 import type {
@@ -15,7 +15,7 @@ export function brainCalls(ctx: ScreenContext) {
   let asked: Promise<string> | undefined;
   let known = '';
 
-  /** Asked once; after a failure the next call asks again. */
+  /** Read once; after a failure the next call reads it again. */
   function scope() {
     const own = (asked ??= readScope(ctx));
     own.then(
@@ -33,7 +33,10 @@ export function brainCalls(ctx: ScreenContext) {
 
   return {
     scope,
-    /** For the copy of what is begun on a record that stands on view, and so in the brain that was asked. */
+    /**
+     * The address of a record on display, for the copy of what the owner types into it. Undefined until the brain's id
+     * is known.
+     */
     recordAt: (path: Route): RecordAddress | undefined =>
       known ? { business: ctx.business, path, headers: { 'X-App-Id': known } } : undefined,
     api,
@@ -41,7 +44,7 @@ export function brainCalls(ctx: ScreenContext) {
     async upload(path: string, files: ScreenUploadFile[], fields?: FormFields) {
       return ctx.upload(path, files, fields, await headers());
     },
-    /** For the few routes that know no brains. */
+    /** For the few routes that take no brain's id. */
     plain: ctx.api,
   };
 }
@@ -51,7 +54,7 @@ async function readScope(ctx: ScreenContext) {
   return scopeOf(answer, shared_brain_identities);
 }
 
-/** The answer is the user's record, or holds it. */
+/** The answer is the user's record, or a record that holds it as `user`. */
 export function scopeOf(answer: unknown, sharing: string[]): string {
   const user = asRecord(asRecord(answer).user ?? answer);
   const plain = (address: unknown) => asText(address).trim().toLowerCase();

@@ -1,4 +1,4 @@
-// Who reads the notebooks, what it costs, and the passages that are masked in them.
+// Who may read the notebooks, what questions cost, and the masking of passages.
 import { route } from '../../../../shared/platform-path.ts';
 import { roleLabel } from '../../../words/role-label.ts';
 import { asList, asNumber, asRecord, asText, listIn } from '../../host/index.ts';
@@ -36,7 +36,7 @@ export interface Finding {
   canApply: boolean;
 }
 
-/** By the source's id. */
+/** By source id. */
 export type Findings = Map<string, Finding[]>;
 
 export interface MaskingRun {
@@ -93,7 +93,7 @@ export function governanceRoutes({ api, get }: BrainCalls) {
           })),
       };
     },
-    /** Refused to all but administrators. */
+    /** Only administrators may read them. */
     readQueryLogs: async (notebook: string) =>
       listIn(await get(route`/api/kb/notebooks/${notebook}/query-logs?limit=${500}`), 'logs').map(readLog),
 
@@ -137,7 +137,7 @@ export function governanceRoutes({ api, get }: BrainCalls) {
     savePolicy: (notebook: string, policy: Policy) =>
       api('PUT', route`/api/kb/notebooks/${notebook}/redaction/policy`, { ...policy, auto_apply: true }),
 
-    /** An empty notebook or actor stands for all. */
+    /** An empty notebook or actor means all. */
     async readAccess(notebook: string, actor: string) {
       const answer = await get(
         route`/api/kb/access-log?notebook_id=${notebook}&actor_type=${actor}&limit=${300}`,

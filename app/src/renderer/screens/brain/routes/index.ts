@@ -1,4 +1,4 @@
-// All that this screen asks of the platform, and the records it makes of the answers.
+// The routes that this screen calls, and the records made from the answers.
 import type { ScreenContext } from '../../host/index.ts';
 import { brainCalls } from './calls.ts';
 import { governanceRoutes } from './governance.ts';

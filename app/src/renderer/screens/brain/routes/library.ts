@@ -8,7 +8,7 @@ export interface Notebook {
   id: string;
   title: string;
   description: string;
-  /** Empty at the top. */
+  /** Empty at the top level. */
   folder_id: string;
   created_at: string;
 }
@@ -16,7 +16,7 @@ export interface Notebook {
 export interface Folder {
   id: string;
   name: string;
-  /** Empty at the top. */
+  /** Empty at the top level. */
   parent_id: string;
 }
 
@@ -63,7 +63,7 @@ export function libraryRoutes({ api, get, recordAt }: BrainCalls) {
   }
 
   return {
-    /** Where the platform answers them, for the copy of what is begun there. */
+    /** The addresses of records on the platform, for copies of what the owner types into them. */
     notebookAt: (id: string) => recordAt(route`/api/kb/notebooks/${id}/documents`),
     sourceAt: (notebook: string, id: string) =>
       recordAt(route`/api/kb/notebooks/${notebook}/documents#${id}`),
@@ -71,7 +71,7 @@ export function libraryRoutes({ api, get, recordAt }: BrainCalls) {
     readBin,
     readNotebooks,
     readFolders,
-    /** A platform without a bin still has a library. */
+    /** If only the bin can't be read, the library is still shown. */
     async readLibrary(): Promise<LibraryAnswer> {
       const [notebooks, folders, bin] = await Promise.all([
         readNotebooks(),
@@ -80,7 +80,10 @@ export function libraryRoutes({ api, get, recordAt }: BrainCalls) {
       ]);
       return { notebooks, folders, bin };
     },
-    /** Answers the new notebook's id. An empty folder is the top. `held` are those that are known. */
+    /**
+     * Answers the new notebook's id. An empty `folder` is the top level. `held` are the known notebooks, which help to
+     * find the new one if the answer is lost.
+     */
     async createNotebook(title: string, folder = '', held?: Notebook[]): Promise<string> {
       const path = '/api/kb/notebooks';
       const made = await orFound(

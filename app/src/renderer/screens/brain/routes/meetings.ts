@@ -1,4 +1,4 @@
-// The bots that sit in the owner's calls. Only sending one names the brain.
+// The bots that join the owner's calls. Only `sendBot` names the brain.
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText, listIn } from '../../host/index.ts';
 import type { BrainCalls } from './calls.ts';
@@ -68,7 +68,7 @@ function itemText(item: unknown): string {
   return asText(item) || asText(text) || asText(named) || JSON.stringify(item);
 }
 
-/** One for each time that somebody speaks. It comes as parts with their words, or as one text. */
+/** One line for each time somebody speaks. The platform sends a list of speakers with their words, or one text. */
 export function transcriptLines(transcript: unknown): string[] {
   const lines = Array.isArray(transcript) ? transcript.map(partLine) : asText(transcript).split('\n');
   return lines.map((line) => line.trim()).filter(Boolean);

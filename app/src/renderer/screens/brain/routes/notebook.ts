@@ -1,4 +1,4 @@
-// One notebook: its sources, its overview, its notes, and what is sent into it.
+// One notebook: its sources, its overview, its notes, and uploads into it.
 import type { FormFields, ScreenUploadFile } from '../../../../shared/records/screen.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import { newIn, orFound } from '../../../shared/unanswered.ts';
@@ -9,17 +9,17 @@ export interface Source {
   id: string;
   display_name: string;
   filename: string;
-  /** "queued", "retrying", "processing", "ready", "failed", or one that is newer than this app. */
+  /** "queued", "retrying", "processing", "ready", "failed", or a status that this version of the app doesn't know. */
   status: string;
   file_type: string;
   size_bytes: number;
   uploaded_at: string;
   summary: string;
-  /** Markdown; a structured value has become its JSON. */
+  /** Markdown, or JSON if the platform sent a structured value. */
   faq: string;
   isFaqText: boolean;
   error: string;
-  /** The uploaded file is gone, so that it can't be worked on again. */
+  /** The uploaded file is gone, so processing can't be restarted. */
   upload_source_missing: boolean;
   text_source: string;
   source_text_chars: number;
@@ -52,7 +52,7 @@ export interface NotebookAnswer {
 
 export interface UploadAnswer {
   duplicate: boolean;
-  /** The new source; empty when the platform didn't say. */
+  /** The new source's id; empty if the platform didn't name it. */
   source: string;
 }
 
@@ -71,7 +71,7 @@ export function notebookRoutes({ api, get, upload }: BrainCalls) {
   return {
     readSources,
     readOverview,
-    /** Without an overview it is a notebook all the same. */
+    /** If only the overview can't be read, the notebook is still shown. */
     async readNotebook(notebook: string): Promise<NotebookAnswer> {
       const [sources, notes, overview] = await Promise.all([
         readSources(notebook),
@@ -81,7 +81,7 @@ export function notebookRoutes({ api, get, upload }: BrainCalls) {
       return { sources, notes, overview };
     },
     noteVisit: (notebook: string) => api('ASK', route`/api/kb/notebooks/${notebook}/access-ping`),
-    /** `held` are the notes that are shown. */
+    /** `held` are the known notes, which help to find the new one if the answer is lost. */
     addNote(notebook: string, content: string, held?: Note[]) {
       const path = route`/api/kb/notebooks/${notebook}/notes`;
       const made = newIn(
@@ -110,7 +110,7 @@ export function notebookRoutes({ api, get, upload }: BrainCalls) {
     },
     sendWhole: async (notebook: string, file: ScreenUploadFile) =>
       readUpload(await upload(route`/api/kb/notebooks/${notebook}/upload`, [file])),
-    /** Only the answer to the last piece speaks of the source. */
+    /** Only the answer to the last piece names the source. */
     sendPiece: async (notebook: string, piece: ScreenUploadFile, about: FormFields) =>
       readUpload(await upload(route`/api/kb/notebooks/${notebook}/upload-chunk`, [piece], about)),
     async autoSort(notebook: string, folder: string) {
@@ -163,7 +163,7 @@ export function overviewOf(answer: Record<string, unknown>): Overview {
   };
 }
 
-/** Told apart from a zero. */
+/** Undefined, not 0, when there is no count. */
 const countIn = (value: unknown) => (typeof value === 'number' ? value : undefined);
 
 function readUpload(answer: unknown): UploadAnswer {

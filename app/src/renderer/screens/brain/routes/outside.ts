@@ -1,4 +1,4 @@
-// What comes from elsewhere: files of the owner's Google Drive, and what other systems send to an address.
+// Content from elsewhere: files of the owner's Google Drive, and webhooks to which other systems send.
 import { route } from '../../../../shared/platform-path.ts';
 import { orFound } from '../../../shared/unanswered.ts';
 import { asNumber, asRecord, asText, listIn } from '../../host/index.ts';
@@ -44,11 +44,11 @@ export interface DriveImport {
 export interface InboundWebhook {
   id: string;
   name: string;
-  /** Whoever knows it can send. */
+  /** A secret: anybody who knows it can send. */
   token: string;
   enabled: boolean;
   createsNotebook: boolean;
-  /** Of the notebook that there is, or will be. */
+  /** The title of the target notebook, which may not exist yet. */
   notebook: string;
   call_count: number;
 }
@@ -87,7 +87,10 @@ export function outsideRoutes({ api, get }: BrainCalls) {
         }));
       return { files, next: asText(asRecord(answer).nextPageToken) };
     },
-    /** Answers the batch's id; empty when the platform gave none, or when only `arrived` tells that it has begun. */
+    /**
+     * Answers the batch's id; empty if the platform named none, or if the answer was lost but `arrived` found new
+     * sources.
+     */
     importFiles(notebook_id: string, file_ids: string[], arrived: () => Promise<unknown>): Promise<string> {
       const path = '/api/connections/google-drive/import';
       return orFound(

@@ -8,7 +8,7 @@ export interface Reference {
   label: string;
   filename: string;
   preview: string;
-  /** Empty when the platform names none. */
+  /** The source's id; empty if the platform names none. */
   source: string;
 }
 
@@ -42,7 +42,7 @@ export interface Answer {
   text: string;
   references: Reference[];
   chat: string;
-  /** The answer comes later, under this id. */
+  /** Set when the answer takes longer: the id of the job to poll. */
   job: string;
 }
 

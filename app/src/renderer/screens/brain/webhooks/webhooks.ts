@@ -1,4 +1,4 @@
-// Addresses to which other systems send what belongs in a notebook.
+// Webhooks: addresses to which other systems send content for notebooks.
 import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
 import { whileSent } from '../../../controls/held-form.ts';
 import { makeToggle } from '../../../controls/fields.ts';
@@ -14,7 +14,7 @@ import { t } from '../words.ts';
 
 export function openWebhooks(brain: Brain, changes: Changes) {
   const { ctx, box, routes, library, attempt } = brain;
-  // without a key: an address is a secret, and never remembered
+  // no `key`, so that the answer isn't remembered: the addresses are secret
   const view = loadedView(ctx, {
     load: routes.listWebhooks,
     failed: t('webhooks_failed'),

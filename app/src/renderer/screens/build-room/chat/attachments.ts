@@ -1,4 +1,4 @@
-// Files that go with the next message. The platform reads each as soon as it is attached.
+// The files attached to the next message. The platform reads each as soon as it is attached.
 import { fill, h } from '../../host/index.ts';
 import { button, errorText } from '../../kits/making/index.ts';
 import type { Room } from '../room.ts';
@@ -7,7 +7,7 @@ import { t } from '../words.ts';
 
 const MOST = 8;
 
-/** `caption` is what the owner has written so far. */
+/** `caption` answers the text in the message box. */
 export function attachments(
   { ctx, routes }: Room,
   { caption, onChange }: { caption(): string; onChange(): void },
@@ -74,7 +74,7 @@ export function attachments(
     isUploading: () => isUploading,
     hasFiles: () => files.length > 0,
     say: paint,
-    /** As they stand in a message, and the pictures that go beside its text. */
+    /** The texts of the files for the message, and the references of images that are sent beside it. */
     parts: () => ({
       texts: files.map(
         ({ kind, filename, text }) => `[Attached ${kind || 'file'}: ${filename || 'file'}]\n${text}`,

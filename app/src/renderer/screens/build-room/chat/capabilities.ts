@@ -1,4 +1,4 @@
-// What the builder can be asked for. An account is offered those that its access names.
+// What the builder can be asked to do. An account is offered the capabilities that the platform allows it.
 import { h } from '../../host/index.ts';
 import { icon } from '../../kits/making/index.ts';
 import { t, type RoomWord } from '../words.ts';
@@ -12,7 +12,7 @@ export interface Capability {
   group: Group;
   label: RoomWord;
   line: RoomWord;
-  /** What its button puts into the message box. */
+  /** The text that its button puts into the message box. */
   request: RoomWord;
 }
 

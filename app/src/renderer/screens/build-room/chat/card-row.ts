@@ -1,4 +1,4 @@
-// One piece of the builder's work: short in the chat, whole in the work panel.
+// The card of one piece of work: short in the chat, complete in the work panel.
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { meter } from '../../../controls/meter.ts';
@@ -36,7 +36,7 @@ const TONES: Record<string, string> = {
   completed_with_errors: 'warn',
 };
 
-/** Long without news, though it should be at work. */
+/** It should be at work, but hasn't been updated for a minute. */
 const isStale = ({ terminal, status, updatedAt }: WorkCard) =>
   !terminal && !asksOwner(status) && !!serverMs(updatedAt) && Date.now() - serverMs(updatedAt) > STALE_MS;
 
@@ -81,7 +81,7 @@ export const cardRow =
           const isGoing = current === decision;
           const words = { approve: 'cr_wr_approving', reject: 'cr_wr_rejecting' } as const;
           say(word, t(isGoing ? words[decision] : `cr_wr_${decision}`));
-          made.disabled = !!current && !isGoing; // the pressed one is busy, and keeps the focus
+          made.disabled = !!current && !isGoing; // the pressed button shows that it is busy, and keeps the focus
         },
       };
     }

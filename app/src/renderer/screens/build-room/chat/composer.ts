@@ -1,4 +1,4 @@
-// Where the owner writes to the builder. What is typed stays with its conversation until it was sent.
+// The message box of the build room. A draft is kept for each conversation until it is sent.
 import { isComposing } from '../../../shared/keys.ts';
 import { h, takeFilesIn } from '../../host/index.ts';
 import { button, pickFiles, toast } from '../../kits/making/index.ts';
@@ -14,7 +14,7 @@ const LONGEST = 30_000;
 
 interface Around {
   ways: Ways;
-  /** The route of what stands beside the conversation. */
+  /** The path of the result that is shown beside the conversation. */
   product(): string;
   offerUndo(undo: () => void): void;
   onSend(): void;
@@ -74,7 +74,7 @@ export function composer(room: Room, { ways, product, offerUndo, onSend }: Aroun
     keep.disabled = isEmpty;
     stop.hidden = !conversation?.isWorking();
     say(hint, isUploading ? t('cr_wr_processing') : isStopping ? t('w:agentProgress.stopping') : '');
-    hint.hidden = false; // it holds its place
+    hint.hidden = false; // keeps its space while it is empty
   }
 
   function write(text: string) {
@@ -91,7 +91,7 @@ export function composer(room: Room, { ways, product, offerUndo, onSend }: Aroun
     conversation.send({ text, imageRefs, product });
     files.clear();
     write('');
-    box.focus(); // the button is off now
+    box.focus(); // the send button is disabled now
     onSend();
   }
 
@@ -102,7 +102,7 @@ export function composer(room: Room, { ways, product, offerUndo, onSend }: Aroun
       t('cr_wr_stop_confirm'),
       t('w:agentProgress.stop'),
     );
-    if (!isSure || !asked?.isWorking() || asked !== conversation) return; // it may have ended meanwhile
+    if (!isSure || !asked?.isWorking() || asked !== conversation) return; // the work may have ended meanwhile
     isStopping = true;
     paint();
     const outcome = await asked.stop();

@@ -1,4 +1,4 @@
-// The empty room: what can be asked for here, and where else work is done.
+// Shown in an empty conversation: what the builder can be asked for, and other screens to open.
 import { choiceButtons } from '../../../controls/choice-buttons.ts';
 import { fill, h } from '../../host/index.ts';
 import { button } from '../../kits/making/index.ts';

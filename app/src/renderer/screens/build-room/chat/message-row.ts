@@ -6,13 +6,13 @@ import type { Message } from '../conversation/messages.ts';
 import { say } from '../parts.ts';
 import { t } from '../words.ts';
 
-/** A message with the key that its row is known by. */
+/** A message with the key that identifies its row. */
 export interface Said {
   id: string;
   message: Message;
 }
 
-/** Built once. Only what can change of a message is written again: how it fares on its way, and what the platform made of it. */
+/** The row is built once. Updates change only the text and whether it was sent. */
 export function messageRow({ message: first }: Said, sendAgain: (message: Message) => void): LiveRow<Said> {
   const isOwn = first.role === 'user';
   let message = first;

@@ -1,4 +1,4 @@
-// Lines above the conversation that offer something for a while: a result that is ready, and a text that was replaced.
+// Temporary lines above the conversation: a finished result to open, and undo after a draft was replaced.
 import { fill, h } from '../../host/index.ts';
 import { button, type MakingContext } from '../../kits/making/index.ts';
 import type { Result } from '../model/result.ts';

@@ -1,4 +1,4 @@
-// What can be asked for and opened, found by a few letters, beside the message box.
+// The menu beside the message box, with a search through capabilities and screens.
 import { isComposing } from '../../../shared/keys.ts';
 import { fill, h } from '../../host/index.ts';
 import { button } from '../../kits/making/index.ts';

@@ -1,4 +1,4 @@
-// The conversation as the owner reads it: what was said, what needs the owner, and what the agent is doing now.
+// The conversation: its messages, work that needs the owner, and what the agent is doing now.
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { mdView } from '../../../shared/screen-markdown/md.ts';
@@ -21,7 +21,7 @@ import { messageRow, type Said } from './message-row.ts';
 const SETTLED = ['completed', 'approved', 'rejected', 'cancelled'];
 const TROUBLED = ['failed', 'error', 'blocked', 'completed_with_errors', 'attention'];
 
-/** It has a place among the messages until the owner has seen to it. */
+/** Whether a card is shown in the conversation, rather than only counted as finished. */
 const isLive = (card: WorkCard) => {
   const status = card.status.toLowerCase();
   return (
@@ -33,7 +33,7 @@ const isLive = (card: WorkCard) => {
   );
 };
 
-/** `product`: the route of what stands beside the conversation, for a message that is sent again. */
+/** `product` answers the path of the result beside the conversation, for a message that is sent again. */
 export function transcript(
   room: Room,
   conversation: Conversation,
@@ -48,7 +48,7 @@ export function transcript(
     why,
     busyButton('ghost', () => t('request_retry'), conversation.retry),
   );
-  // what stands there at first isn't news
+  // screen readers must not announce the messages of the first paint
   const log = h('ol.wr-messages', { role: 'log', ariaLabel: t('cr_wr_lib_messages'), 'aria-live': 'off' });
   const messages = rowsById<Said>(log, (said) =>
     messageRow(said, (message) => conversation.sendAgain(message, product)),
@@ -75,7 +75,7 @@ export function transcript(
     typing,
   );
   const scroller = h('.ck-talk', { tabIndex: 0, role: 'region', ariaLabel: t('workroom_title') }, content);
-  /** The empty room is read from its top. */
+  /** An empty conversation is shown from its top. */
   const end = stayAtEnd(scroller, content, () => !state.messages.length || isInHand());
   const latest = button(t('cr_wr_latest'), toEnd, { kind: 'plain', icon: 'chevron', small: true });
   latest.classList.add('wr-latest');
@@ -92,7 +92,7 @@ export function transcript(
     offerLatest();
   }
 
-  /** Nothing moves away under a press, or from what the owner has selected. */
+  /** Whether scrolling must wait: the owner is pressing something, has selected text, or points at a card's button. */
   function isInHand() {
     const selection = getSelection();
     const isSelected = !!selection && !selection.isCollapsed && scroller.contains(selection.anchorNode);
@@ -114,7 +114,7 @@ export function transcript(
     return { row: h('li.wr-card.ns-row', reason, again), update };
   }
 
-  /** Only while that turn answers the owner's last message: a later one may have gone well. */
+  /** Only if the failed run answered the owner's last message: a later run may have succeeded. */
   function canAskAgain({ runId }: WorkCard) {
     const last = state.messages.findLast(({ role }) => role === 'user');
     const newestTurn = state.cards.findLast((card) => isTurn(card) && card.runId);
@@ -127,7 +127,10 @@ export function transcript(
     );
   }
 
-  /** What grows above a button would push it away between the press and the release. */
+  /**
+   * `paint` skips while a button is pressed, because a change above would move the button away. So it runs after the
+   * release.
+   */
   cardList.onpointerup = () => void requestAnimationFrame(paint);
 
   function paint() {
@@ -162,7 +165,7 @@ export function transcript(
     );
     replies.show(growing.map((reply) => ({ ...reply, isGrowing: reply.isGrowing && isWorking })));
     paintTyping(!growing.length);
-    end.pinToEnd(); // what was held until now
+    end.pinToEnd(); // scrolling may have been held back until now
     offerLatest();
     if (!state.isLoading && log.ariaLive === 'off') requestAnimationFrame(() => (log.ariaLive = 'polite'));
   }
@@ -176,10 +179,10 @@ export function transcript(
   return {
     node,
     paint,
-    /** What it says changes with the time, too. */
+    /** Its text also changes as time passes. */
     paintTyping,
     toEnd,
-    /** Leads to a message, if it stands there. */
+    /** Scrolls to a message, if it is in the list. */
     goTo(id: string) {
       const row = [...log.children].find((one) => (one as HTMLElement).dataset.message === id);
       if (!(row instanceof HTMLElement)) return;

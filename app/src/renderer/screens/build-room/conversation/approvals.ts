@@ -1,4 +1,4 @@
-// The owner's decisions on what the agent asks to do. Each leaves once.
+// Sends the owner's decisions on the agent's requests, each only once.
 import { errorText } from '../../host/index.ts';
 import type { WorkCard } from '../model/work-cards.ts';
 import { t } from '../words.ts';

@@ -1,4 +1,4 @@
-// The jobs that the agent has started, each read until it ends.
+// Polls the jobs that the agent has started until they end.
 import { asText } from '../../host/index.ts';
 import { jobEvent, type ChildJob } from '../model/child-job.ts';
 import type { WorkCard } from '../model/work-cards.ts';
@@ -8,7 +8,7 @@ import { isRefused } from './runs.ts';
 
 const READ_MS = 1800;
 const LONGEST_PAUSE_MS = 30_000;
-/** From the third failure in a row on, the card says that its job doesn't answer. */
+/** After this many failures in a row, the card says that its job doesn't answer. */
 const TOLD_FAILURES = 3;
 
 export function childJobs(core: Core) {
@@ -50,7 +50,7 @@ export function childJobs(core: Core) {
   return { follow };
 }
 
-/** What a reading changes on the card of its job. */
+/** Turns a job's state into an event for its card. */
 export const toldJob = (job: ChildJob, card?: WorkCard) =>
   jobEvent(job, {
     title: card?.title || asText(job.fields.title) || t('cr_wr_gen_title'),
@@ -60,7 +60,7 @@ export const toldJob = (job: ChildJob, card?: WorkCard) =>
     capabilityId: card?.capabilityId,
   });
 
-/** For a job that says nothing itself. */
+/** The text for a job that has none of its own. */
 function lineOf({ status, phase, terminal }: ChildJob) {
   if (status === 'completed_with_errors') return t('cr_wr_gen_issues');
   if (status === 'failed') return t('cr_wr_gen_failed');

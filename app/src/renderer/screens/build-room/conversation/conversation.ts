@@ -1,5 +1,5 @@
-// One opened conversation: what it holds, and all that follows it. Opening another one makes another of these, so that no
-// late answer reaches the wrong one.
+// One open conversation and everything that follows it. Opening another creates a new one of these, so that late
+// answers can't reach the wrong conversation.
 import { listeners } from '../../../shared/listeners.ts';
 import { errorText, lifeOf, readFailure } from '../../host/index.ts';
 import { told } from '../model/event-words.ts';
@@ -22,7 +22,7 @@ const TEAM_READ_MS = 8000;
 
 export type Conversation = ReturnType<typeof openConversation>;
 
-/** `onGone`: the platform knows no such conversation any more. */
+/** `onGone` runs if the platform no longer knows the conversation. */
 export function openConversation(room: Room, id: string, { onGone }: { onGone(): void }) {
   const leaving = new AbortController();
   const signal = AbortSignal.any([room.ctx.signal, leaving.signal]);
@@ -111,7 +111,7 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
       core.changed();
       return false;
     }
-    if (own < newest) return true; // a later read has been answered already
+    if (own < newest) return true; // a later read was answered first
     newest = own;
     state.isLoading = false;
     state.trouble = '';
@@ -142,7 +142,7 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
     });
   }
 
-  // at a quit or a sign-out the window goes without a leave
+  // at a quit or a sign-out the window closes without a call of `leave`
   life.listen(window, 'pagehide', () => sending.giveBack());
   life.every(TEAM_READ_MS, () => isTeamAtWork(state.workspace) && state.id && read());
   room.drafts.keepLast(id);
@@ -150,10 +150,10 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
 
   return {
     state: state as Readonly<ConversationState>,
-    /** Ends with the conversation. */
+    /** Aborted when the conversation is left. */
     signal,
     onChange: changes.add,
-    /** After a failure, at the owner's wish. */
+    /** Reads again after a failure, when the owner asks for it. */
     retry() {
       state.trouble = '';
       state.isLoading = !state.messages.length;

@@ -1,4 +1,4 @@
-// What one opened conversation holds, and what its parts work with.
+// The state of one open conversation, and what its parts work with.
 import type { lifeOf } from '../../host/index.ts';
 import type { RoomEvent } from '../model/room-event.ts';
 import type { WorkCard } from '../model/work-cards.ts';
@@ -7,7 +7,7 @@ import type { Summary } from '../routes.ts';
 import type { Message } from './messages.ts';
 import type { Workspace } from './workspace.ts';
 
-/** What the agent is saying, until the platform has it as a message. */
+/** A reply that is being written, until the platform stores it as a message. */
 export interface Reply {
   id: string;
   runId: string;
@@ -16,40 +16,43 @@ export interface Reply {
 }
 
 export interface ConversationState {
-  /** Empty until the platform has named a new one. */
+  /** Empty for a new conversation until the platform has named it. */
   id: string;
   messages: Message[];
   cards: WorkCard[];
-  /** What the agent is saying, by stream. */
+  /** The replies being written, by stream id. */
   replies: Map<string, Reply>;
   workspace?: Workspace;
   isLoading: boolean;
-  /** Why it couldn't be read or followed. */
+  /** Why the conversation couldn't be read or followed. */
   trouble: string;
-  /** Messages whose answer hasn't come. */
+  /** How many messages are being sent. */
   pending: number;
-  /** Since when the owner has waited for an answer; 0 while nothing is under way. */
+  /** When the owner began to wait for an answer; 0 while nothing is under way. */
   busySince: number;
 }
 
-/** What its parts work with. */
+/** What the parts of a conversation share. */
 export interface Core {
   room: Room;
   state: ConversationState;
   life: ReturnType<typeof lifeOf>;
   signal: AbortSignal;
-  /** The same promise, but one that never settles once the conversation was left: what waits for it ends there. */
+  /**
+   * Like the given promise, but never settles once the conversation was left, so that the code waiting for it stops
+   * there.
+   */
   wanted<Answer>(answer: Promise<Answer>): Promise<Answer>;
   pause(ms: number): Promise<void>;
   changed(): void;
-  /** Each event changes the cards once, however often it comes. */
+  /** Applies events to the cards. An event that arrives again is ignored. */
   takeEvents(events: RoomEvent[]): void;
   changeCard(id: string, change: Partial<WorkCard>): void;
   takeMessages(messages: Message[]): void;
-  /** Reads it again. Answers whether that worked. */
+  /** Reads the conversation again. Answers whether that worked. */
   read(): Promise<boolean>;
-  /** `read` in a moment, once for all who ask meanwhile. */
+  /** Reads in a moment; further calls until then cause no other read. */
   readSoon(): void;
-  /** The platform has said which conversation this is. */
+  /** Takes over the conversation's id and title from the platform's answer. */
   named(summary: Summary | undefined): void;
 }

@@ -1,8 +1,8 @@
-// What the owner has written and not sent, for each conversation, and which conversation was open last. Both belong to
-// the account, and stay at a sign-out.
+// Unsent drafts for each conversation, and which conversation was open last. Both are stored for the account and
+// survive a sign-out.
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 
-/** A message that has left and has no answer yet. The platform takes it once under its id, also after a restart. */
+/** A sent message that has no answer yet. The platform accepts it only once under its id, also after a restart. */
 export interface LeftMessage {
   id: string;
   conversation: string;
@@ -23,7 +23,7 @@ export function drafts(account: string) {
     try {
       return JSON.parse(storedChoice(leftKey) ?? '[]');
     } catch {
-      return []; // of another version
+      return []; // written by another version of the app
     }
   }
   const keepLeft = (all: LeftMessage[]) => storeChoice(leftKey, all.length ? JSON.stringify(all) : null);
@@ -31,11 +31,11 @@ export function drafts(account: string) {
   return {
     read,
     write,
-    /** What wasn't sent goes before what was written since. */
+    /** Puts unsent texts before what was typed since. */
     giveBack(conversation: string, texts: string[]) {
       if (texts.length) write(conversation, [...texts, read(conversation)].filter(Boolean).join('\n\n'));
     },
-    /** A new conversation has got its id. */
+    /** Moves the draft and the unanswered messages of a new conversation to its new id. */
     move(conversation: string) {
       const text = read('');
       write('', '');
@@ -44,9 +44,9 @@ export function drafts(account: string) {
     },
     leftIn: (conversation: string) => allLeft().filter((one) => one.conversation === conversation),
     leaves: (message: LeftMessage) => keepLeft([...allLeft().filter(({ id }) => id !== message.id), message]),
-    /** It has arrived, or its words are a draft again. */
+    /** The message has arrived, or its text is a draft again. */
     isSettled: (message: string) => keepLeft(allLeft().filter(({ id }) => id !== message)),
-    /** Empty when it was a new one. */
+    /** Empty if a new conversation was open. */
     last: () => (storedChoice(lastKey) ?? '').replace(/^new$/, ''),
     keepLast: (conversation: string) => storeChoice(lastKey, conversation || 'new'),
   };

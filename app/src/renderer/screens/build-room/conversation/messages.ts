@@ -1,28 +1,28 @@
-// What was said in a conversation: the platform's messages, and the owner's own until the platform has them.
+// The messages of a conversation: the platform's, and the owner's own copies until the platform has them.
 import { asRecord, asText } from '../../host/index.ts';
 import { firstText } from '../model/fields.ts';
 
 export interface Message {
-  /** Empty for one that the platform gave none. */
+  /** Empty if the platform gave none. */
   id: string;
-  /** What tells it from all others in the conversation. */
+  /** Identifies the message within the conversation. */
   key: string;
   role: 'user' | 'assistant';
   text: string;
-  /** Of a reply, the run that wrote it. */
+  /** For a reply, the run that wrote it. */
   runId: string;
-  /** The id of the request that brought it. */
+  /** The id of the request that sent it. */
   requestId: string;
-  /** As the platform gave it. */
+  /** In the platform's own format. */
   createdAt: unknown;
   state: '' | 'sending' | 'sent' | 'failed';
   /** Why it failed. */
   trouble: string;
-  /** Only the owner's own copy has what it was sent with. */
+  /** Only in the owner's own copy: the images it was sent with. */
   sent?: { imageRefs: string[] };
 }
 
-/** The owner's own copy stands until the platform's comes. */
+/** The owner's own copy, shown until the platform's arrives. */
 export const ownMessage = (requestId: string, text: string, imageRefs: string[]): Message => ({
   id: `local:${requestId}`,
   key: requestId,
@@ -36,7 +36,7 @@ export const ownMessage = (requestId: string, text: string, imageRefs: string[])
   sent: { imageRefs },
 });
 
-/** Nothing for what is neither the owner's nor the agent's. */
+/** Undefined for a message that is neither the owner's nor the agent's. */
 export function readMessage(entry: unknown): Message | undefined {
   const message = asRecord(entry);
   const metadata = asRecord(message.metadata);
@@ -48,7 +48,7 @@ export function readMessage(entry: unknown): Message | undefined {
   const isFailed = ['failed', 'error'].includes(asText(message.status));
   return {
     id,
-    // a reply may name the request that it answers
+    // only for the owner's messages: a reply may carry the id of the request that it answers
     key:
       (role === 'user' && requestId) || id || [role, asText(message.created_at), text.slice(0, 40)].join(':'),
     role,
@@ -67,8 +67,8 @@ function textOf({ content, text, message }: Record<string, unknown>): string {
 }
 
 /**
- * New messages join at the end. Of one that is held, the first copy stays; only the owner's own gives its place to the
- * platform's. Answers the same list when nothing is new.
+ * Adds new messages at the end. Known ones stay as they are, except that the platform's copy replaces the owner's own.
+ * Returns the same array if nothing is new.
  */
 export function mergeMessages(held: Message[], incoming: Message[]): Message[] {
   const all = new Map(held.map((message) => [message.key, message]));

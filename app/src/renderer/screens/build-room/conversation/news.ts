@@ -1,4 +1,4 @@
-// The account's stream of events. It only says when the conversation has changed; what has changed is then read.
+// The account's event stream. It only tells that a conversation has changed; the changes are then read.
 import { readEvent } from '../model/room-event.ts';
 import type { Core } from './core.ts';
 import { isRefused, type RunFollower } from './runs.ts';
@@ -21,7 +21,7 @@ const NEWS = new Set([
 
 const REOPEN_MS = 3000;
 
-/** Until the conversation is left, or the account may not hear it any more. */
+/** Runs until the conversation is left or the platform refuses the stream. */
 export async function followNews(core: Core, runs: RunFollower) {
   let after = '';
 

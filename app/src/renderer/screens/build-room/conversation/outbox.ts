@@ -1,4 +1,4 @@
-// The owner's messages on their way: shown at once, and sent one after the other.
+// Sends the owner's messages: they are shown at once, and sent one after the other.
 import { NO_ANSWER } from '../../../../shared/no-answer.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
 import { errorText } from '../../host/index.ts';
@@ -10,16 +10,16 @@ import type { RunFollower } from './runs.ts';
 export interface Outgoing {
   text: string;
   imageRefs?: string[];
-  /** The route of what the owner looks at beside the conversation, when the message leaves. */
+  /** Answers the path of the result beside the conversation, at the time of sending. */
   product(): string;
 }
 
-/** Also those of a conversation that was left since. */
+/** The ids of messages being sent, also in conversations that were left. */
 const underWay = new Set<string>();
 
 export function outbox(core: Core, runs: RunFollower) {
   const { state, room } = core;
-  /** Not with the platform yet, or not for sure. */
+  /** Messages that the platform hasn't confirmed. */
   const waiting = new Map<string, Message>();
   let last = Promise.resolve();
 
@@ -35,7 +35,7 @@ export function outbox(core: Core, runs: RunFollower) {
     enqueue(message, product);
   }
 
-  /** Under its old id, so that the platform takes it once. */
+  /** Keeps the message's id, so that the platform accepts it only once. */
   function sendAgain(message: Message, product: Outgoing['product']) {
     const again: Message = { ...message, state: 'sending', trouble: '' };
     replace(again);
@@ -54,7 +54,7 @@ export function outbox(core: Core, runs: RunFollower) {
 
   async function deliver(message: Message, product: Outgoing['product']) {
     const { key, text, requestId, sent } = message;
-    if (core.signal.aborted) return; // `giveBack` has it
+    if (core.signal.aborted) return; // `giveBack` has returned the text to the draft
     state.pending++;
     state.busySince ||= Date.now();
     underWay.add(key);
@@ -73,7 +73,7 @@ export function outbox(core: Core, runs: RunFollower) {
       if (core.signal.aborted) return;
       core.named(answer.conversation);
       core.takeMessages(answer.messages);
-      // an answer without the platform's copy
+      // the answer may not include the message itself
       const own = state.messages.find((one) => one.key === key);
       if (own?.sent) replace({ ...own, state: 'sent' });
       void runs.follow(answer.runId);
@@ -93,7 +93,10 @@ export function outbox(core: Core, runs: RunFollower) {
   return {
     send,
     sendAgain,
-    /** The conversation was read: what left it earlier is there by now, or stands there to be sent once more. */
+    /**
+     * Call this after reading the conversation. Messages that had no answer are there by now, or are shown as failed,
+     * to be sent again.
+     */
     takeUpLeft() {
       for (const { id, text, imageRefs } of room.drafts.leftIn(state.id)) {
         const known = state.messages.find(({ key }) => key === id);
@@ -107,7 +110,7 @@ export function outbox(core: Core, runs: RunFollower) {
         state.messages = [...state.messages, message];
       }
     },
-    /** At the leave: what hasn't left joins the draft of this conversation. */
+    /** Returns messages that weren't sent to the draft. */
     giveBack() {
       const left = new Set(room.drafts.leftIn(state.id).map(({ id }) => id));
       const unsent = [...waiting.values()].filter(({ key }) => !left.has(key));

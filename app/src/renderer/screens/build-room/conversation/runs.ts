@@ -1,4 +1,4 @@
-// The runs of a conversation, each followed until it ends, waits for the owner or lets the owner go on.
+// Follows each run of a conversation until it ends, needs the owner, or lets the owner write again.
 import { errorText, readFailure } from '../../host/index.ts';
 import type { Stream } from '../../kits/making/index.ts';
 import {
@@ -28,16 +28,16 @@ export const isRefused = (failure: unknown) => [401, 403].includes(readFailure(f
 export function runFollower(core: Core) {
   const { state, room } = core;
   const followed = new Map<string, Followed>();
-  /** Those that wait or have ended: they are not followed again before something happens in them. */
+  /** Runs that wait or have ended. They aren't followed again until something happens in them. */
   const held = new Set<string>();
-  /** Of each run, every event that was applied, the last one last. */
+  /** The ids of each run's applied events, the latest last. */
   const applied = new Map<string, Set<string>>();
-  /** The number of the last piece of each reply. */
+  /** The sequence number of each reply's latest piece. */
   const pieces = new Map<string, number>();
 
   const appliedOf = (runId: string) => applied.get(runId) ?? applied.set(runId, new Set()).get(runId)!;
 
-  /** It goes on after the last event that was applied, else after `known`. */
+  /** Continues after the last event that was applied, or after `known`. */
   async function follow(runId: string, known = '') {
     if (!runId || followed.has(runId)) return;
     const own: Followed = { run: {}, isAbandoned: false };
@@ -64,7 +64,7 @@ export function runFollower(core: Core) {
 
     let failure: unknown;
     const goesOn = () => !own.isAbandoned && !isSettled(own.run) && !isRefused(failure);
-    /** Answers whether there may be more to read at once. */
+    /** Applies the next events. Answers how many there were. */
     async function readNext() {
       const events = await core.wanted(room.routes.readRunEvents(runId, last, READ_AT_ONCE));
       for (const event of events) take('message', event);
@@ -81,12 +81,12 @@ export function runFollower(core: Core) {
 
     try {
       await listen();
-      // a question that was told from the start may have been answered since
+      // the stream repeats old events, so the question may have been answered since
       while (own.run.asked && !own.isAbandoned && (await readNext())) if (goesOn()) await listen();
     } catch (thrown) {
       failure = thrown;
     }
-    // a stream that broke is made up for
+    // after the stream broke, poll for the events
     for (let failures = 0; goesOn() && failures < MOST_FAILURES;) {
       let count = 0;
       try {
@@ -130,9 +130,9 @@ export function runFollower(core: Core) {
 
   return {
     follow,
-    /** For a run that the platform calls active; one that waits is left alone. */
+    /** For a run that the platform lists as active. One that waits isn't followed again. */
     followAgain: (runId: string) => void (held.has(runId) || follow(runId)),
-    /** After the owner has answered it. */
+    /** Follows a run again after the owner's answer. */
     goOn(runId: string, known?: string) {
       const own = followed.get(runId);
       if (own) {
@@ -143,14 +143,14 @@ export function runFollower(core: Core) {
       held.delete(runId);
       void follow(runId, known);
     },
-    /** Something has happened in a run that isn't followed. */
+    /** An event arrived for a run that isn't followed, so it may be followed again. */
     heardOf({ runId, ownId }: RoomEvent) {
       if (runId && ownId && !applied.get(runId)?.has(ownId)) held.delete(runId);
     },
-    /** One that waits for the owner isn't at work. */
+    /** A run that waits for the owner doesn't count. */
     isWorking: () => [...followed.values()].some(({ run }) => !isSettled(run)),
 
-    /** Asks the platform to stop all that is followed. Each run then tells its end itself. */
+    /** Asks the platform to stop all followed runs. Their ends arrive as events. */
     async stopAll(): Promise<'stopped' | 'partly' | 'failed'> {
       let outcome: 'stopped' | 'partly' | 'failed' = 'stopped';
       for (const runId of [...followed.keys()]) {

@@ -1,4 +1,4 @@
-// The plan of a conversation, and the work that its agent has handed to others.
+// The plan of a conversation, and the tasks that its agent has given to others.
 import { asNumber, asRecord, asText, listIn } from '../../host/index.ts';
 import { text, type Fields } from '../model/fields.ts';
 
@@ -6,9 +6,9 @@ export interface Workspace {
   plan?: { title: string; done: number; total: number; steps: { title: string; status: string }[] };
   assignments: Assignment[];
   artifacts: { url: string; title: string }[];
-  /** Parts of the work that can't be reached now, as the platform names them. */
+  /** Parts of the work that the platform can't reach at the moment. */
   unavailable: unknown[];
-  /** As the platform gave them, for a report. */
+  /** The platform's answer, for a report. */
   raw: Fields;
 }
 
@@ -20,7 +20,7 @@ export interface Assignment {
 
 const ENDED = ['completed', 'stopped', 'needs_attention', 'input_required'];
 
-/** Somebody of the team is still at work. */
+/** Whether other agents are still working. */
 export const isTeamAtWork = (workspace: Workspace | undefined) =>
   !!workspace &&
   (!!workspace.unavailable.length || workspace.assignments.some(({ status }) => !ENDED.includes(status)));

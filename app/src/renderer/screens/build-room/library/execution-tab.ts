@@ -17,7 +17,7 @@ const FILTERS = {
 };
 type Filter = keyof typeof FILTERS;
 
-/** Of each run the card that changed last. */
+/** The latest card of each run. */
 function latestOfRuns(cards: WorkCard[]): WorkCard[] {
   const runs = new Map<string, WorkCard>();
   for (const card of cards) {

@@ -3,7 +3,9 @@ import { libraryText, readLibrary, readReview, reviewState } from './record.ts';
 import { openLibrary } from './store.ts';
 import { addPack, filledIn, packText, readPack, variablesOf } from './saved-requests.ts';
 
-/** The page's storage, with room for so many characters. What is stored are its own keys, as in the browser. */
+/**
+ * Stands in for `localStorage`, with space for `room` characters. As in a browser, the stored items are its own keys.
+ */
 function stubStorage(room = Infinity) {
   const methods = {
     getItem: (key: string) => stored[key] ?? null,

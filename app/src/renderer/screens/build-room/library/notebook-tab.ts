@@ -8,7 +8,7 @@ import { t } from '../words.ts';
 import { LONGEST_TEXT, MOST_TASKS, type Task } from './record.ts';
 import type { LibraryWindow, TabView } from './tab.ts';
 
-/** Notes and tasks of the conversation, and the brief of the project that it belongs to. Nothing is kept before "Save". */
+/** Notes and tasks of the conversation, and the brief of its project. Nothing is stored before "Save". */
 export function notebookTab({ room, conversation, say, guard, useText }: LibraryWindow): TabView {
   const { ctx, library } = room;
   const { id } = conversation.state;
@@ -128,7 +128,7 @@ export function notebookTab({ room, conversation, say, guard, useText }: Library
   async function write() {
     const name = project.value.trim();
     const there = library.current.briefs.get(name);
-    // only a brief that the owner has seen in the box is replaced without a word
+    // ask before replacing a stored brief that the owner hasn't seen here
     const isUnseen = !!name && name !== loaded && !!there && there !== brief.value;
     if (
       isUnseen &&

@@ -1,5 +1,5 @@
-// What the owner keeps of the build room, and exists nowhere but on this computer. Whatever the owner names is a key of a
-// map, so that a project may be called "constructor".
+// The owner's library for the build room, which exists only on this computer. Names given by the owner are keys of
+// maps, so that a project may be called "constructor".
 import { asList, asNumber, asRecord, asText } from '../../host/index.ts';
 
 export interface Filing {
@@ -39,7 +39,7 @@ export interface Review {
   collection: string;
   favorite: boolean;
   status: ReviewStatus;
-  /** The build that it was written for. */
+  /** The build that the review is about. */
   revision: string;
   notes: string;
   updatedAt: string;
@@ -47,16 +47,16 @@ export interface Review {
 }
 
 export interface Library {
-  /** By conversation. */
+  /** By conversation id. */
   conversations: Map<string, Filing>;
-  /** The marked messages of each conversation. */
+  /** The ids of bookmarked messages, by conversation id. */
   bookmarks: Map<string, string[]>;
   templates: SavedRequest[];
-  /** By conversation. */
+  /** By conversation id. */
   notebooks: Map<string, Notebook>;
-  /** By project, which is the folder of a conversation. */
+  /** By project name, which is also the folder of its conversations. */
   briefs: Map<string, string>;
-  /** By the key of a result. */
+  /** By the `key` of a result. */
   reviews: Map<string, Review>;
 }
 
@@ -73,7 +73,7 @@ const mapOf = <Value>(given: unknown, read: (value: unknown) => Value, most = In
       .map(([key, value]) => [key, read(value)]),
   );
 
-/** `stored` is a record; a member that isn't what it should be is empty. */
+/** Fields with unexpected values are read as empty. */
 export function readLibrary(stored: unknown): Library {
   const { conversations, bookmarks, templates, notebooks, briefs, reviews } = asRecord(stored);
   return {
@@ -125,14 +125,14 @@ export function readReview(stored?: unknown): Review {
   };
 }
 
-/** Those that are held are never pushed out by another. */
+/** A full library still takes changes to the reviews that it has. */
 export const hasRoomFor = (reviews: Library['reviews'], key: string) =>
   reviews.has(key) || reviews.size < MOST_REVIEWS;
 
 export const libraryText = (library: Library) =>
   JSON.stringify(library, (_, value: unknown) => (value instanceof Map ? Object.fromEntries(value) : value));
 
-/** What was reviewed was an earlier build. */
+/** The review is about an earlier build. */
 export const isOutdated = ({ revision }: Review, current: string) => !!current && current !== revision;
 
 export const reviewState = (review: Review, current: string): ReviewStatus =>

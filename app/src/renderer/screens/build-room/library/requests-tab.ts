@@ -52,13 +52,13 @@ export function requestsTab(window: LibraryWindow): TabView {
   let copy: WorkingCopy<{ title: string; text: string }>;
   openForm(undefined, window.keepsBoxText ? window.boxText().slice(0, LONGEST_TEXT) : '');
 
-  /** Of one request, or of a new one that may begin with what stands in the message box. */
+  /** Opens the form for `request`, or for a new one that may begin with the text of the message box. */
   function openForm(request?: SavedRequest, boxText = '') {
     const place = boxText
       ? ctx.host.copyOf('request of the message box')
       : ctx.host.copyOf('request', request?.id);
     const opened = openCopy(place, { title: request?.title ?? '', text: request?.text ?? boxText });
-    if (boxText && opened.clashes().length) opened.end(); // it was of another text
+    if (boxText && opened.clashes().length) opened.end(); // the kept copy began with another text
     copy = opened;
     guard(opened);
     editing = request?.id ?? '';
@@ -87,7 +87,7 @@ export function requestsTab(window: LibraryWindow): TabView {
     const isSaved = library.update(({ templates }) => {
       const held = templates.find(({ id }) => id === editing);
       if (held) return void Object.assign(held, request);
-      // one that was removed meanwhile is a new one
+      // a request that was removed meanwhile is added again
       if (templates.length >= MOST_REQUESTS) return false;
       templates.push({ id: crypto.randomUUID(), ...request });
     });
@@ -208,7 +208,7 @@ export function requestsTab(window: LibraryWindow): TabView {
   };
 }
 
-/** Requests come from other computers and owners as a file. It is looked at before anything of it is kept. */
+/** Exports and imports requests as a file. The owner sees the content of an import before adding it. */
 function packSection({ room: { library }, kept }: LibraryWindow, onAdded: () => void) {
   const line = h('p', { role: 'status' });
   const held = h('div');

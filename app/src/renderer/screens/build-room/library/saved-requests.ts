@@ -1,18 +1,18 @@
-// Requests that the owner uses again: the places in them that are filled in, and the packs in which they travel.
+// Saved requests: their placeholders, and the packs (files) that carry them to other computers.
 import { asRecord } from '../../host/index.ts';
 import { LONGEST_TEXT, MOST_REQUESTS, type SavedRequest } from './record.ts';
 
 export const LONGEST_TITLE = 100;
 export const LARGEST_PACK = 1_000_000;
 
-/** "{{ name }}" */
+/** A placeholder, such as "{{ name }}". */
 const PLACE = /\{\{\s*([^{}\s](?:[^{}\r\n]{0,78}[^{}\s])?)\s*\}\}/g;
 
 export const variablesOf = (text: string) => [
   ...new Set([...text.matchAll(PLACE)].map(([, name = '']) => name)),
 ];
 
-/** A place whose name has no value stays as written. A value is inserted as it was typed. */
+/** Placeholders without a value stay as written. Values are inserted literally. */
 export const filledIn = (text: string, values: Map<string, string>) =>
   text.replace(PLACE, (place, name: string) => values.get(name) ?? place);
 
@@ -29,7 +29,7 @@ export const packText = (requests: SavedRequest[]) =>
     2,
   );
 
-/** Nothing for a pack that breaks any rule: it is taken whole or not at all. */
+/** Undefined if any request is invalid: a pack is taken whole or not at all. */
 export function readPack(text: string): Packed[] | undefined {
   let pack: Record<string, unknown>;
   try {
@@ -50,7 +50,7 @@ export function readPack(text: string): Packed[] | undefined {
   return requests.length === templates.length ? requests : undefined;
 }
 
-/** Those that aren't held yet, each once. False when they would be too many. */
+/** Adds the requests that aren't held yet. If that would be too many, adds none and answers false. */
 export function addPack(held: SavedRequest[], pack: Packed[]): boolean {
   const all = [...held];
   for (const { title, text } of pack)

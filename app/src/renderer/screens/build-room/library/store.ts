@@ -1,4 +1,4 @@
-// The one writer of the owner's library. Each write begins with what is stored, and says whether it worked.
+// The only code that writes the owner's library. Each write starts from what is stored, and tells whether it worked.
 import { listeners } from '../../../shared/listeners.ts';
 import { storeWithRoomMade } from '../../../shared/stored-choices.ts';
 import { libraryText, readLibrary, type Library } from './record.ts';
@@ -13,12 +13,12 @@ export function openLibrary(account: string) {
   let isSetAside = false;
   let library = readLibrary({});
 
-  /** Fails where the storage can't be read: what is in it must not be taken for nothing. */
+  /** Throws if the storage can't be read, which must not be mistaken for an empty library. */
   function read(): Library {
     const text = localStorage.getItem(key);
     const stored = text === null ? {} : parsed(text);
     if (typeof stored === 'object' && stored && !Array.isArray(stored)) return readLibrary(stored);
-    // it may still hold the owner's work, so the next write must not take its place
+    // a damaged library may still hold the owner's work, so it must not be overwritten
     setAside(key, text ?? '');
     isSetAside = true;
     return readLibrary({});
@@ -38,16 +38,18 @@ export function openLibrary(account: string) {
     get current(): Readonly<Library> {
       return library;
     },
-    /** The last write failed, or nothing can be written. */
+    /** The last write failed, or the storage can't be read. */
     get hasFailed() {
       return hasFailed || isUnreadable;
     },
-    /** What was stored was no library. It is kept beside the new one. */
+    /** The stored library was damaged. It was set aside and a new one begun. */
     get isSetAside() {
       return isSetAside;
     },
     onChange: changes.add,
-    /** `change` alters the library that it is given, or answers false to refuse. True only for what is stored. */
+    /**
+     * `change` edits the given library, or answers false to refuse. The answer is true only if the result was stored.
+     */
     update(change: (library: Library) => unknown): boolean {
       hasFailed = true;
       try {
@@ -66,7 +68,7 @@ export function openLibrary(account: string) {
   };
 }
 
-/** There may be no room for both. */
+/** Removes the old entry first: there may be no space for two copies. */
 function setAside(key: string, text: string) {
   localStorage.removeItem(key);
   try {

@@ -1,4 +1,4 @@
-// What a tab of the library is made with, and what it gives.
+// What a tab of the library is built with, and what it provides.
 import type { WorkingCopy } from '../../../controls/working-copy.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import type { Result } from '../model/result.ts';
@@ -6,41 +6,41 @@ import type { Room } from '../room.ts';
 import type { Ways } from '../ways.ts';
 import type { Packed } from './saved-requests.ts';
 
-/** What the room around the window is asked for. */
+/** What the library window asks of the room around it. */
 export interface AroundLibrary {
   boxText(): string;
   results(): Result[];
-  /** Leads to a message in the conversation. */
+  /** Scrolls to a message in the conversation. */
   goTo(messageId: string): void;
 }
 
-/** What a tab is made with. */
+/** What a tab is built with. */
 export interface LibraryWindow extends AroundLibrary {
   room: Room;
   conversation: Conversation;
   ways: Ways;
-  /** Stays while the window is open, whichever tab is shown. */
+  /** Kept while the window is open, also when the tab changes. */
   kept: {
-    /** The ids of messages that are to be used together. */
+    /** The ids of the messages that are ticked. */
     ticked: Set<string>;
-    /** A pack that was read and not added yet. */
+    /** An imported pack that wasn't added yet. */
     pack?: Packed[];
   };
-  /** It was opened on this tab, for what stands in the message box. */
+  /** The window was opened to save the text of the message box as a request. */
   keepsBoxText: boolean;
-  /** In the status line, until something else is to be said. */
+  /** Shows a text in the status line. */
   say(text: string): void;
-  /** Whoever leaves is asked about what was begun in it. */
+  /** Has the owner asked about unsaved changes in `copy` before the tab is left. */
   guard(copy: Pick<WorkingCopy<object>, 'isBegun' | 'end' | 'leave'>): void;
-  /** True also once the owner has given it up. */
+  /** Answers true if nothing is unsaved, or if the owner agrees to discard it. */
   mayLeave(): Promise<boolean>;
-  /** Puts a text into the message box and closes. */
+  /** Puts a text into the message box and closes the window. */
   useText(text: string): Promise<void>;
   close(): void;
 }
 
 export interface TabView {
   node: HTMLElement;
-  /** Draws what fits. A tab without it has no search. */
+  /** Shows only what matches. Without this, the tab has no search box. */
   search?(query: string): void;
 }

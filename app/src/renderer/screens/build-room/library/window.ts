@@ -1,4 +1,4 @@
-// The owner's library: conversations in order, messages worth keeping, requests to use again, notes and reports.
+// The library window: conversations, messages, saved requests, results, notes and reports.
 import { mayDropTyped, openDialog } from '../../../controls/open-dialog.ts';
 import { fill, h } from '../../host/index.ts';
 import { tabs } from '../../kits/making/index.ts';
@@ -89,7 +89,7 @@ export function libraryWindow(
     search.value = '';
     own.say(library.isSetAside ? t('cr_wr_lib_damaged') : '');
     view = TABS[tab][1]({ ...own, keepsBoxText: own.keepsBoxText });
-    own.keepsBoxText = false; // only at the first opening
+    own.keepsBoxText = false; // only the first tab may take over the text
     search.hidden = !view.search;
     view.search?.('');
     fill(body, view.node);
@@ -106,7 +106,7 @@ export function libraryWindow(
     class: 'wide wr-library',
     body: h('.ns-stack', bar.node, search, body),
     actions: [h('span.ns-faint.ns-grow', t('cr_wr_lib_local')), status],
-    mayClose: async () => (await mayLeave()) && mayDropTyped(node), // such as what fills in a request
+    mayClose: async () => (await mayLeave()) && mayDropTyped(node), // for example the values for a request's placeholders
     signal: conversation.signal,
   });
 }

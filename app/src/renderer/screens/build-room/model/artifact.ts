@@ -1,13 +1,13 @@
-// What the builder's work has made, and which links may lead to it.
+// The results of the builder's work, and which links may lead to them.
 import { text, type Fields } from './fields.ts';
 
-/** A link alone, or the platform's record whose links are safe. */
+/** A link, or the platform's record without its unsafe links. */
 export type Artifact = string | Fields;
 
 const LINKS = ['url', 'asset_url', 'output_url', 'preview_url'];
 const NOWHERE = 'https://nowhere.invalid';
 
-/** Empty for what is no web address and no path of the platform. */
+/** Empty unless the value is a web address or a path on the platform. */
 export function safeLink(value: unknown): string {
   const link = text(value);
   if (!link || /[\0-\x1f\x7f\\]/.test(link) || link.startsWith('//') || !URL.canParse(link, NOWHERE))

@@ -1,4 +1,4 @@
-// A job that the agent has started, such as a build or a video: its state is read until it ends.
+// A job that the agent has started, such as a build or a video. It is polled until it ends.
 import { asList, asRecord } from '../../host/index.ts';
 import { safeArtifact } from './artifact.ts';
 import { firstGiven, firstText, text, type Fields } from './fields.ts';
@@ -13,7 +13,7 @@ export interface ChildJob {
   phase: string;
   detail: string;
   terminal: boolean;
-  /** Changes when the job does. */
+  /** Changes whenever the job does. */
   version: string;
   fields: Fields;
 }
@@ -55,7 +55,7 @@ interface Around {
   capabilityId?: string;
 }
 
-/** What a reading says, as an event, so that jobs change the cards like everything else. */
+/** Turns a job's state into an event, so that jobs update the cards as events do. */
 export function jobEvent(job: ChildJob, around: Around = {}): RoomEvent {
   const { fields, id } = job;
   const latest = asRecord(fields.latest_event);

@@ -1,4 +1,4 @@
-// What the owner reads of an event: the platform's own types, tools and codes in plain words.
+// The owner's words for the platform's event types, tools and codes.
 import { asText } from '../../host/index.ts';
 import { t, type RoomWord } from '../words.ts';
 import type { Fields } from './fields.ts';
@@ -69,7 +69,7 @@ const TITLES = wordsOf([
   ['w:agentProgress.event.stepRerouted', 'agent_flow_step_rerouted'],
 ]);
 
-/** For an event whose type says nothing. */
+/** For events whose type has no words. */
 const STATES = wordsOf([
   ['w:agentProgress.status.running', 'running active'],
   ['w:agentProgress.status.completed', 'completed ok'],
@@ -129,7 +129,7 @@ const TOOLS = wordsOf([
   ['w:agentProgress.doing.planning', 'agent.activity.list agent.plan agent.critique connections.guide'],
 ]);
 
-/** Why work ended, where the platform sends a code in the place of a message. */
+/** When work has ended, the platform may send one of these codes instead of a message. */
 const CODES = wordsOf([
   ['w:agentProgress.code.dependencyUnmet', 'dependency_unmet'],
   ['w:agentProgress.code.parentClosed', 'parent_closed'],
@@ -143,7 +143,7 @@ const CODES = wordsOf([
   ['w:agentProgress.code.approvalNotFound', 'approval_not_found'],
 ]);
 
-/** Only their messages are for the owner; the others speak to the agent. */
+/** Event types whose messages are meant for the owner; all others are meant for the agent. */
 const TOLD = new Set(
   'tool_error run_error run_failed task_error task_dead_lettered delegation_error run_blocked task_blocked agent_flow_blocked agent_flow_step_blocked delegation_blocked task_completion_contract_blocked required_tool_gap_blocked approval_requested user_input_requested delegation_waiting_for_approval delegation_waiting_for_input'.split(
     ' ',
@@ -207,7 +207,7 @@ export function eventMessage({ raw, metadata }: Pick<RoomEvent, 'raw' | 'metadat
     .slice(0, LONGEST);
 }
 
-/** An event with the owner's words: `subject` is then the platform's own title. */
+/** An event with words for the owner. `subject` holds the platform's own title. */
 export interface ToldEvent extends RoomEvent {
   subject?: string;
 }

@@ -1,12 +1,12 @@
-// How the platform's records are read. It spells its keys with underscores or in camel case, and puts them at the top of
-// a record or into its `metadata`.
+// Reads the platform's records. A key may be written in snake_case or camelCase, and be in the record itself or in its
+// `metadata`.
 import { asRecord, asText } from '../../host/index.ts';
 
 export type Fields = Record<string, unknown>;
 
 export const text = (value: unknown) => asText(value).trim();
 
-/** "Run.Completed" and "run completed" are the same word to the platform. */
+/** Unifies spellings: the platform writes "Run.Completed" as well as "run completed". */
 export const token = (value: unknown) =>
   text(value)
     .toLowerCase()
@@ -14,11 +14,11 @@ export const token = (value: unknown) =>
 
 export const firstText = (...values: unknown[]) => values.map(text).find(Boolean) ?? '';
 
-/** The first that is there at all, also when it is empty, 0 or false. */
+/** The first value that isn't null or undefined; it may be empty, 0 or false. */
 export const firstGiven = (...values: unknown[]) =>
   values.find((value) => value !== undefined && value !== null);
 
-/** Hundreds of events a second are read, each under the same few names. */
+/** Converted names are remembered: hundreds of events a second are read with the same few. */
 const camelNames = new Map<string, string>();
 
 function camel(name: string): string {

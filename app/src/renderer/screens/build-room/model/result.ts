@@ -1,4 +1,4 @@
-// What the builder has made, as something to open: a picture, a clip, an app, a page of the platform, any other link.
+// The builder's results as things to open: images, videos, apps, pages of the platform, other links.
 import { sitePageAt, liesAt, type SitePage } from '../../site-pages.ts';
 import { t } from '../words.ts';
 import { artifactLink, artifactTitle } from './artifact.ts';
@@ -8,20 +8,20 @@ import { buildState, buildView, jobDetail, type BuildView, type WorkCard } from 
 export type ResultKind = 'image' | 'video' | 'audio' | 'pdf' | 'link' | 'product' | 'campaign_draft';
 
 export interface Result {
-  /** Its absolute address, by which it is known in the room. */
+  /** The absolute address, which identifies the result. */
   url: string;
   title: string;
   kind: ResultKind;
-  /** Where it is edited. */
+  /** The address where it is edited. */
   editorUrl: string;
-  /** Path and query on the platform; empty for any other address. */
+  /** Path and query on the platform; empty for an address elsewhere. */
   path: string;
   editorPath: string;
-  /** The page of the platform that it belongs to, where a screen of ours may show it. */
+  /** The platform's page that it belongs to, if one of our screens can show it. */
   page?: SitePage;
   appId?: string;
   draftId?: string;
-  /** Under which its review is kept: the address without what only tracks or scrolls. */
+  /** The key of the result's review: its address without tracking parameters and fragment. */
   key: string;
 }
 
@@ -40,7 +40,7 @@ const PRODUCTS =
 const APP = /^\/apps\/([\w-]+)\/(editor|preview)(\/.*)?$/;
 const STUDIO_APP = /^\/studio\/(app_[\w-]+)\/?$/;
 
-/** Those that make another result of an address. */
+/** Query parameters that lead to a different result. */
 const KEY_NAMES = [
   'draft',
   'workspace',
@@ -53,7 +53,7 @@ const KEY_NAMES = [
   'id',
 ];
 
-/** `origin` is the platform's. Nothing for what is no plain web address. */
+/** `origin` is the platform's. Undefined unless `given` is a plain web address. */
 function resultAt(origin: string, given: string, title = ''): Result | undefined {
   if (!given || /[\0-\x1f\\]/.test(given) || given.startsWith('//') || !URL.canParse(given, origin))
     return undefined;
@@ -124,7 +124,7 @@ export function nameOf(result: Result, otherwise = ''): string {
   return otherwise || result.title;
 }
 
-/** A card and what came of it. */
+/** A card and its result. */
 export interface Made {
   card: WorkCard;
   result?: Result;
@@ -134,7 +134,7 @@ export type ResultReader = ReturnType<typeof resultReader>;
 
 /** `origin` is the platform's. */
 export function resultReader(origin: string) {
-  /** A card never changes: another one takes its place. */
+  /** Cards are replaced, never modified, so results can be remembered by card. */
   const known = new WeakMap<WorkCard, Made>();
   return {
     at: (address: string, title: string) => resultAt(origin, address, title),
@@ -150,11 +150,11 @@ export function resultReader(origin: string) {
 
 export interface ListedResult {
   result: Result;
-  /** Of the card that made it, if one did. */
+  /** The card that made the result, if there is one. */
   card?: WorkCard;
 }
 
-/** Of each address the first. `cards` are those that the room shows, `further` what the conversation holds besides. */
+/** Lists each address once. `cards` are the cards on display, `further` the conversation's other results. */
 export function listResults(cards: Made[], further: Result[]): ListedResult[] {
   const all = new Map<string, ListedResult>();
   for (const { card, result } of cards) {
@@ -166,14 +166,14 @@ export function listResults(cards: Made[], further: Result[]): ListedResult[] {
   return [...all.values()];
 }
 
-/** The latest last; those of one time in their order. */
+/** The cards of the jobs that made a result, the latest last. */
 const jobsFor = ({ url }: Result, made: Made[]) =>
   made
     .filter(({ card, result }) => card.childJobId && result?.url === url)
     .map(({ card }) => card)
     .sort((one, other) => serverMs(one.updatedAt) - serverMs(other.updatedAt));
 
-/** The last build of an app that is whole: another one is another thing to review. */
+/** The id of an app's last completed build. A new build has to be reviewed again. */
 export const revisionOf = (result: Result, made: Made[]) =>
   (isPreview(result) && jobsFor(result, made).findLast(({ status }) => status === 'completed')?.childJobId) ||
   '';
@@ -186,7 +186,7 @@ export interface Build {
   status: string;
 }
 
-/** The latest one. */
+/** The latest build of a result. */
 export function buildOf(result: Result, made: Made[]): Build | undefined {
   const card = result.kind === 'product' ? jobsFor(result, made).at(-1) : undefined;
   if (!card) return undefined;
@@ -207,7 +207,7 @@ export interface Receipt {
   updatedAt: string;
 }
 
-/** The runs and jobs that made it. */
+/** The runs and jobs that made a result. */
 export function receiptsOf({ key }: Result, made: Made[]): Receipt[] {
   const all = new Map<string, Receipt>();
   for (const { card, result } of made) {

@@ -1,18 +1,18 @@
-// One reading for all that the platform tells of the builder's work: the streams of runs, what a conversation is opened
-// with, and the states of jobs.
+// Reads all that the platform tells of the builder's work into one format: events of runs, the answer that opens a
+// conversation, and states of jobs.
 import { asRecord } from '../../host/index.ts';
 import { safeArtifact, safeLink, type Artifact } from './artifact.ts';
 import { firstText, reader, text, token, type Fields } from './fields.ts';
 import { asksOwner, endsRun, hasEnded, progressOf, resolves, statusOf, type Status } from './status.ts';
 
 export interface RoomEvent {
-  /** As the platform gave it; a stream goes on after it. */
+  /** The platform's id, after which a stream can be continued; may be empty. */
   ownId: string;
-  /** That, or one made of what the event tells, so that the same event is known again. */
+  /** `ownId`, or an id made from the event's content, so that repeated events are recognised. */
   id: string;
   type: string;
   status: Status;
-  /** The platform's own. */
+  /** The platform's own title. */
   title: string;
   message: string;
   runId: string;
@@ -24,10 +24,10 @@ export interface RoomEvent {
   progress?: number;
   artifact?: Artifact;
   deepLink: string;
-  /** As the platform wrote it. */
+  /** In the platform's own format. */
   occurredAt: string;
   terminal: boolean;
-  /** The owner can write again while the run waits for its team. */
+  /** The owner can write again although the run still waits for its team. */
   releasesTurn: boolean;
   metadata: Fields;
   raw: Fields;
@@ -40,10 +40,10 @@ const SPEECH = new Set([
   'assistant_delta',
   'assistant_token',
 ]);
-/** A piece of a reply, rather than a step of the work. */
+/** Whether the event is a piece of a reply rather than a step of the work. */
 export const isSpeech = ({ type }: RoomEvent) => SPEECH.has(type);
 
-/** `name` is that of the stream's event, for a record that names no type. */
+/** `name` is the name of the stream's event, for a record without a type. */
 export function readEvent(given: unknown, name = ''): RoomEvent {
   const raw: Fields = typeof given === 'object' && given ? (given as Fields) : { message: text(given) };
   const read = reader(raw);
@@ -63,7 +63,7 @@ export function readEvent(given: unknown, name = ''): RoomEvent {
     type,
     status,
     title: read.text('title'),
-    // a piece of speech keeps its blanks
+    // pieces of a reply keep their spaces
     message: SPEECH.has(type)
       ? ((messages.find((one) => typeof one === 'string') as string | undefined) ?? '')
       : firstText(...messages),
@@ -85,10 +85,10 @@ export function readEvent(given: unknown, name = ''): RoomEvent {
   };
 }
 
-/** What is known of a run that is followed. With any of the three there is nothing more to wait for. */
+/** What is known of a followed run. Once any field is set, there is nothing more to wait for. */
 export interface RunState {
   ended?: RoomEvent;
-  /** What it asks of the owner. */
+  /** The event that asks something of the owner. */
   asked?: RoomEvent;
   released?: RoomEvent;
 }

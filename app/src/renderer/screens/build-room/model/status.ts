@@ -1,4 +1,4 @@
-// Where a piece of work stands, whatever the platform calls it.
+// The status of a piece of work, from the platform's many spellings.
 import { text, token, type Fields } from './fields.ts';
 
 export type Status =
@@ -22,7 +22,7 @@ const ENDED = new Set(words('completed completed_with_errors failed cancelled bl
 const ASKS_OWNER = new Set(words('awaiting_approval awaiting_input attention'));
 
 export const hasEnded = (status: string) => ENDED.has(token(status));
-/** The owner has to act before it goes on. */
+/** The work needs the owner before it can go on. */
 export const asksOwner = (status: string) => ASKS_OWNER.has(token(status));
 
 const RUN_ENDS: Record<string, Status> = {
@@ -41,7 +41,7 @@ export const asksApproval = (type: string) => ['approval_requested', 'awaiting_a
 export const approves = (type: string) =>
   ['approval_approved', 'approval_approve', 'approval_continuation_queued'].includes(type);
 export const rejects = (type: string) => ['approval_rejected', 'approval_reject'].includes(type);
-/** What the owner was asked is answered. */
+/** The event answers a question to the owner. */
 export const resolves = (type: string) =>
   approves(type) ||
   rejects(type) ||
@@ -68,7 +68,7 @@ const spelled = new Map(
   SPELLINGS.flatMap(([status, list]) => words(list).map((word) => [word, status] as const)),
 );
 
-/** What the name of a type gives away, where neither the type nor a status is a known one. The first that fits counts. */
+/** Guesses the status from an event type when neither type nor status is known. The first match counts. */
 const HINTS: [RegExp, Status][] = [
   [/(?=.*approval)(?=.*request)/, 'awaiting_approval'],
   [/(?=.*input)(?=.*(request|await))/, 'awaiting_input'],
@@ -109,7 +109,7 @@ export function statusOf(given: unknown, givenType = '', metadata: Fields = {}):
   return spelled.get(status) ?? hinted(HINTS, type) ?? 'unknown';
 }
 
-/** 0 to 100. A bare number is a percentage, so that 0.5 is half of one. */
+/** From 0 to 100. A plain number is a percentage: 0.5 means half a percent. */
 export function progressOf(value: unknown): number | undefined {
   if (value === undefined || value === null || value === '') return undefined;
   if (typeof value !== 'object') return withinHundred(String(value).replace('%', ''));
