@@ -1,4 +1,4 @@
-// The way through one screen's places. It never touches the window's address.
+// The navigation history of one web screen, for `react-router`. It never touches the window's address.
 import { createPath, parsePath, type Location, type Navigator, type To } from 'react-router';
 
 export interface RouteHistory extends Navigator {
@@ -6,7 +6,7 @@ export interface RouteHistory extends Navigator {
   onMove(tell: () => void): () => void;
 }
 
-/** `leave` gets every path that isn't the screen's own; the screen then stays where it is. */
+/** `leave` is called with paths that belong to other screens; this screen then stays where it is. */
 export function openRouteHistory(
   first: string,
   isOwn: (path: string) => boolean,

@@ -1,5 +1,5 @@
-// Makes a screen of the window out of a React page. What the owner leaves sleeps: it keeps its place, its scroll position
-// and what was typed, while all that its effects have started ends; they start again when the owner comes back.
+// Turns a React page into a screen of the window. A screen that the owner leaves sleeps: it keeps its place, its scroll
+// position and what was typed, but its effects end. They start again when the owner comes back.
 import './web-screen.css';
 import {
   Activity,
@@ -26,13 +26,13 @@ import { openRouteHistory, type RouteHistory } from './route-history.ts';
 interface WebScreen {
   /** Drawn at every path of the screen's row in the registry. It reads its place with the hooks of `react-router`. */
   page: ComponentType;
-  /** The texts that the folder says, in Hebrew: ``() => import('./words/he.json')``. */
+  /** The Hebrew texts of the screen's folder: ``() => import('./words/he.json')``. */
   hebrew?: ReadHebrew;
-  /** A word table of its own, for a screen that speaks with keys. */
+  /** The screen's own word table, if it looks its texts up by key. */
   words?: { load(): Promise<void> };
 }
 
-/** What ends each screen that was left. */
+/** Ends each sleeping screen. */
 const sleeping = new Set<() => void>();
 
 export function endSleepingScreens() {
@@ -76,7 +76,9 @@ export function webScreen({ page, hebrew, words }: WebScreen): Required<Screen> 
 
 type Standing = ReturnType<typeof build>;
 
-/** These screens ask the platform for the whole account: see `platformFetch`. */
+/**
+ * Web screens call the platform for the whole account (see `platformFetch`), so working copies name no business either.
+ */
 const copyOfAccount =
   ({ copyOf }: ScreenContext): ScreenContext['copyOf'] =>
   (...record) => {
@@ -89,7 +91,7 @@ function build(Page: ComponentType, made: ScreenContext, first: string) {
   const paths = made.paths ?? { home: '/', routes: ['/'] };
   const isOwn = (path: string) => drawsPath(paths, path);
   let ctx = made;
-  /** In a later turn, since it may end what is just being drawn. */
+  /** Deferred: opening another screen may end this one while it is being drawn. */
   const leave = (path: string) => queueMicrotask(() => void ctx.window.openPath(path));
   const history = openRouteHistory(isOwn(first) ? first : paths.home, isOwn, leave);
 
@@ -123,7 +125,7 @@ function build(Page: ComponentType, made: ScreenContext, first: string) {
     );
 
   return {
-    /** In another language it is built anew, unless the owner has begun something in it. */
+    /** Whether it can be shown again. In another language it is rebuilt, unless it holds unsaved work. */
     isFor: (other: ScreenContext) =>
       other.business === business && (other.lang === ctx.lang || holdsWorkIn(box)),
     wake(pane: HTMLElement, now: ScreenContext, path: string) {
@@ -151,7 +153,7 @@ const createPlace = (history: RouteHistory) => {
   return pathname + search;
 };
 
-/** The screen and its dialogs carry their own language, and a theme where that isn't the window's. */
+/** Sets the language on the screen and its dialogs, and the theme where it differs from the window's. */
 function Marks() {
   const { box, portal } = useStage();
   const { lang, dir } = useI18n();
@@ -176,8 +178,8 @@ function Place({ history, children }: { history: RouteHistory; children: ReactNo
 }
 
 /**
- * Links that no router has handled, also in dialogs. The window would open a web address beside the chat, and drop a
- * path of the platform.
+ * Handles links that the router hasn't, also in dialogs. The window would open a web address beside the chat, and
+ * ignore a path of the platform.
  */
 function Links({ follow, children }: { follow(path: string): void; children: ReactNode }) {
   function open(event: MouseEvent) {
@@ -196,7 +198,10 @@ function Links({ follow, children }: { follow(path: string): void; children: Rea
   );
 }
 
-/** What isn't in the page has no scroll position. The pane's own box is another one each time. */
+/**
+ * Elements lose their scroll position when they leave the page, so it is remembered here. The pane is a new element
+ * each time, so it goes by the name 'pane'.
+ */
 function rememberScrolling() {
   const positions = new Map<Element | 'pane', [left: number, top: number]>();
   return {

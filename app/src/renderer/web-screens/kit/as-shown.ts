@@ -4,12 +4,15 @@ import { useStage } from '../runtime/screen.ts';
 
 interface Shown<Seen> {
   seen: Seen;
-  /** Nothing when it has gone, or was dealt with by somebody else. */
+  /** Undefined when the record has gone or somebody else has dealt with it. */
   read(): Promise<Seen | undefined>;
   show(now: Seen | undefined): unknown;
 }
 
-/** Before what sends, pays, approves or locks: false, and said so, when something else is there by now than the owner sees. */
+/**
+ * Call it before sending, paying, approving or locking. False, and the owner is told, when what they see is out of
+ * date.
+ */
 export function useAsShown() {
   const { box, portal, ctx } = useStage();
   return async <Seen>(shown: Shown<Seen>) => {

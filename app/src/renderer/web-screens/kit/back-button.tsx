@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import { Icon } from './icon.tsx';
 
-/** Leads back to the list from which a page was opened. Without a text it has an `aria-label`. */
+/** Leads back to the list from which a page was opened. Give it a text or an `aria-label`. */
 export const BackButton = ({ children, ...rest }: ComponentProps<'button'>) => (
   <button type="button" className="ghost" {...rest}>
     <span className="web-back">

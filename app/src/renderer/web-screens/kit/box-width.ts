@@ -1,10 +1,13 @@
 import { createContext, useContext, useSyncExternalStore } from 'react';
 import { useStage } from '../runtime/screen.ts';
 
-/** A dialog around its content; the screen's box where there is none. */
+/** The dialog around the current part, whose width decides the layout. Undefined outside dialogs. */
 export const WideBox = createContext<HTMLElement | null | undefined>(undefined);
 
-/** As last told. To ask the page would cost a layout each time; and a box that isn't seen has none, but keeps its shape. */
+/**
+ * The latest known widths. Reading `clientWidth` each time would force a layout, and a hidden box has no width but
+ * keeps its layout.
+ */
 const widths = new WeakMap<HTMLElement, number>();
 
 function widthOf(box: HTMLElement) {
@@ -18,13 +21,15 @@ function watchWidth(box: HTMLElement, tell: () => void) {
     const width = entry?.contentRect.width;
     if (!width) return;
     widths.set(box, width);
-    tell(); // also when another part has heard it first
+    tell(); // even if another watcher has already stored this width
   });
   watch.observe(box);
   return () => watch.disconnect();
 }
 
-/** Whether the screen, or the dialog around this part, is at least that wide. The window's width says nothing. */
+/**
+ * Whether the screen, or the dialog around this part, is at least that wide. A screen fills only part of the window.
+ */
 export function useWideScreen(least = 760): boolean {
   const { box: screen } = useStage();
   const dialog = useContext(WideBox);

@@ -6,7 +6,7 @@ import { Icon } from './icon.tsx';
 import { useOneAction } from './one-action.ts';
 import { Popover } from './popover.tsx';
 
-/** By table, the ids of the chosen columns. */
+/** The ids of the chosen columns, by table id. */
 export type ColumnViews = Record<string, string[]>;
 
 interface ColumnPreferences {
@@ -33,7 +33,9 @@ interface ProviderProps {
   children: ReactNode;
 }
 
-/** Around all tables of a screen. Without it, and until the choice has come, they show their usual columns. */
+/**
+ * Goes around all tables of a screen. Without it, and until the saved choice has loaded, they show their usual columns.
+ */
 export function ColumnPreferencesProvider({ load, save, children }: ProviderProps) {
   const read = useRead('columns', load);
   const { busy, error, run } = useOneAction();
@@ -60,7 +62,7 @@ export function ColumnPreferencesProvider({ load, save, children }: ProviderProp
 
 const isFixed = (column: ChosenColumn, at: number) => at === 0 || !!column.act || !!column.required;
 
-/** Of these columns the ones to show, in their own order. */
+/** The columns to show, in their given order. */
 export function useVisibleColumns<Column extends ChosenColumn>(tableId: string, columns: Column[]): Column[] {
   const { selected } = useChoice(tableId, columns);
   return columns.filter((column, at) => isFixed(column, at) || selected.includes(column.id));
@@ -75,13 +77,13 @@ function useChoice(tableId: string, columns: ChosenColumn[]) {
 interface PickerProps {
   tableId: string;
   columns: ChosenColumn[];
-  /** Columns that the same table has for other rows: what is chosen here leaves them as they are. */
+  /** Columns that the same table has only for other rows. The owner's choice about them stays. */
   elsewhere?: string[];
-  /** As the table has it. */
+  /** The same as the table's `columnsFrom`. */
   columnsFrom?: number;
 }
 
-/** For the toolbar of a `Table` with this `tableId`. A narrow screen has no columns to choose from. */
+/** For the toolbar of a `Table` with this `tableId`. Hidden where the screen is too narrow for columns. */
 export function ColumnsPicker({ tableId, columns, elsewhere = [], columnsFrom }: PickerProps) {
   const { say } = useI18n();
   const isWide = useWideScreen(columnsFrom);

@@ -4,19 +4,22 @@ import { useStage } from '../runtime/screen.ts';
 interface ConfirmRequest {
   title: string;
   message?: string;
-  /** What it said a moment ago, when it is asked again since that has changed. The lines that differ are marked. */
+  /** The previous message, if the question is repeated because its facts have changed. Lines that differ are marked. */
   before?: string;
   confirmLabel: string;
   cancelLabel?: string;
   danger?: boolean;
-  /** Asked again under the same key while it is open, it shows nothing more and is answered no. */
+  /** While a question with this key is open, another one isn't shown and counts as answered with no. */
   dedupeKey?: string;
 }
 
 let latest: Promise<unknown> = Promise.resolve();
 const open = new Map<string, Promise<boolean>>();
 
-/** The window's question, in the screen's language and theme. One at a time: the next waits for the answer to the one before. */
+/**
+ * Asks in the window's dialog, in the screen's language and theme. One question at a time: the next waits for the
+ * previous answer.
+ */
 export function useConfirmDialog() {
   const { ctx, portal } = useStage();
 

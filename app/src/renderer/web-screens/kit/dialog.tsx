@@ -22,25 +22,29 @@ import type { CopyState } from './working-copy.ts';
 
 interface DialogProps {
   title: ReactNode;
-  /** Escape, the cross and a click beside it ask for it. Whoever draws the dialog then no longer does. */
+  /** Called on Escape, the close button and a click outside. The parent then stops drawing the dialog. */
   onClose(): void;
-  /** `onClose` asks by itself about what was typed or is being sent. Else the owner is asked here. */
+  /** `onClose` itself asks about unsaved work and pending answers. Otherwise the dialog asks. */
   asksItself?: boolean;
-  /** What is begun in it: the owner may give it up, or leave it for later with the whole screen. */
+  /**
+   * The working copy that is edited here. Closing the dialog asks about it and ends it; leaving the screen keeps it.
+   */
   copy?: CopyState;
-  /** Something is on its way: a form takes no changes meanwhile, and the owner is asked before they leave it. */
+  /** An answer is awaited: the form is locked, and closing asks first. */
   busy?: boolean;
-  /** A sheet at the end of the window, as high as that. */
+  /** Draws it as a sheet of full height at the end side of the window. */
   side?: boolean;
-  /** "wide" gives it room for a table. */
+  /** "wide" makes room for a table. */
   className?: string;
-  /** "Close" where nothing else is given. */
+  /** The name of the close button; "Close" by default. */
   closeLabel?: string;
   /** One sentence above the content. */
   error?: string;
   /** The buttons at its foot: "Cancel" first, the main one last. */
   actions?: ReactNode;
-  /** Makes it a form: called by Enter in a field and by a button of the type "submit". The browser checks nothing. */
+  /**
+   * Makes it a form. Called on Enter in a field and by a button of the type "submit". The browser's own checks are off.
+   */
   onSubmit?(): unknown;
   children?: ReactNode;
 }
@@ -48,9 +52,8 @@ interface DialogProps {
 const FIELD = ':is(input:not([type=file]), select, textarea):enabled';
 
 /**
- * A modal dialog, for as long as it is drawn. The focus goes to what is marked `data-autofocus`, else to a form's
- * first field, and back when it closes.
- * It is put away while the owner is elsewhere, and comes back with the screen.
+ * A modal dialog, open as long as it is drawn. The focus goes to the element marked `data-autofocus`, else to a form's
+ * first field, and returns when the dialog closes. While the owner is on another screen it is hidden.
  */
 export function Dialog({
   title,
@@ -98,7 +101,7 @@ export function Dialog({
     }
     node.setAttribute('closedby', 'any');
     show(node);
-    /** The browser insists on a second Escape. */
+    /** The browser closes the dialog on a second Escape, whatever `cancel` prevents: open it again and ask. */
     const reopen = () => {
       show(node);
       void ask();
@@ -112,9 +115,9 @@ export function Dialog({
 
   function submit(event: FormEvent<HTMLFormElement>) {
     event.preventDefault();
-    event.stopPropagation(); // it may be drawn within another form
+    event.stopPropagation(); // the dialog may be drawn inside another form
     if (busy) return;
-    // a date or a time that is typed half-way reads as none
+    // the browser reports a half-typed date or time as empty
     const fields = [...event.currentTarget.elements] as Partial<HTMLInputElement>[];
     const halfTyped = fields.find(({ validity }) => validity?.badInput);
     setHalfTyped(!!halfTyped);
@@ -122,7 +125,7 @@ export function Dialog({
     else onSubmit?.();
   }
   function cancel(event: SyntheticEvent) {
-    if (event.target !== event.currentTarget) return; // of a field for files
+    if (event.target !== event.currentTarget) return; // comes from a file field inside
     event.preventDefault();
     void leave();
   }

@@ -1,10 +1,10 @@
-// What undo and redo go back to, for an editor whose work is one value that is never changed in place.
+// Undo and redo for an editor whose work is one value that is never changed in place.
 
 export interface EditHistory<Work> {
   /** Oldest first. */
   past: Work[];
   present: Work;
-  /** What was undone, the last of it first. */
+  /** Undone values, the latest undone first. */
   future: Work[];
 }
 
@@ -12,7 +12,7 @@ const MOST_STEPS = 80;
 
 export const startHistory = <Work>(present: Work): EditHistory<Work> => ({ past: [], present, future: [] });
 
-/** `continues` makes it one step with the edit before it, as the letters typed in one field are. */
+/** `continues` joins it with the previous edit into one undo step, such as letters typed in one field. */
 export function addEdit<Work>(
   { past, present }: EditHistory<Work>,
   next: Work,

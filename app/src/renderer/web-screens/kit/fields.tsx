@@ -2,7 +2,7 @@ import { useState, type ChangeEvent, type ComponentProps, type ReactNode } from 
 import { latestDate } from '../../shared/latest-date.ts';
 import { formatNumber, readAmount } from '../../words/figures.ts';
 
-/** A control under its name. A click on the name reaches the control. */
+/** A control with its label above. A click on the label focuses the control. */
 export const Field = ({
   label,
   className = '',
@@ -20,7 +20,7 @@ export const Field = ({
 
 type InputProps = Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'type'>;
 
-/** On or off, after its name. */
+/** An on/off switch after its label. */
 export const Switch = ({
   label,
   checked,
@@ -53,7 +53,7 @@ interface TextInputProps extends InputProps {
   type?: 'text' | 'email' | 'tel' | 'url' | 'date' | 'time' | 'datetime-local';
 }
 
-/** What people write takes its own direction. */
+/** Text fields take the direction of what is typed in them. */
 export const TextInput = ({ onChange, type = 'text', ...rest }: TextInputProps) => (
   <input
     dir={type === 'text' ? 'auto' : undefined}
@@ -65,8 +65,8 @@ export const TextInput = ({ onChange, type = 'text', ...rest }: TextInputProps) 
 );
 
 /**
- * For a number, whose text the caller reads when it is needed. The browser's own number field would make 125 of "12,5",
- * and nothing of "1e".
+ * A field for a number, held as text that the caller reads with `readNumber`. The browser's own number field would turn
+ * "12,5" into 125 and "1e" into nothing.
  */
 export const NumberInput = ({ whole, ...rest }: Omit<TextInputProps, 'type'> & { whole?: boolean }) => (
   <TextInput
@@ -79,8 +79,8 @@ export const NumberInput = ({ whole, ...rest }: Omit<TextInputProps, 'type'> & {
 );
 
 /**
- * A typed number, with a decimal comma or point; thousands may be parted as the owner's language does it. Nothing for an
- * empty text and for what isn't a number.
+ * A typed number, with a decimal comma or point and the thousands separators of the owner's language. Undefined for an
+ * empty text and for anything that isn't a number.
  */
 export function readNumber(text: string): number | undefined {
   const [, minus, typed = ''] = /^\s*(-?)(.*)$/.exec(text) ?? [];
@@ -88,21 +88,21 @@ export function readNumber(text: string): number | undefined {
   return typed.trim() && Number.isFinite(number) ? (minus ? -number : number) : undefined;
 }
 
-/** A number in a field, so that it reads the same when it is typed on. */
+/** A number as text for a field, with the decimal sign of the owner's language. */
 export const numberText = (value: number) =>
   formatNumber(1.5).includes(',') ? String(value).replace('.', ',') : String(value);
 
 export interface ParsedInputProps<Value> extends InputProps {
   value: Value;
-  /** Nothing for a text that can't be read. It stays in the field, and the value as it was. */
+  /** Undefined for a text that can't be read: the text then stays in the field, and the value as it was. */
   parse(text: string): Value | undefined;
   format(value: Value): string;
   onChange(value: NoInfer<Value>): void;
-  /** Takes the value only then: half an amount is another amount. */
+  /** Changes the value only when the field loses the focus, since a half-typed amount is another amount. */
   whenLeft?: boolean;
 }
 
-/** For a value that isn't its text, such as a list. As long as the field has the focus it shows what was typed. */
+/** For a value that isn't text, such as a list. While the field has the focus it shows the text as typed. */
 export function ParsedInput<Value>({
   value,
   parse,

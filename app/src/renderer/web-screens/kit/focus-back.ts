@@ -1,12 +1,13 @@
 import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
 
 /**
- * What is pressed loses the focus when that disables it. It has it again afterwards, unless the owner went on; where it
- * can't, `box` has it if it takes the focus (`tabIndex={-1}`), else its first control.
+ * A button that is disabled while its action runs loses the focus. This gives it back afterwards, unless the owner has
+ * moved on. If the button has gone, the focus goes to `box` if that can take it (`tabIndex={-1}`), else to its first
+ * control.
  */
 export function useFocusBack(isBusy: boolean, box?: RefObject<HTMLElement | null>) {
   const pressed = useRef<Element>(null);
-  // within the frame that disables it, after which nobody knows any more what it was
+  // a layout effect, since the browser soon drops the focus of a disabled button
   useLayoutEffect(() => {
     if (isBusy) pressed.current = document.activeElement;
   }, [isBusy]);
@@ -17,7 +18,7 @@ export function useFocusBack(isBusy: boolean, box?: RefObject<HTMLElement | null
       const first = around?.querySelector(':is(input, select, textarea, button):enabled');
       for (const next of [pressed.current, around, first])
         if (document.activeElement === document.body && next instanceof HTMLElement)
-          next.focus({ preventScroll: true }); // the owner may read further down by now
+          next.focus({ preventScroll: true }); // the owner may have scrolled on
     };
   }, [isBusy, box]);
 }

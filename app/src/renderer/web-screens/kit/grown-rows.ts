@@ -2,8 +2,8 @@ import { startTransition, useRef, useState } from 'react';
 import { nearEnd, USUAL_STEP } from '../../shared/long-list.ts';
 
 /**
- * The first rows of a collection, and more as their end comes near. `list` goes to the element
- * that holds the rows, or `end` to one after the last. Another `search` begins with the first rows.
+ * The first rows of a long collection, and more as the owner nears the end. Put `list` on the element that holds the
+ * rows, or `end` on one after the last row. Another `search` starts again with the first rows.
  */
 export function useGrownRows<Row>(
   all: Row[],
@@ -16,7 +16,7 @@ export function useGrownRows<Row>(
     startTransition(() => setShown((before) => ({ ...before, count: before.count + USUAL_STEP }))),
   );
   const hasMore = all.length > shown.count;
-  // new ones for each drawing, so that it begins anew
+  // a new function for each drawing, so that React calls it again with the new last row
   const end = (node?: Element | null) => near.current!.watch(hasMore && node);
   return {
     rows: hasMore ? all.slice(0, shown.count) : all,

@@ -7,8 +7,8 @@ interface Props {
 }
 
 /**
- * All that is entered in a form which closes or empties itself once it is sent: nothing is typed or chosen there meanwhile,
- * to be lost with it or to stand in the next one. The focus stays in its field.
+ * Around the fields of a form that closes or empties itself once it is sent. Until then they take no input, which would
+ * be lost or end up in the next form. The focus stays in its field.
  */
 export function HeldFields({ while: isSent, children }: Props) {
   const box = useRef<HTMLDivElement>(null);

@@ -3,7 +3,10 @@ import { withPlaces } from '../../shared/held-places.ts';
 
 const none: ReadonlySet<string> = new Set();
 
-/** `heldPlaces` for a list of React. `place` belongs to what lies around the rows, `gone` are the keys of inert ones. */
+/**
+ * Keeps rows in place while the owner presses buttons in a list. `place` goes on the element around the rows; `gone`
+ * holds the keys of rows that have gone and only keep their place.
+ */
 export function useHeldPlaces<Row>(now: Row[], keyOf: (row: Row) => string, isWanted = true) {
   const [isPressed, setPressed] = useState(false);
   const before = useRef(now);
@@ -13,7 +16,7 @@ export function useHeldPlaces<Row>(now: Row[], keyOf: (row: Row) => string, isWa
   });
   const place = isWanted
     ? {
-        // a heading sorts
+        // a press on a column's heading sorts, so the rows may move
         onPointerDown: ({ target }: PointerEvent) => setPressed(!(target as Element).closest('thead')),
         onPointerLeave: () => setPressed(false),
       }

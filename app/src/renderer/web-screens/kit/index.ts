@@ -1,4 +1,4 @@
-// What every web screen is made of. Buttons, notes and rows are the window's own: use their classes.
+// The parts that web screens share. For buttons, notes and rows use the window's own classes.
 import './kit.css';
 import { speakHebrewOf } from '../runtime/speech.ts';
 

@@ -3,7 +3,7 @@ import { useSyncExternalStore } from 'react';
 import { t } from '../../words/lookup.ts';
 import type { CopyState } from './working-copy.ts';
 
-/** Above a record that the owner had begun to change: old changes would else be saved along unseen. */
+/** Tells the owner that a record opens with changes they began earlier, which would otherwise be saved unnoticed. */
 export function KeptLine({ copy }: { copy: CopyState }) {
   const changes = useSyncExternalStore(copy.onTurn, copy.oldChanges);
   if (!changes || !copy.place.isRecord) return null;

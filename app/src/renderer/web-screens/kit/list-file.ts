@@ -1,4 +1,4 @@
-// A list that a spreadsheet has saved as text, as the platform reads one: in UTF-8, separated by commas.
+// Converts a table that a spreadsheet saved as text to what the platform reads: UTF-8, separated by commas.
 import { tableIn, textOfFile } from '../../../shared/table-text.ts';
 
 export async function listText(file: Blob): Promise<string> {
@@ -8,7 +8,7 @@ export async function listText(file: Blob): Promise<string> {
   return unparse(parse<string[]>(rows, { delimiter }).data);
 }
 
-/** For a route that takes the file itself. A workbook stays as it is. */
+/** The same as a file, for routes that take one. An Excel workbook stays as it is. */
 export async function plainListFile(file: File): Promise<File> {
   if (/\.xls[xm]$/i.test(file.name)) return file;
   return new File([await listText(file)], file.name.replace(/\.tsv$/i, '.csv'), { type: 'text/csv' });

@@ -4,16 +4,18 @@ import { ErrorLine, Placeholder } from './notes.tsx';
 
 export interface LoadedProps<Answer> {
   read: Read<Answer>;
-  /** A failure as one sentence. The platform's own where nothing else is given. */
+  /** Turns a failure into one sentence. By default the platform's own message is shown. */
   errorText?(failure: unknown): string;
   retryLabel?: string;
   loadingLabel?: string;
-  /** Of the outlines that stand there until the answer comes. */
+  /** How many placeholder rows stand there until the answer comes. */
   rows?: number;
   children(answer: Answer): ReactNode;
 }
 
-/** A part that shows one read: waiting, failed with a retry, or there. What is there stays through a quiet failure. */
+/**
+ * Shows one read: a placeholder, an error with a retry, or the answer. The answer stays when a later quiet read fails.
+ */
 export function Loaded<Answer>({
   read: { data, error, reload },
   errorText,

@@ -1,4 +1,4 @@
-// Small pieces that say what something is, or how much.
+// Small badges, figures and pieces of text.
 import { useId, type ReactNode } from 'react';
 import { useI18n } from '../runtime/index.ts';
 import { Icon } from './icon.tsx';
@@ -14,11 +14,11 @@ export const ToneBadge = ({ tone = 'default', children }: { tone?: Tone; childre
 
 interface Text {
   text: string;
-  /** The buttons of its row are told apart by it. */
+  /** It names its row, by which the buttons of different rows are told apart. */
   namesRow?: boolean;
 }
 
-/** What people wrote. */
+/** Text that people wrote, in its own direction. */
 export const Own = ({ text, namesRow }: Text) => (
   <bdi dir="auto" data-row-name={namesRow && ''}>
     {text}
@@ -32,7 +32,7 @@ export const Ltr = ({ text, namesRow }: Text) => (
   </span>
 );
 
-/** A mark that opens a short note. */
+/** A question mark that opens a short note. */
 export function HelpTip({ label, children }: { label: string; children: ReactNode }) {
   const id = useId();
   return (
@@ -47,7 +47,7 @@ export function HelpTip({ label, children }: { label: string; children: ReactNod
   );
 }
 
-/** A figure under its name. */
+/** A figure with its label. */
 export function StatTile({
   label,
   value,
@@ -66,7 +66,7 @@ export function StatTile({
   );
 }
 
-/** Facts under a heading. */
+/** A heading with a list of facts. */
 export const DetailSection = ({ title, children }: { title: string; children: ReactNode }) => (
   <section className="web-details">
     <h3>{title}</h3>
@@ -97,7 +97,7 @@ export function FilterChip({ active, onClick, label, count }: FilterChipProps) {
   );
 }
 
-/** A chosen thing that can be taken away again. */
+/** A chosen item with a button that removes it. */
 export const Chip = ({
   text,
   removeLabel,
@@ -115,7 +115,7 @@ export const Chip = ({
   </li>
 );
 
-/** A sentence in which something else than text stands at `{value}`; after it where it names no place. */
+/** Puts `value` into the sentence at `{value}`, or after the sentence if it has no such place. */
 export function valueInText(text: string, value: ReactNode) {
   const [before = '', ...after] = text.split('{value}');
   return (

@@ -1,8 +1,8 @@
-// What stands in the place of content: while it loads, and when it didn't.
+// What is shown in place of content while it loads, or when loading failed.
 import type { ReactNode } from 'react';
 import { useI18n } from '../runtime/index.ts';
 
-/** The outlines of rows that are on their way. */
+/** Outlines of rows that are loading. */
 export const Placeholder = ({ label, rows = 4 }: { label?: string; rows?: number }) => {
   const { t } = useI18n();
   return (
@@ -20,7 +20,7 @@ interface ErrorLineProps {
   onRetry?(): unknown;
 }
 
-/** One sentence, with a button when there is a way to try again. */
+/** An error, with a button if the owner can try again. */
 export const ErrorLine = ({ text, retryLabel, onRetry }: ErrorLineProps) => {
   const { t } = useI18n();
   return (
@@ -37,7 +37,7 @@ export const ErrorLine = ({ text, retryLabel, onRetry }: ErrorLineProps) => {
   );
 };
 
-/** What an action has answered, or why it failed. */
+/** What an action answered, or why it failed. */
 export const Outcome = ({ notice, error }: { notice: string; error: string }) => (
   <>
     {notice && (

@@ -27,7 +27,7 @@ test('what is pressed again during a slow answer leaves once, and after a failur
   await expect(run(() => slow)).rejects.toThrow('no words');
   expect(shown).toEqual({ running: '', notice: '', error: '' });
 
-  // while the platform is slow to tell what there is now, the owner already knows what came of it
+  // the result is shown at once, even while the read that follows is slow
   const reread = vi.fn(async () => ({ ...shown, isTakenUp: await run(send) }));
   expect(await run(() => Promise.reject('lost'), 'save', reread)).toBe(false);
   const meanwhile = { running: 'save', notice: '', error: 'Failed: lost', isTakenUp: false };

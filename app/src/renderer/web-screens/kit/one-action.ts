@@ -8,8 +8,8 @@ import { ScreenStage } from '../runtime/screen.ts';
 import { useFocusBack } from './focus-back.ts';
 
 /**
- * Runs an action, unless another one still waits for its answer, and says whether it was done. It never fails itself:
- * the failure becomes a sentence, and so does the text that the action returns.
+ * Runs an action unless another one is still running, and says whether it succeeded. A failure isn't thrown but shown
+ * as a sentence, and so is the text that the action returns.
  */
 export type RunAction = (action: Action, name?: string) => Promise<boolean>;
 type Action = () => Promise<string | void>;
@@ -51,11 +51,11 @@ export function oneAtATime({ setRunning, setNotice, setError, errorText }: Shown
 }
 
 /**
- * One action at a time, also on a double click. Lock its controls while `busy`, or by the name that is `running`; the
- * pressed one has the focus again afterwards, as `useFocusBack` says. What the action answered stands in `notice`, why
- * it failed in `error`, until the next one begins. That can't be before `after`, the third argument of `run`, has read
- * again what may have changed; what came of the action is in sight meanwhile. A failure is told at the foot of the window
- * too when the owner no longer sees the view that began it, by the name of its dialog, of its row or of the screen.
+ * Runs one action at a time, also on a double click. Disable its controls while `busy`, or by the name that is
+ * `running`; the pressed one gets the focus back (see `useFocusBack`). `notice` holds what the action answered, and
+ * `error` why it failed, until the next one begins. `after`, the third argument of `run`, reads again what may have
+ * changed: the result is already shown meanwhile, but no other action can begin. When an action fails after the owner
+ * has left its view, the window tells them, with the name of the dialog, row or screen.
  */
 export function useOneAction(
   errorText: (failure: unknown, name: string) => string = messageOf,
@@ -68,7 +68,7 @@ export function useOneAction(
   const latest = useRef(errorText);
   useEffect(() => void (latest.current = errorText));
   const isGone = useRef(false);
-  // unlike others it doesn't end while the owner is elsewhere
+  // an insertion effect, since other effects also end while the screen sleeps
   useInsertionEffect(() => () => void (isGone.current = true), []);
   const isInSight = useInSight();
   const title = useRef('');
@@ -92,7 +92,10 @@ export function useOneAction(
       });
     }
     const stops = new Map<string, ReturnType<typeof runner>>();
-    /** What stops, pauses or takes back goes out at once, whatever else waits for its answer. Only the same isn't begun twice. */
+    /**
+     * For stopping, pausing and taking back: starts at once, even while another action runs. Only the same name can't
+     * run twice.
+     */
     const stop: ReturnType<typeof runner> = (action, name = 'stop', after) => {
       const known = stops.get(name);
       const own =
@@ -105,13 +108,13 @@ export function useOneAction(
   });
   useFocusBack(!!running, box);
   useFocusBack(stopping.length > 0, box);
-  /** By its name; without one, whether any is. */
+  /** Whether the stop of this name is running; without a name, whether any is. */
   const isStopping = (name?: string) => (name ? stopping.includes(name) : stopping.length > 0);
   function forget() {
     setNotice('');
     setError('');
   }
-  /** The owner has left the view that began it, and may have begun something else: it takes them nowhere any more. */
+  /** Whether the view that began the action has gone. Don't navigate then: the owner may be busy elsewhere. */
   const isLeft = () => isGone.current;
   const shown = { running, busy: !!running, notice, setNotice, error, setError };
   return { ...shown, forget, run, stop, isStopping, isLeft };
@@ -123,7 +126,7 @@ function placeOfPress(): string {
   return dialog || rowNameAt(pressed);
 }
 
-/** Whether the owner can see this view: not while its screen sleeps, nor once it has gone. */
+/** Whether the owner can see this view: not while its screen sleeps, nor once the view has gone. */
 export function useInSight() {
   const isShown = useRef(true);
   useEffect(() => {

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 
 /**
- * What the dialog of a view is open for, like `useState`. The owner may leave one whose answer is still to come, and open
- * the next: what the first one sets afterwards doesn't close that.
+ * Like `useState`, for what a view's dialog is open for. The owner may close a dialog that still waits for an answer
+ * and open another: a late call from the first one then doesn't close the second.
  */
 export function useOpened<Thing>() {
   const [opened, setOpened] = useState<{ thing?: Thing }>({});

@@ -1,12 +1,12 @@
 import { useLayoutEffect, useRef } from 'react';
 import { useStage } from '../runtime/screen.ts';
 
-/** How far down a pane is, as its last event said: to ask it would lay the page out. */
+/** Each pane's scroll position, from its last scroll event: reading `scrollTop` would force a layout. */
 const tops = new WeakMap<Element, number>();
 
 /**
- * For things that take each other's room, named by `place`: each begins at its top. Who comes back to one finds it as
- * far down as before, and the focus where it was.
+ * For views that replace each other in a pane, named by `place`. A new one begins at its top; one that is opened again
+ * gets back its scroll position and focus.
  */
 export function useOwnPosition(place: string) {
   const { box } = useStage();

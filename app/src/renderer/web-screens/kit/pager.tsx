@@ -3,10 +3,10 @@ import { Icon } from './icon.tsx';
 import { formatCount } from './times.ts';
 
 interface PagerProps {
-  /** From 0. */
+  /** Counted from 0. */
   page: number;
   setPage(page: number): void;
-  /** Of all pages together. */
+  /** The number of rows on all pages together. */
   count: number;
   size?: number;
   disabled?: boolean;
@@ -15,7 +15,7 @@ interface PagerProps {
 /** The last page that a list of this length has. */
 export const lastPage = (count: number, size: number) => Math.max(0, Math.ceil(count / size) - 1);
 
-/** Which rows of how many are shown, and the way to the others. Nothing for an empty list. */
+/** Says which rows are shown, with buttons to the other pages. Draws nothing for an empty list. */
 export function Pager({ page, setPage, count, size = 50, disabled }: PagerProps) {
   const { say, lang } = useI18n();
   if (!count) return null;

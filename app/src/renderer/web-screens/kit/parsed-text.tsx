@@ -3,7 +3,7 @@ import type { ParsedInputProps } from './fields.tsx';
 import { useCopyOf, useWorkingCopy } from './working-copy.ts';
 
 interface Props<Value> extends Pick<ParsedInputProps<Value>, 'value' | 'parse' | 'format' | 'onChange'> {
-  /** Of its field within the record: a text that can't be read waits under it. */
+  /** The field's name in the record. Text that can't be read is kept under it. */
   name: string;
   rows?: number;
   className?: string;
@@ -13,7 +13,10 @@ interface Written {
   typed?: string;
 }
 
-/** `ParsedInput` over several lines, for JSON and the like. A text that can't be read stays, marked, until it can. */
+/**
+ * `ParsedInput` with several lines, for JSON and the like. Text that can't be read stays, and is marked until it can
+ * be.
+ */
 export function ParsedText<Value>({ name, value, parse, format, onChange, ...rest }: Props<Value>) {
   const unread = useWorkingCopy(useCopyOf()('unread', name), (): Written => ({}));
   const [typed, setTyped] = useState(unread.value.typed);

@@ -3,12 +3,15 @@ import { partOf, paymentPage, type PaymentPage, type Purchase } from '../../scre
 import { useScreen } from '../runtime/index.ts';
 
 interface Outcome {
-  /** The owner is there now. */
+  /** The payment page is open now. */
   opened(): void;
   failed(failure: unknown): void;
 }
 
-/** `paymentPage` of the other screens. A panel or a dialog that is closed and opened again meanwhile knows of it too. */
+/**
+ * `paymentPage` as a hook. A panel or dialog that is closed and opened again meanwhile still shows that the page is
+ * opening.
+ */
 export function usePaymentPage(
   purchase: Purchase,
   outcome: Outcome,

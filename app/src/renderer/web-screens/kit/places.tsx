@@ -12,17 +12,17 @@ interface PlacesProps {
   label: string;
   tabs: PlaceTab[];
   current: string;
-  /** What is open within the current one, where that takes all its room. */
+  /** What fills the current place, such as an open record. It has a scroll position of its own. */
   part?: string;
-  /** The width under which the tabs become one chooser, so that their labels are plain text. */
+  /** Below this width the tabs become a select, so their labels must be plain text. */
   foldsUnder?: number;
-  /** At the end of the row, in every place. */
+  /** Buttons at the end of the row, the same in every place. */
   tools?: ReactNode;
-  /** The place that is open. */
+  /** The content of the open place. */
   children: ReactNode;
 }
 
-/** The frame of a screen with places of its own: their tabs, the open one's main buttons, and the place itself. */
+/** The frame of a screen with tabs: the tabs, the main buttons of the open place, and its content. */
 export function Places({ label, tabs, current, part = '', foldsUnder = 0, tools, children }: PlacesProps) {
   const [slot, setSlot] = useState<HTMLElement | null>(null);
   const isWide = useWideScreen(foldsUnder);

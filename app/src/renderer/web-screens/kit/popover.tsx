@@ -1,13 +1,13 @@
 import { useId, useLayoutEffect, useState, type ComponentProps, type ReactNode } from 'react';
 
 interface PopoverProps extends Omit<ComponentProps<'button'>, 'children'> {
-  /** What stands on the button. */
+  /** The content of the button. */
   face: ReactNode;
-  /** Named like the button. It is drawn while it is open; `close` closes it. */
+  /** The content of the popover, drawn only while it is open. `close` closes it. */
   children(close: () => void): ReactNode;
 }
 
-/** A button, and what opens under it with the focus, until a click elsewhere or Escape. */
+/** A button that opens a popover below it. The popover takes the focus, and closes on Escape or a click outside. */
 export function Popover({ face, children, ...rest }: PopoverProps) {
   const id = useId();
   const [isOpen, setOpen] = useState(false);

@@ -5,12 +5,12 @@ import { Icon } from './icon.tsx';
 interface Props {
   label: string;
   placeholder?: string;
-  /** What was searched for before. */
+  /** The text to begin with. */
   first?: string;
   onSearch(text: string): void;
 }
 
-/** Asks when it is submitted, and for everything once it is empty. Typing draws nothing else. */
+/** Searches when it is submitted, and shows everything again once it is emptied. Typing redraws only this form. */
 export function SearchForm({ label, placeholder = label, first = '', onSearch }: Props) {
   const { say } = useI18n();
   const [typed, setTyped] = useState(first);

@@ -5,8 +5,8 @@ import { useScreen } from '../runtime/index.ts';
 type Panel = ReturnType<typeof secretPanel>;
 
 /**
- * `secretPanel` of the other screens. `secrets` stands where they are shown; `showSecret` may come later than that, and is
- * then for the next visit.
+ * `secretPanel` as a hook. Draw `secrets` where they are to be shown. If `showSecret` is called after the owner has
+ * left, the secret is shown on their next visit.
  */
 export function useSecretPanel(key: string, title: string) {
   const ctx = useScreen();
@@ -23,7 +23,7 @@ export function useSecretPanel(key: string, title: string) {
   }, [box, panel]);
   return {
     secrets: <div ref={setBox} />,
-    /** Makes one, or changes what may bring one. */
+    /** Runs a call that makes a secret, or may return one. */
     makeSecret: <Answer,>(make: () => Promise<Answer>) => whileMade(ctx, make),
     showSecret: (...secret: Parameters<Panel['show']>) => latest.current?.show(...secret),
   };

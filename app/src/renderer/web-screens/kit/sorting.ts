@@ -1,4 +1,4 @@
-// The order of a table's rows: empty values last in both directions, and whoever ties stays as they came.
+// Sorts the rows of a table. Empty values come last in both directions, and equal ones keep their order.
 
 export interface TableSort {
   /** The id of a column. */
@@ -6,7 +6,7 @@ export interface TableSort {
   direction: 'asc' | 'desc';
 }
 
-/** A click on a column's head: ascending first, and the other way when it is that already. */
+/** The sorting after a click on a column's heading: ascending first, then descending. */
 export const nextSort = (column: string, sort?: TableSort): TableSort => ({
   key: column,
   direction: sort?.key === column && sort.direction === 'asc' ? 'desc' : 'asc',
@@ -15,7 +15,7 @@ export const nextSort = (column: string, sort?: TableSort): TableSort => ({
 const isEmpty = (value: unknown) =>
   value === null || value === undefined || value === '' || (typeof value === 'number' && !isFinite(value));
 
-/** Numbers as numbers, all else as people sort text: "item 2" before "item 10". */
+/** Numbers sort by value, all else as people sort text: "item 2" before "item 10". */
 export function sortRows<Row>(
   rows: Row[],
   valueOf: (row: Row) => unknown,

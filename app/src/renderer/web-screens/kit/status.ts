@@ -1,4 +1,4 @@
-// The words and the tones of all that has a status: contacts, messages, campaigns, templates.
+// Labels and tones for the status of contacts, messages, campaigns and templates.
 import type { Speech } from '../runtime/index.ts';
 import english from '../runtime/locales/en.json';
 import type { Tone } from './marks.tsx';
@@ -20,7 +20,7 @@ const STATUS_ALIASES: Record<string, string> = {
   removed: 'unsubscribed',
 };
 
-/** By the platform's names, not by those above. What isn't here is gray; `ToneBadge` gives each tone its colors. */
+/** By the platform's own names, not the aliases above. Any other status is gray. */
 const tones: [Tone, string[]][] = [
   ['green', ['sent', 'delivered', 'read', 'approved', 'active', 'completed']],
   ['red', ['failed', 'error', 'rejected', 'submission_failed', 'draft_validation_failed']],
@@ -30,7 +30,10 @@ const tones: [Tone, string[]][] = [
 export const statusTone = (status: string): Tone =>
   tones.find(([, statuses]) => statuses.includes(status.toLowerCase()))?.[0] ?? 'default';
 
-/** What `t` needs is `useI18n()`. `scheduled` is for what waits for its time, `emailQueued` for a mail in the queue. */
+/**
+ * `t` comes from `useI18n()`. `scheduled` says that a queued message waits for its time, `emailQueued` that it is an
+ * email.
+ */
 export function statusLabel(
   status: string,
   { t }: Pick<Speech, 't'>,

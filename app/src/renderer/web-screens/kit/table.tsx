@@ -12,29 +12,29 @@ export interface Column<Row> {
   id: string;
   label: ReactNode;
   cell(row: Row): ReactNode;
-  /** A number: at the end, with figures of one width. */
+  /** A number: aligned to the end, with digits of equal width. */
   num?: boolean;
-  /** Buttons: at the end, as narrow as they are, under a name that only screen readers hear. */
+  /** Buttons: aligned to the end and as narrow as possible. Only screen readers get the heading. */
   act?: boolean;
-  /** The parts of the cell stand one below the other. */
+  /** Puts the parts of the cell below each other. */
   stack?: boolean;
-  /** The head sorts by this. */
+  /** Makes the heading sort by this value. */
   sortValue?(row: Row): unknown;
-  /** The head sorts, and `onSort` sees to it. */
+  /** Makes the heading sort through `onSort`, without a `sortValue`. */
   sortable?: boolean;
-  /** Can't be hidden, like the first column and buttons. */
+  /** Can't be hidden. The first column and buttons never can. */
   required?: boolean;
-  /** Shown once the owner has chosen it. */
+  /** Hidden until the owner chooses it. */
   defaultHidden?: boolean;
 }
 
-/** The same row in a narrow screen. */
+/** A row on a narrow screen. */
 export interface PhoneRow<Row> {
   title(row: Row): ReactNode;
   sub?(row: Row): ReactNode;
   /** A short value or a button at the end. */
   trail?(row: Row): ReactNode;
-  /** A button beside a row that opens. */
+  /** A button beside a row that opens when pressed. */
   act?(row: Row): ReactNode;
 }
 
@@ -43,42 +43,45 @@ interface TableProps<Row> {
   label: string;
   columns: Column<Row>[];
   rows: Row[];
-  /** Its `id` where nothing else is given. */
+  /** The row's `id` by default. */
   rowKey?(row: Row): string;
-  /** A click anywhere in the row opens it, and from the keyboard its first cell does. */
+  /** Called on a click anywhere in the row. For the keyboard its first cell is a button. */
   onOpen?(row: Row): void;
-  /** Which rows open; all where nothing is given. */
+  /** Which rows can be opened; all by default. */
   canOpen?(row: Row): boolean;
   /** The key of the row that is open elsewhere. */
   selected?: string;
-  /** Without it a narrow screen scrolls the table sideways. */
+  /** Without it the table scrolls sideways on a narrow screen. */
   phone?: PhoneRow<Row>;
-  /** The width from which there are columns. */
+  /** The width from which columns are shown. */
   columnsFrom?: number;
-  /** Under the columns, by their ids. */
+  /** The cells of the footer, by column id. */
   foot?: Record<string, ReactNode>;
   dense?: boolean;
   view?: View;
-  /** What stands in a card; else the first column is its heading, and the others follow. */
+  /** The content of a card. By default the first column is its heading, and the others follow. */
   card?(row: Row): ReactNode;
-  /** Shows the columns that the owner has chosen under this name, with a `ColumnsPicker`. */
+  /** Shows the columns that the owner chose for this table in a `ColumnsPicker`. */
   tableId?: string;
-  /** With `onSort` the rows come sorted, and this says how. */
+  /** How the rows are sorted, if `onSort` sorts them. */
   sort?: TableSort;
   onSort?(sort: TableSort): void;
-  /** What the rows were searched for: a long table then begins anew. */
+  /** The text by which the rows were searched. When it changes, a long table starts again with its first rows. */
   search?: string;
-  /** Its buttons decide about people: a row that was decided keeps its place until the pointer has left the list. */
+  /**
+   * For buttons that decide about people: a decided row keeps its place until the pointer leaves the list, so that the
+   * next click can't hit another person.
+   */
   keepsPlaces?: boolean;
-  /** The ids of the columns that tell what a row's buttons are for, where the first doesn't: "Approve Dana Levi Vacation". */
+  /** The ids of the columns that name a row's buttons, if not the first: "Approve Dana Levi Vacation". */
   buttonsSay?: string[];
-  /** In place of a table without rows. */
+  /** Shown in place of a table without rows. */
   empty?: ReactNode;
 }
 
 type Shown<Row> = Omit<TableProps<Row>, 'rows' | 'sort'> & {
   rows: Row[];
-  /** The keys of rows that only keep their place. */
+  /** The keys of rows that have gone and only keep their place. */
   gone: ReadonlySet<string>;
   place: ReturnType<typeof useHeldPlaces>['place'];
   end(node: Element | null): void;
@@ -88,7 +91,7 @@ type Shown<Row> = Omit<TableProps<Row>, 'rows' | 'sort'> & {
 
 const idOf = (row: object) => String((row as { id?: unknown }).id);
 
-/** A collection as a table, as cards, or as rows where it is narrow. */
+/** A collection as a table, as cards, or as a list of rows on a narrow screen. */
 export function Table<Row extends object>(props: TableProps<Row>) {
   const { view = 'table', columns, phone, onSort, rowKey: keyOf = idOf, empty } = props;
   const isWide = useWideScreen(props.columnsFrom);

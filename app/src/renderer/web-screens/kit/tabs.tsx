@@ -11,7 +11,7 @@ export interface PlaceTab {
   to: string;
 }
 
-/** The places of a screen, as links: each has its own path, and the way back leads from one to the other. */
+/** The tabs of a screen. They are links with paths of their own, so "back" leads to the previous tab. */
 export const Tabs = ({ label, items, current }: { label: string; items: PlaceTab[]; current: string }) => (
   <nav className="ns-tabs" aria-label={label}>
     {items.map((item) => (
@@ -35,7 +35,7 @@ interface ChooserProps<Id extends string> {
   onChange(id: Id): void;
 }
 
-/** In place of many tabs, where there is no room for them. */
+/** Replaces tabs where there is no room for them. */
 export const Chooser = <Id extends string>({ label, items, current, onChange }: ChooserProps<Id>) => (
   <select
     className="web-places"
@@ -52,13 +52,13 @@ export const Chooser = <Id extends string>({ label, items, current, onChange }: 
 );
 
 interface TabListProps<Id extends string> extends ChooserProps<Id> {
-  /** The width under which the tabs become one chooser, so that their labels are plain text. */
+  /** Below this width the tabs become a select, so their labels must be plain text. */
   foldsUnder?: number;
-  /** Of the panel that shows the open tab, by tab. */
+  /** The element id of the panel that a tab shows. */
   panelId?(id: Id): string;
 }
 
-/** Tabs within a place. They have no paths: the open one is a state of whoever draws them. */
+/** Tabs within a place. They have no paths: the parent keeps which one is open. */
 export function TabList<Id extends string>({
   label,
   items,
@@ -71,7 +71,7 @@ export function TabList<Id extends string>({
   const isWide = useWideScreen(foldsUnder);
   if (foldsUnder && !isWide)
     return <Chooser label={label} items={items} current={current} onChange={onChange} />;
-  // with none of them open, the keyboard reaches the first
+  // if no tab is open, the keyboard reaches the first
   const reached = items.some(({ id }) => id === current) ? current : items[0]?.id;
   function press(event: KeyboardEvent<HTMLElement>) {
     const at = items.findIndex(({ id }) => id === reached);

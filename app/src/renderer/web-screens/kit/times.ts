@@ -1,5 +1,5 @@
 // Times and figures in the screen's language, which may differ from the window's. The platform's times without a zone
-// are UTC. What can't be read stays as it came, or gives what the caller says.
+// are UTC. A time that can't be read is shown as it came, or as a dash.
 import { instantOf } from '../../shared/platform-time.ts';
 import { ageFormatter, dateFormatter, numberFormatter } from '../runtime/formatters.ts';
 
@@ -12,7 +12,7 @@ export function formatPlatformTime(value: string, lang: string, { seconds = fals
 
 export const formatTimeOrDash = (value: string, lang: string) => formatPlatformTime(value, lang) || '—';
 
-/** The time of day for today, else the day. */
+/** The time of day for today, else the date. */
 export function formatMessageTime(value: string, lang: string, now = new Date()): string {
   const date = instantOf(value);
   if (!date) return value.slice(11, 16) || value.slice(0, 10);
@@ -30,7 +30,7 @@ export function formatDateOrDash(value: string, lang: string, { time = false } =
     : '—';
 }
 
-/** A day that was named without a time, such as "2026-12-04": that day wherever the owner is. */
+/** For a day without a time, such as "2026-12-04": the same day in every time zone. */
 export function formatDay(day: string, lang: string): string {
   const date = new Date(`${day}T00:00Z`);
   return Number.isNaN(date.getTime())

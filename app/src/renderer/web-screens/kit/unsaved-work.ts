@@ -13,11 +13,11 @@ import { useStage } from '../runtime/screen.ts';
 import type { CopyState } from './working-copy.ts';
 
 /**
- * Says while `name` isn't empty that an editor holds unsaved work, also while the owner is elsewhere. `save` stores all
- * of it as a draft. The answer asks whether another thing may take the editor's place: a draft is saved, else the owner
- * decides. While all of it `isSent`, and has no answer yet, they are asked about that instead. With a working `copy` the
- * next window has it too: only another thing in the editor's place is asked about, and what the owner lets go of then is
- * gone.
+ * Tells the window that an editor holds unsaved work while `name` isn't empty, also while the screen sleeps. `save`
+ * stores the work as a draft. The returned function asks whether something else may take the editor's place: a draft is
+ * saved, otherwise the owner decides. While the work `isSent` and has no answer yet, the owner is asked about that
+ * instead. A working `copy` survives closing the window, so the owner is asked only before another record replaces it;
+ * what they then give up is deleted.
  */
 export function useUnsavedWork(
   name: string,
@@ -37,7 +37,7 @@ export function useUnsavedWork(
     }),
     [hasDraft, isKept, box],
   );
-  // the one kind of effect that lasts while a screen sleeps
+  // insertion effects are the only ones that last while a screen sleeps
   useInsertionEffect(() => {
     latest.current = { name, save, copy };
     if (name) holdWork(work);

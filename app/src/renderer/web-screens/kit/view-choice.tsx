@@ -1,4 +1,4 @@
-// A collection as a table or as cards. The choice is this computer's.
+// Shows a collection as a table or as cards. The choice is stored on this computer.
 import { useState } from 'react';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { useI18n } from '../runtime/index.ts';

@@ -6,7 +6,9 @@ import { useScreen } from '../runtime/index.ts';
 /** The record that is being edited around a form, such as the campaign around the test of its message. */
 export const RecordAround = createContext<CopyPlace | undefined>(undefined);
 
-/** `copyOf` of the screen's context. Within a `RecordAround` it stands under that record, and `endCopies` ends both. */
+/**
+ * `copyOf` of the screen's context. Within a `RecordAround` the copy belongs to that record, and `endCopies` ends both.
+ */
 export function useCopyOf(): ScreenContext['copyOf'] {
   const { copyOf } = useScreen();
   const around = useContext(RecordAround);
@@ -28,12 +30,13 @@ export type CopyState = Pick<
 >;
 
 /**
- * What the owner has begun on one record, `copyOf('employee', id)` of the screen's context: it is there again after a look elsewhere and in the next
- * window, until `end`. `now` is how the record stands, or the empty form.
+ * The owner's unsaved changes to one record, which `copyOf('employee', id)` of the screen's context names. They last
+ * when the owner leaves the screen or closes the window, until `end`. `now` gives the record as it stands, or the empty
+ * form.
  */
 export function useWorkingCopy<Value extends object>(place: CopyPlace, now: () => Value) {
   const [shown, setShown] = useState<{ value: Value; drawing: number }>();
-  // the same functions all the time: parts that are drawn seldom hold them
+  // made once, since components that are rarely redrawn hold on to these functions
   const [{ first, ...copy }] = useState(() => {
     const own = openCopy(place, now(), showAnew);
     const opened = { value: own.value(), drawing: 0 };
@@ -53,13 +56,13 @@ export function useWorkingCopy<Value extends object>(place: CopyPlace, now: () =
       ...own,
       first: opened,
       change,
-      /** Some of its fields. */
+      /** Changes some of the fields. */
       set: (changes: Partial<Value>) => change((before) => ({ ...before, ...changes })),
-      /** The record was read again: what the owner hasn't changed follows. */
+      /** Call it when the record was read again: fields that the owner hasn't changed are updated. */
       over: (record: Value) => show(own.over(record)),
-      /** For a form that stays. */
+      /** Call it after saving, if the form stays open. */
       saved: (sent: Value, record?: Value) => show(own.saved(sent, record)),
-      /** The owner wants the record as it stands, or the empty form. */
+      /** Drops the owner's changes and shows the record as it stands, or the empty form. */
       discard() {
         own.end();
         showAnew(own.value());
@@ -71,7 +74,7 @@ export function useWorkingCopy<Value extends object>(place: CopyPlace, now: () =
   return {
     ...copy,
     value,
-    /** Another one once all was replaced: a `key` for fields that hold by themselves what is typed in them. */
+    /** Changes when the whole value was replaced. Use it as `key` of fields that hold their typed text themselves. */
     drawing,
   };
 }

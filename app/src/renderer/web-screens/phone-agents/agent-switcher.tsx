@@ -13,12 +13,12 @@ interface Props {
   profile: VoiceAgentProfile | undefined;
   onBusiness(id: string): unknown;
   onProfile(profile: VoiceAgentProfile): unknown;
-  /** Whether it was made. */
+  /** Answers whether the business was created. */
   onNewBusiness(name: string): Promise<boolean>;
   onNewAgent(): void;
 }
 
-/** Which agent of which business is open. */
+/** Shows and changes which agent of which business is open. */
 export function AgentSwitcher(props: Props) {
   const { busy, businesses, business, businessName, profiles, profile } = props;
   const { say } = useI18n();

@@ -3,7 +3,7 @@ import { Dialog } from '../kit/index.ts';
 
 interface CallDialogProps {
   title: string;
-  /** Escape and the cross ask for it. */
+  /** Called on Escape and by the close button. */
   onClose(): void;
   busy?: boolean;
   asksItself?: boolean;

@@ -32,7 +32,7 @@ import {
 } from './elements.ts';
 import { useGraphView, type GraphView } from './view.ts';
 
-/** What was pressed. Neither id for the empty canvas. */
+/** The pressed node or edge; neither for the empty canvas. */
 export interface GraphSelection {
   node?: string;
   edge?: string;
@@ -42,19 +42,19 @@ export interface GraphCanvasProps<Data extends object> {
   label: string;
   nodes: GraphNode<Data>[];
   edges: GraphEdge[];
-  /** Draws a node in a `GraphCard`. Always the same component. */
+  /** Draws a node in a `GraphCard`. Always pass the same component, or all nodes are built anew. */
   card: ComponentType<{ id: string; data: Data; isSelected: boolean }>;
-  /** It can be looked at and pressed, and nothing moves or connects. */
+  /** Nodes can be looked at and pressed, but not moved or connected. */
   readOnly?: boolean;
   onSelect?(what: GraphSelection): void;
-  /** Where a node was dropped, by mouse or keyboard. */
+  /** Called when a node was moved, by mouse or keyboard. */
   onMoved?(id: string, position: GraphPoint): void;
   onConnected?(source: string, target: string): void;
   /** A right click, or the menu key. */
   onMenu?(what: GraphSelection, inWindow: GraphPoint): void;
   zoom?: [least: number, most: number];
   ref?: Ref<GraphView>;
-  /** What lies over the canvas, such as a `ZoomBar`. */
+  /** Drawn over the canvas, such as a `ZoomBar`. */
   children?: ReactNode;
 }
 
@@ -69,8 +69,8 @@ const ARROWS: Record<string, [x: number, y: number]> = {
 const isPress = ({ key }: KeyboardEvent) => key === 'Enter' || key === ' ';
 
 /**
- * Steps and their connections. It shows what it is given, and reports what the owner does: nothing changes by itself but
- * a node under the hand. Import it only from a panel that is fetched late: the library under it is large.
+ * Draws steps and their connections. It shows what it is given and reports what the owner does; only the position of a
+ * node that is being moved changes by itself. Import it only from a panel that is loaded late: its library is large.
  */
 export const GraphCanvas = <Data extends object>(props: GraphCanvasProps<Data>) => (
   <ReactFlowProvider>
@@ -97,7 +97,7 @@ function Canvas<Data extends object>({
   const flow = useReactFlow<DrawnNode<Data>>();
   useImperativeHandle(ref, () => view, [view]);
 
-  // a node that is dragged differs from the given one until it is dropped
+  // `held` differs from the given nodes only while one is being moved
   const [given, setGiven] = useState<GraphNode<Data>[]>([]);
   const [held, setHeld] = useState<DrawnNode<Data>[]>([]);
   if (given !== nodes) {
@@ -128,7 +128,7 @@ function Canvas<Data extends object>({
     if (now && (now.x !== before?.x || now.y !== before.y)) onMoved?.(id, { x: now.x, y: now.y });
   }
 
-  // what was deleted takes the focus with it, and "undo" would reach nobody
+  // a deleted step takes the focus with it; the canvas takes it over, so that the keys for "undo" still work
   const box = useRef<HTMLDivElement>(null);
   const count = nodes.length + edges.length;
   const countBefore = useRef(count);
@@ -145,7 +145,7 @@ function Canvas<Data extends object>({
     movedByKey.current = '';
   };
 
-  /** On the way down, since a card that is pressed opens. */
+  /** In the capture phase, before the card opens on the same key. */
   function connectByKey(event: KeyboardEvent) {
     const target = event.target as HTMLElement;
     if (event.key === 'Escape' && from) {
@@ -182,7 +182,7 @@ function Canvas<Data extends object>({
     setHeld(held.map((one) => (one === moved ? { ...moved, position } : one)));
   }
 
-  /** What the keyboard has reached comes into view. */
+  /** Brings a node that was focused by keyboard into view. */
   function onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
     const node = flow.getInternalNode(idOf(target, 'node'));
     if (!node || !target.matches(':focus-visible')) return;
@@ -211,7 +211,7 @@ function Canvas<Data extends object>({
     <div
       ref={box}
       className="graph"
-      tabIndex={-1} // a click on the canvas brings the keys there
+      tabIndex={-1} // a click on the canvas focuses it, so that its keys work
       role="group"
       aria-label={label}
       onKeyDownCapture={connectByKey}
@@ -242,7 +242,7 @@ function Canvas<Data extends object>({
         edgesReconnectable={false}
         elevateNodesOnSelect={false}
         disableKeyboardA11y
-        // else it listens on the whole page: Backspace on another button would delete a step
+        // otherwise the library listens on the whole page, and Backspace on any button would delete a step
         deleteKeyCode={null}
         selectionKeyCode={null}
         multiSelectionKeyCode={null}
@@ -272,7 +272,7 @@ function Canvas<Data extends object>({
   );
 }
 
-/** The part of a canvas that no panel at its side lies over. */
+/** The part of a canvas that no side panel covers. */
 function uncovered(canvas: HTMLElement) {
   const { left, right, top, bottom } = canvas.getBoundingClientRect();
   function panelAt(x: number) {

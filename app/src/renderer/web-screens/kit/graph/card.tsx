@@ -5,10 +5,10 @@ import { useI18n } from '../../runtime/index.ts';
 interface GraphCardProps {
   id: string;
   name: string;
-  /** Read aloud as it stands there, where that begins with or holds the name. */
+  /** Screen readers read the card's whole text in place of `name`. For cards whose text contains the name. */
   isReadWhole?: boolean;
   isSelected?: boolean;
-  /** Where connections arrive and begin. "across" turns round where text runs from right to left. */
+  /** The direction of connections. "across" is mirrored in right-to-left languages. */
   flow: 'across' | 'down';
   hasEntry?: boolean;
   hasExit?: boolean;
@@ -25,7 +25,7 @@ const SIDES = {
   down: [Position.Top, Position.Bottom],
 } as const;
 
-/** One step: a button to the keyboard, with its handles. */
+/** One step: a button for the keyboard, with handles for its connections. */
 export function GraphCard({
   id,
   name,
@@ -44,7 +44,7 @@ export function GraphCard({
   const measure = useUpdateNodeInternals();
   const measured = useRef(entry);
   useEffect(() => {
-    // not at first: one card measured alone would be all that comes into view
+    // not on the first drawing: the view would then be fitted to this card alone
     if (measured.current !== entry) measure(id);
     measured.current = entry;
   }, [measure, id, entry]);

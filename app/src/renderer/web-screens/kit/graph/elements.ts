@@ -1,4 +1,4 @@
-// What a canvas is given, and what the library under it makes of that.
+// What a canvas is given, and its translation for the library that draws it.
 import { MarkerType, type Edge, type Node } from '@xyflow/react';
 
 export interface GraphPoint {
@@ -10,10 +10,10 @@ export interface GraphNode<Data extends object> {
   id: string;
   /** The upper left corner. */
   position: GraphPoint;
-  /** Plain data for the canvas's `card`, which is drawn again only when something in it has changed. */
+  /** Plain data for the canvas's `card`, which is redrawn only when something in it has changed. */
   data: Data;
   isSelected?: boolean;
-  /** It stays where it is, and nothing can be connected to it. */
+  /** It can't be moved or connected. */
   isFixed?: boolean;
 }
 
@@ -21,10 +21,10 @@ export interface GraphEdge {
   id: string;
   source: string;
   target: string;
-  /** For those who don't see it: "From Welcome to Wait for a reply". */
+  /** For screen readers: "From Welcome to Wait for a reply". */
   name: string;
   label?: string;
-  /** A token, such as `var(--accent)`. */
+  /** A colour token, such as `var(--accent)`. */
   color: string;
   labelColor?: string;
   hasArrow?: boolean;
@@ -63,7 +63,7 @@ export const drawnEdge = (edge: GraphEdge): Edge => ({
   ...(edge.hasArrow && { markerEnd: { type: MarkerType.ArrowClosed, color: edge.color } }),
 });
 
-/** The new list, with the old objects where nothing has changed: only what differs is drawn again. */
+/** The new list, with the old object for each unchanged element, so that only changed ones are redrawn. */
 export function keepSame<Element extends { id: string }>(before: Element[], now: Element[]): Element[] {
   const known = new Map(before.map((one) => [one.id, one]));
   return now.map((one) => {
@@ -72,7 +72,7 @@ export function keepSame<Element extends { id: string }>(before: Element[], now:
   });
 }
 
-/** What the canvas has measured stands only in the old one. */
+/** Compares only the fields of `now`: the old element also holds what the canvas has measured. */
 const isWithin = <Element extends object>(now: Element, old: Element) =>
   (Object.keys(now) as (keyof Element)[]).every((key) => isEqual(now[key], old[key]));
 

@@ -1,5 +1,5 @@
-// A canvas on which steps are drawn, moved and connected. It is loaded with the first editor that has one, and nothing
-// else knows the library under it.
+// A canvas on which steps are drawn, moved and connected. It is loaded with the first editor that needs it, and only
+// this folder knows the library behind it.
 export { GraphCanvas, type GraphSelection } from './canvas.tsx';
 export { GraphCard } from './card.tsx';
 export type { GraphEdge, GraphNode, GraphPoint } from './elements.ts';

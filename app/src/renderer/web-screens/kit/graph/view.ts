@@ -7,7 +7,7 @@ const STEP = 1.2;
 
 export type GraphView = ReturnType<typeof useGraphView>;
 
-/** What can be done with the view, for whatever is drawn inside a canvas. */
+/** Zooms and moves the view. For components that are drawn inside a canvas. */
 export function useGraphView() {
   const flow = useReactFlow();
   return useMemo(() => {
@@ -16,13 +16,13 @@ export function useGraphView() {
       zoomIn: () => void flow.zoomTo(flow.getZoom() * STEP, { duration: duration(120) }),
       zoomOut: () => void flow.zoomTo(flow.getZoom() / STEP, { duration: duration(120) }),
       zoomTo: (zoom: number) => void flow.zoomTo(zoom, { duration: duration(120) }),
-      /** `margin` is a part of the view. */
+      /** `margin` is a share of the view. */
       fit: (margin = 0.1) => void flow.fitView({ padding: `${margin * 100}%`, duration: duration(120) }),
       centerOn: ({ x, y }: GraphPoint, { zoom, ms = 120 }: { zoom?: number; ms?: number } = {}) =>
         void flow.setCenter(x, y, { zoom: zoom ?? flow.getZoom(), duration: duration(ms) }),
-      /** The place on the canvas that lies under a place in the window. */
+      /** Converts a position in the window to one on the canvas. */
       pointAt: (inWindow: GraphPoint): GraphPoint => flow.screenToFlowPosition(inWindow),
-      /** As the cards were measured. */
+      /** The measured height of each card, by id. */
       heights: () =>
         new Map(
           flow.getNodes().flatMap(({ id, measured }) => (measured?.height ? [[id, measured.height]] : [])),

@@ -4,7 +4,7 @@ import { useI18n } from '../../runtime/index.ts';
 import { Icon } from '../icon.tsx';
 import { useGraphView } from './view.ts';
 
-/** At the foot of a canvas, drawn inside it. What is given stands before the buttons. */
+/** Zoom buttons at the foot of a canvas, to be drawn inside it. `children` stand before the buttons. */
 export function ZoomBar({ children }: { children?: ReactNode }) {
   const { say, lang, dir } = useI18n();
   const { zoom } = useViewport();

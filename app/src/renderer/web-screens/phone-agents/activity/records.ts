@@ -5,7 +5,7 @@ import { readRunState, type RunState } from '../simulation.ts';
 /** Where a conversation took place. */
 export type Source = 'phone' | 'simulation';
 
-/** What a caller has confirmed, by the key of the field. */
+/** What a caller has confirmed, by field key. */
 export type Facts = Record<string, string>;
 
 export interface SourceFigures {
@@ -35,7 +35,7 @@ export interface RunRow {
   outcome: string;
 }
 
-/** What came of an agent's 100 latest conversations. */
+/** The results of an agent's 100 latest conversations. */
 export interface FlowActivity {
   metrics: Record<Source, SourceFigures>;
   requests: FlowRequest[];
@@ -54,18 +54,18 @@ export interface Receipt {
 
 export interface TurnState extends RunState {
   facts: Facts;
-  /** For each fact, the caller's own words. */
+  /** The caller's own words behind each fact. */
   evidence: Facts;
 }
 
 export interface TurnAnswer {
-  /** Of the run, after this turn. */
+  /** The run's version after this turn. */
   version: number;
   state: TurnState;
   speech: string;
   receipt?: Receipt;
   trace?: { from: string; path: string[] };
-  /** Why the model's decision didn't count. */
+  /** Why the model's decision was rejected. */
   rejection?: string;
 }
 
@@ -75,7 +75,7 @@ export interface FlowRun {
   version: number;
   mode: string;
   created_at: string;
-  /** Just as it came: it's compared with the one being edited. */
+  /** Kept exactly as received, since it is compared with the document being edited. */
   document: VoiceFlowDocument;
   state: TurnState;
   /** The agent's opening, then a message of the caller's and the answer for each turn. */

@@ -1,4 +1,4 @@
-// How far the business has come with what a caller asked for. Requests and leads share the words, each in its own order.
+// How far the business has come with a caller's request. Requests and leads share these words, each in its own order.
 import type { Speech } from '../../runtime/index.ts';
 
 export type RequestStatus = 'new' | 'in_progress' | 'qualified' | 'won' | 'lost' | 'done';
@@ -17,6 +17,6 @@ export const statusWords = ({ say, t }: Speaking): Record<RequestStatus, string>
   done: t('statusWords.done'),
 });
 
-/** One that isn't known shows as it came. */
+/** An unknown status is shown as it came. */
 export const statusWord = (speech: Speaking, status: string): string =>
   (statusWords(speech) as Record<string, string>)[status] ?? status;

@@ -8,7 +8,7 @@ import {
 } from './form-parts.tsx';
 import { speechChoice } from './campaign-form.ts';
 
-/** Who speaks, and about what. */
+/** The section of the campaign form about the agent: who speaks, and about what. */
 export function AgentSection({ config, set, options, say }: SectionProps) {
   const { agent } = config;
   const { flows, safety } = options;
@@ -61,7 +61,7 @@ export function AgentSection({ config, set, options, say }: SectionProps) {
               value={agent.profile_id}
               onChange={({ target }) => setAgent({ profile_id: target.value })}
             >
-              {/* one that is no longer published */}
+              {/* the chosen flow may no longer be published */}
               {flows.every(({ id }) => id !== agent.profile_id) && (
                 <option value={agent.profile_id}>{say('Choose…')}</option>
               )}

@@ -1,4 +1,4 @@
-// What a call may end with, how it opens, and when and from which number it goes out.
+// Sections of the campaign form: outcomes, opening, times and caller numbers, pace.
 import type { Ref } from 'react';
 import { Icon, Ltr, ParsedInput, TextInput } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';
@@ -145,7 +145,7 @@ interface VariantProps {
   voices: string[];
   say: Speech['say'];
   onChange(change: Partial<OpeningVariant>): void;
-  /** Nothing for the only one. */
+  /** Missing for the only version, which can't be removed. */
   onRemove?: () => void;
 }
 
@@ -207,7 +207,7 @@ const ZONES = [
   'America/Chicago',
   'America/Los_Angeles',
 ];
-/** The week begins on Sunday. */
+/** Sunday first; 0 is Monday. */
 const WEEK = [6, 0, 1, 2, 3, 4, 5];
 
 interface TimingProps extends SectionProps {
@@ -218,7 +218,7 @@ interface TimingProps extends SectionProps {
 export function TimingSection({ config, set, options, say, lang, onGetNumber }: TimingProps) {
   const { numbers, safety } = options;
   const { caller_numbers: chosen, agent, timezone } = config;
-  // one that was given back since stays ticked, so that it can be taken off
+  // a chosen number that the business no longer has stays listed, so that it can be unticked
   const offered = [...new Set([...numbers, ...chosen])];
   return (
     <FormSection title={say('When and from which number')}>

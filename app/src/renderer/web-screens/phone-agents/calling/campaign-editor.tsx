@@ -21,7 +21,7 @@ import { Choice, CurrentFault, FormSection, Setting, TextSetting, type SectionPr
 import { formatPercent, formatUsd } from './labels.ts';
 import type { CostEstimate, VoiceCampaign, VoiceCampaignConfig, VoiceCampaignOptions } from './records.ts';
 
-/** Whether another view may take the place of the form. Asks the owner when something in it has changed. */
+/** Whether another view may replace the form. Asks the owner about unsaved changes. */
 export interface FormGuard {
   mayLeave(): Promise<boolean>;
 }
@@ -29,7 +29,7 @@ export interface FormGuard {
 interface Props {
   ref: Ref<FormGuard>;
   options: VoiceCampaignOptions;
-  /** Nothing for a new campaign. */
+  /** Missing for a new campaign. */
   initial?: VoiceCampaign;
   onSaved(campaign: VoiceCampaign, isLeft: boolean): void;
   onCancel(): void;
@@ -45,7 +45,8 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
     () => initial?.config ?? defaultCampaignConfig(speech, options),
   );
   const { value: config } = copy;
-  // where somebody else has changed the same since the owner began, the platform is to refuse it
+  // if somebody else has changed the same fields since the owner began, an older version makes the platform refuse to
+  // save
   const [version] = useState(() => (copy.clashes().length ? Number(initial?.version) - 1 : initial?.version));
   const [fault, setFault] = useState<FormFault>();
   const form = useRef<HTMLFormElement>(null);
@@ -188,7 +189,7 @@ function EstimateSection({ config }: { config: VoiceCampaignConfig }) {
   const [size, setSize] = useState(USUAL_LIST);
   const [estimate, setEstimate] = useState<CostEstimate>();
   const contacts = Math.max(1, Math.round(readAmount(size) || 1));
-  /** The field ends there too, since the estimate is of what it shows. */
+  /** Limits the number in the field too, since the estimate is for what the field shows. */
   const takeSize = (text: string) =>
     setSize((readAmount(text) ?? 0) > LONGEST_LIST ? String(LONGEST_LIST) : text);
 

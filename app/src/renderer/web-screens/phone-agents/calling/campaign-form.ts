@@ -24,7 +24,6 @@ export function speechChoice({ provider, model, voice, pace }: SpeechVoice): Spe
   return { provider, model, voice, ...(pace && { pace }) };
 }
 
-/** What a new campaign starts from. */
 export function defaultCampaignConfig(
   { say, lang }: Pick<Speech, 'say' | 'lang'>,
   { numbers, capacity, speech_voices: [firstVoice] }: VoiceCampaignOptions,
@@ -86,7 +85,7 @@ export function withNewOutcome(outcomes: CampaignOutcome[]): CampaignOutcome[] {
   return [...outcomes, { id: `o${number}`, label: '', success: false }];
 }
 
-/** All versions then have the same weight. */
+/** Adds a version and gives all of them the same weight. */
 export function withNewVariant(variants: OpeningVariant[]): OpeningVariant[] {
   const id = VARIANT_IDS.find((one) => variants.every((variant) => variant.id !== one));
   if (!id) return variants;
@@ -94,7 +93,7 @@ export function withNewVariant(variants: OpeningVariant[]): OpeningVariant[] {
   return [...variants, newVariant(id, weight)].map((variant) => ({ ...variant, weight }));
 }
 
-/** The day comes or goes; a window keeps its last one. */
+/** Adds or removes the day. A window keeps its last day. */
 export function withDay(window: CallingWindow, day: number): CallingWindow {
   const others = window.days.filter((one) => one !== day);
   if (others.length === window.days.length) return { ...window, days: [...window.days, day] };
@@ -113,9 +112,9 @@ export const readWeight = (text: string) => Math.min(100, Math.max(1, readNumber
 interface Range {
   from: number;
   to: number;
-  /** Only whole numbers where nothing is given. */
+  /** Whole numbers only, if missing. */
   step?: number;
-  /** What an empty field stands for. */
+  /** The value of an empty field. */
   usual: number;
 }
 
@@ -130,19 +129,19 @@ export const FIGURES = {
   budget_usd: { from: 0, to: 100_000, usual: 0 },
 } satisfies Record<string, Range>;
 
-/** Nothing for a budget that can't be read: 0 would lift the limit. */
+/** Undefined for a budget that can't be read: 0 would lift the limit. */
 export function readFigure(name: FigureName, text: string): number | undefined {
   if (name !== 'budget_usd') return readNumber(text) || FIGURES[name].usual;
   return /^\s*(-|$)/.test(text) ? 0 : readAmount(text);
 }
 
-/** What stands in the way of saving, at the place of its setting. */
+/** What prevents saving, with the path of its setting. */
 export interface FormFault {
   path: string;
   text: string;
 }
 
-/** The first one from the top of the form. */
+/** The first fault from the top of the form. */
 export function faultOf(
   config: VoiceCampaignConfig,
   asksForCallback: boolean,

@@ -1,4 +1,4 @@
-// All that the campaigns ask of the platform. They belong to the account, whichever business is open.
+// All calls to the platform about campaigns. Campaigns belong to the account, not to one business.
 import { route, type Route } from '../../../../shared/platform-path.ts';
 import { orIsSo } from '../../../shared/unanswered.ts';
 import { platformFetch } from '../../runtime/index.ts';
@@ -32,7 +32,9 @@ interface ContactFilter {
   limit: number;
 }
 
-/** People are called meanwhile: who got no answer to "Pause" can press it once more. */
+/**
+ * Short, since people are being called meanwhile: without an answer the owner has to be able to press "Pause" again.
+ */
 const PRESSED_AGAIN_MS = 20_000;
 
 export const campaignsApi = {

@@ -20,14 +20,14 @@ import { startSummary } from './start-summary.ts';
 interface Props {
   campaign: VoiceCampaign;
   safety: VoiceCampaignSafety;
-  /** How many weren't called yet, as soon as that is known. */
+  /** How many people are still to be called, once that is known. */
   left: number | undefined;
-  /** Nobody starts before they see how many that are. */
+  /** `left` is still being read: the owner can't start before they see it. */
   isCounting: boolean;
   onCancel(): void;
-  /** Whether the campaign is still what stands here. Else it is drawn anew. */
+  /** Whether the campaign is still as shown here. If not, the panel is redrawn. */
   isShown(): Promise<boolean>;
-  /** Starts the campaign, and may fail. */
+  /** Starts the campaign, and throws if that fails. */
   onConfirmed(): Promise<void>;
   onAddList(): void;
 }
@@ -41,7 +41,7 @@ export function ConsentStartPanel(props: Props) {
   const { say } = speech;
   const read = useRead(`attestation ${campaign.id}`, () => campaignsApi.attestation(campaign.id));
   const { busy, error, setError, run } = useOneAction();
-  // the button that led here is disabled meanwhile
+  // the button that opened this panel is disabled now and has lost the focus
   const box = useRef<HTMLElement>(null);
   useEffect(() => box.current?.focus(), []);
 
@@ -53,7 +53,7 @@ export function ConsentStartPanel(props: Props) {
         await onConfirmed();
       } catch (failure) {
         setError(campaignErrorText(failure, speech) || workspaceErrorText(failure, speech));
-        // the platform may have kept the confirmation, or want another
+        // the platform may have stored the confirmation, or want another
         await read.reload({ quiet: true });
       }
     });
@@ -87,7 +87,7 @@ interface FormProps extends Props {
   attestation: ConsentAttestation;
   busy: boolean;
   error: string;
-  /** `confirm` tells the platform first what it must know. */
+  /** `confirm` is sent to the platform before the start. */
   start(confirm?: () => Promise<unknown>): unknown;
 }
 

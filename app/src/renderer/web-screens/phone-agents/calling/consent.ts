@@ -7,7 +7,7 @@ import type { CampaignContact } from './records.ts';
 
 export const callPurpose = (purpose: string) => (purpose === 'marketing' ? 'marketing' : 'service');
 
-/** Those that count as consent to marketing calls. */
+/** The sources that count as consent to marketing calls. */
 export const acceptedConsentSources = ['form', 'written', 'existing_customer'];
 
 export const consentSourceLabel = (source: string, say: Say) =>
@@ -50,7 +50,7 @@ interface AttestationState {
   marketingToIsraeli?: boolean;
 }
 
-/** The first reason that forbids starting, empty when nothing does. */
+/** The first reason that prevents the start; empty if there is none. */
 export function attestationBlocker({
   purpose,
   campaignPurpose,
@@ -76,7 +76,7 @@ export const attestationBody = (purpose: string, version: string) => ({
   text_version: version,
 });
 
-/** Empty for a code that needs no sentence. */
+/** Empty for a code without a sentence. */
 export function consentCodeText(code: string, say: Say): string {
   const texts: Record<string, string> = {
     attestation_required: say('Confirm that the people on this list agreed to be called.'),
@@ -96,7 +96,7 @@ export function consentCodeText(code: string, say: Say): string {
   return texts[code] ?? '';
 }
 
-/** The platform's own sentence, else ours for its code, else nothing. */
+/** The platform's own sentence, else ours for its code, else empty. */
 export function campaignErrorText(
   error: unknown,
   speech: Pick<Speech, 'say' | 'lang' | 'localizeError'>,

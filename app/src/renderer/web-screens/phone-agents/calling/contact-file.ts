@@ -1,4 +1,4 @@
-// A contact list out of a file, as it goes to the platform: a workbook byte for byte, anything else as text.
+// Reads a contact list from a file for the platform: an Excel workbook byte for byte, anything else as text.
 import { listText } from '../../kit/list-file.ts';
 
 export interface ChosenList {
@@ -7,7 +7,7 @@ export interface ChosenList {
 }
 
 const LARGEST_FILE = 7 * 1024 * 1024;
-/** Of three bytes each, so that the pieces join to one text. */
+/** A multiple of three, so that the encoded pieces can be joined. */
 const BYTES_AT_ONCE = 3 * 10_922;
 
 export const isTooLarge = ({ size }: Blob) => size > LARGEST_FILE;
@@ -17,7 +17,7 @@ export async function readContactFile(file: File): Promise<ChosenList> {
   return { csv: await listText(file) };
 }
 
-/** In small steps, between which the window stays quick. */
+/** Works in small steps, so that the window stays responsive. */
 async function base64Of(file: Blob): Promise<string> {
   const pieces: string[] = [];
   for (let at = 0; at < file.size; at += BYTES_AT_ONCE) {

@@ -24,7 +24,7 @@ interface Props {
 
 const COUNTRIES = ['IL', 'US', 'GB', 'FR', 'DE'];
 
-/** A list out of a file or pasted rows, which the platform reads and shows before it is added. */
+/** Adds contacts from a file or from pasted rows. The platform reads them first, for a preview. */
 export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props) {
   const speech = useI18n();
   const { say, lang } = speech;
@@ -46,7 +46,7 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
   const isMarketing = campaign.config.purpose === 'marketing';
   const needsSource = safety.applies && isMarketing;
 
-  /** The rows shown were read with what stood there before. */
+  /** The preview was made from the previous input, so it goes. */
   function set(changes: Partial<typeof copy.value>) {
     copy.set(changes);
     setPreview(undefined);

@@ -9,7 +9,7 @@ import type { CampaignContact, CampaignOutcome } from './records.ts';
 const READ_AFTER_MS = 250;
 const MOST_CONTACTS = 100;
 
-/** The people of one campaign who match a filter. A read that fails leaves those that are shown. */
+/** The people of one campaign who match a filter. If a read fails, those already shown stay. */
 export function useContacts(id: string) {
   const speech = useI18n();
   const [filter, setFilter] = useState({ status: '', q: '' });
@@ -41,7 +41,7 @@ export function useContacts(id: string) {
 
 interface Props {
   contacts: ReturnType<typeof useContacts>;
-  /** The campaign's own. */
+  /** The outcomes that this campaign defines. */
   outcomes: CampaignOutcome[];
 }
 

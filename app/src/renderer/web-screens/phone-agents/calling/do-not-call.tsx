@@ -24,7 +24,7 @@ export function DoNotCallPanel() {
   const list = useRead('do not call', campaignsApi.doNotCall);
   const copy = useWorkingCopy(useScreen().copyOf('forbidden number'), () => ({ phone: '' }));
   const { phone } = copy.value;
-  // the button of a number that was taken off is gone
+  // takes the focus when the pressed button has gone with its number
   const box = useRef<HTMLElement>(null);
   const { busy, error, run } = useOneAction((failure) => workspaceErrorText(failure, speech), box);
 
@@ -37,7 +37,7 @@ export function DoNotCallPanel() {
   const add = () =>
     change(async () => {
       await copy.send(() => campaignsApi.forbid(phone.trim()));
-      copy.saved({ phone }, { phone: '' }); // the next one may be typed by now
+      copy.saved({ phone }, { phone: '' }); // the owner may be typing the next number by now
     });
 
   async function remove({ phone: number }: DoNotCallEntry) {

@@ -4,7 +4,7 @@ import { phoneErrorText } from '../errors.ts';
 import { campaignErrorText } from './consent.ts';
 import { CAMPAIGN_FIELD_LABELS, labelOf, type Say } from './labels.ts';
 
-/** One sentence for a failed request. It names the setting that a refusal points at. */
+/** One sentence for a failed request, with the name of the setting that was refused. */
 export function workspaceErrorText(error: unknown, speech: Speech): string {
   const { say } = speech;
   const setting = settingOf(asRecord(error).detail, say);
@@ -14,7 +14,7 @@ export function workspaceErrorText(error: unknown, speech: Speech): string {
   return sentence || phoneErrorText(error, say);
 }
 
-/** A refusal names it as `field`, or as the place in what was sent. */
+/** The refused setting. The platform names it as `field`, or by its path in the request. */
 function settingOf(detail: unknown, say: Say): string {
   const place = asText(asRecord(detail).field) || asList(asRecord(asList(detail)[0]).loc).join('.');
   const path = place.replace(/^(body\.)?(config\.)?/, '');

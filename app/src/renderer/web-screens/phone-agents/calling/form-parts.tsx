@@ -1,4 +1,4 @@
-// What the sections of the campaign form are made of.
+// The parts of which the sections of the campaign form are made.
 import { createContext, useContext, type ReactNode } from 'react';
 import { Field, ParsedInput, ParsedText, TextInput } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';
@@ -16,7 +16,7 @@ export type SetAgent = (change: Partial<CampaignAgentSettings>) => void;
 
 export const CurrentFault = createContext<FormFault | undefined>(undefined);
 
-/** What is wrong with the setting of this path. */
+/** The fault of the setting at this path, if it has one. */
 export function Fault({ path }: { path: string }) {
   const fault = useContext(CurrentFault);
   if (fault?.path !== path) return null;
@@ -28,7 +28,7 @@ export function Fault({ path }: { path: string }) {
 }
 
 interface SettingProps {
-  /** Its place in the campaign's settings: what fails a check is pointed at by it. */
+  /** Its path in the campaign's settings, by which a `FormFault` points at it. */
   path: string;
   label: string;
   hint?: string;
@@ -49,7 +49,7 @@ interface LineProps extends Omit<SettingProps, 'children'> {
   onChange(text: string): void;
   limit: number;
   placeholder?: string;
-  /** Of several lines. */
+  /** Makes it a text area with this many lines. */
   rows?: number;
   /** For a phone number. */
   isNumber?: boolean;
@@ -96,7 +96,7 @@ interface LinesProps {
   onChange(lines: string[]): void;
 }
 
-/** A list, one entry a line. */
+/** A list with one entry per line. */
 export const LinesSetting = ({ value, onChange, ...rest }: LinesProps) => (
   <Setting {...rest}>
     <ParsedText
@@ -151,7 +151,7 @@ interface ChoiceProps {
   line: string;
 }
 
-/** One of two, with a line that says what it means. */
+/** A radio button, with a line that says what it means. */
 export const Choice = ({ name, checked, onChoose, label, line }: ChoiceProps) => (
   <label className="vc-choice">
     <input type="radio" name={name} checked={checked} onChange={onChoose} />
