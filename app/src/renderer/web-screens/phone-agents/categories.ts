@@ -1,6 +1,5 @@
 import type { Speech } from '../runtime/index.ts';
 
-/** What templates are sorted by. */
 export const templateCategories = (say: Speech['say']) => [
   { id: 'general', label: say('General') },
   { id: 'sales', label: say('Sales') },

@@ -1,6 +1,6 @@
 import type { CheckoutOutcome, CheckoutReturn } from './panels.ts';
 
-/** The keys with which a payment page leads back here. They are taken out of the address once they were read. */
+/** The query keys with which a payment page leads back here. They are removed from the address once they are read. */
 export const RETURN_KEYS = ['panel', 'voice_auto_recharge', 'voice_credits', 'session_id'];
 
 export function readCheckoutReturn(query: URLSearchParams): CheckoutReturn | undefined {

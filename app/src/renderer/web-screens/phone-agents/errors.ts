@@ -1,4 +1,4 @@
-// What went wrong, as one sentence that can stand alone.
+// Turns a failure into one sentence that can stand alone.
 import { asRecord, asText, unansweredText } from '../../screens/host/index.ts';
 import type { Speech } from '../runtime/index.ts';
 
@@ -9,7 +9,7 @@ export function errorCode(error: unknown): string {
   return asText(asRecord(detail).code) || asText(detail) || asText(message);
 }
 
-/** By code. One that isn't here reads as its status, or as the last sentence. */
+/** By code. For an unknown code `phoneErrorText` takes the sentence for its HTTP status, else a general one. */
 const sentences = (say: Say): Record<string, string> => ({
   network: say('No connection. Check your internet and try again.'),
   http_401: say('You’re signed out. Sign in and try again.'),
@@ -66,13 +66,13 @@ const sentences = (say: Say): Record<string, string> => ({
   capabilities_incomplete: say('These capabilities aren’t complete yet. Check them, then try again.'),
 });
 
-/** Nothing for a code that has no sentence of its own. */
+/** Empty for a code without a sentence. */
 export function phoneCodeText(code: string, say: Say): string {
   const known = sentences(say);
   return Object.hasOwn(known, code) ? known[code]! : '';
 }
 
-/** Any failure, also one that never reached the platform. */
+/** A sentence for any failure, also one that never reached the platform. */
 export function phoneErrorText(error: unknown, say: Say): string {
   const { status } = Object(error) as { status?: number };
   return (

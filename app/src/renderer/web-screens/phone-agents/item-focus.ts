@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef } from 'react';
 
 /**
- * For a list that is edited in place: a new item is typed in at once, and removing one leads to "Add".
- * `field` is where the typing begins.
+ * Moves the focus in a list that is edited in place: a new item's first field gets it, and after removing one the
+ * button "Add". `field` selects the first field.
  */
 export function useItemFocus<List extends HTMLElement>(count: number, field = 'input, select, textarea') {
   const list = useRef<List>(null);

@@ -23,7 +23,7 @@ test.each([
     [1, 2],
     [2, 1],
   ],
-  // the order is part of a text that is compared elsewhere
+  // the order of keys counts, since such objects are compared as text elsewhere
   [
     { a: 1, b: 2 },
     { b: 2, a: 1 },

@@ -1,6 +1,6 @@
 /**
- * `next`, in which every part that equals the one before is still the same object: what is drawn from it then stays as
- * it is. For answers that are asked for again and again.
+ * `next`, with the previous object for each part that is equal, so that React redraws only what has changed. For
+ * answers that are polled.
  */
 export function keepEqual<Value>(before: unknown, next: Value): Value {
   if (Object.is(before, next)) return next;

@@ -1,4 +1,4 @@
-// The words for what the platform names by a code, and the figures of a campaign.
+// Labels for the platform's codes, and formats for the figures of a campaign.
 import { dollars } from '../../../words/figures.ts';
 import type { Speech } from '../../runtime/index.ts';
 import type { Bilingual, CampaignOutcome } from './records.ts';
@@ -28,7 +28,7 @@ const STATUS_REASON_TEXTS: Labels = {
   voice_out_of_credit: (say) => say('The voice provider is out of credit'),
 };
 
-/** In the order of the filter. */
+/** The states of a contact, in the order in which the filter lists them. */
 export const contactStates = ({ say, t }: Pick<Speech, 'say' | 't'>): Record<string, string> => ({
   pending: say('Waiting'),
   dialing: say('Dialing'),
@@ -39,7 +39,7 @@ export const contactStates = ({ say, t }: Pick<Speech, 'say' | 't'>): Record<str
   failed: say('Failed'),
 });
 
-/** Those that every campaign has beside its own. */
+/** Outcomes that every campaign has beside its own. */
 const OUTCOME_LABELS: Labels = {
   no_answer: (say) => say('No answer'),
   busy: (say) => say('Busy'),
@@ -55,7 +55,7 @@ const OUTCOME_LABELS: Labels = {
   ...STATUS_REASON_TEXTS,
 };
 
-/** By the path of the setting in the campaign's settings. */
+/** By the path of the setting within the campaign. */
 export const CAMPAIGN_FIELD_LABELS: Labels = {
   name: (say) => say('Campaign name'),
   'agent.business_name': (say) => say('Business name'),
@@ -73,7 +73,10 @@ export const campaignStatusLabel = (status: string, say: Say) => labelOf(CAMPAIG
 export const outcomeLabel = (id: string, outcomes: CampaignOutcome[], say: Say) =>
   outcomes.find((one) => one.id === id)?.label || labelOf(OUTCOME_LABELS, id, say);
 
-/** What the platform says in Hebrew and English: in another language ours comes first, where we have one. */
+/**
+ * Chooses between the platform's sentence, which exists only in Hebrew and English, and `ours`. In other languages
+ * `ours` comes first.
+ */
 export function platformSentence(
   { he, en }: Bilingual,
   ours: string,
@@ -84,7 +87,7 @@ export function platformSentence(
   return (lang === 'en' || known !== en ? known : '') || ours || en || he;
 }
 
-/** The platform's own sentence comes first. What the owner did needs no reason. */
+/** The platform's own sentence, if it sent one. A status that the owner set needs no reason. */
 export function statusReasonText(
   reason: string,
   message: Bilingual | undefined,
@@ -95,7 +98,7 @@ export function statusReasonText(
   return reason === 'owner' ? '' : ours || reason;
 }
 
-/** Of dollars. For cents see `formatUsdCents`. */
+/** Takes dollars. For cents see `formatUsdCents`. */
 export const formatUsd = (amount: number | undefined) =>
   amount === undefined ? '—' : dollars(amount, amount < 100 ? 2 : 0);
 

@@ -1,4 +1,4 @@
-// The figures of a campaign, which move while it runs.
+// The figures of a campaign, updated while it runs.
 import type { ReactNode } from 'react';
 import { formatCount, Icon, Ltr, Own, StatTile, Table } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';

@@ -1,7 +1,8 @@
-// What the platform tells of calling campaigns. The settings keep whatever else they hold, since they are saved whole.
+// Reads what the platform answers about calling campaigns. Settings keep fields unknown here, since they are saved
+// whole.
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
 
-/** One sentence of the platform in both of its languages. */
+/** A sentence of the platform in both of its languages. */
 export interface Bilingual {
   he: string;
   en: string;
@@ -27,7 +28,7 @@ export interface CampaignAgentSettings {
   questions: string[];
   style: string;
   callback_number: string;
-  /** Nothing for the voice of the conversation engine. */
+  /** Null for the conversation engine's own voice. */
   speech: SpeechVoiceChoice | null;
 }
 
@@ -94,7 +95,7 @@ const numbersOf = <Key extends string>(record: Record<string, unknown>, ...keys:
 
 const textList = (value: unknown) => asList(value).map(asText).filter(Boolean);
 
-/** Figures by code, such as contacts by state. */
+/** Counts by code, such as contacts by state. */
 const countsOf = (value: unknown): Record<string, number> =>
   Object.fromEntries(Object.entries(asRecord(value)).map(([code, count]) => [code, asNumber(count)]));
 
@@ -155,7 +156,7 @@ export function readCampaign(value: unknown) {
     id: asText(campaign.id),
     name: asText(campaign.name) || config.name,
     ...readState(campaign),
-    /** Goes back as it came. */
+    /** Sent back unchanged when the campaign is saved. */
     version: campaign.version,
     config,
     counters: numbersOf(asRecord(campaign.counters), 'contacts', 'answered'),
@@ -210,7 +211,7 @@ export function readEstimate(answer: unknown) {
   };
 }
 
-/** Money that isn't there differs from none. */
+/** Undefined for an unknown amount, which isn't the same as 0. */
 const moneyOf = (value: unknown) => (value === null || value === undefined ? undefined : asNumber(value));
 
 export function readStats(answer: unknown) {

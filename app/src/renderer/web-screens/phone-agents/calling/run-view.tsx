@@ -15,10 +15,10 @@ import { isFinalStatus, RehearsalCallsPanel } from './rehearsals.tsx';
 
 interface Props {
   campaign: VoiceCampaign;
-  /** Nothing until the platform has said which rules apply. */
+  /** Undefined until the platform has said which rules apply. */
   safety: VoiceCampaignSafety | undefined;
   onEdit(): void;
-  /** The campaign is another one than before. */
+  /** Called when the campaign has changed and has to be read again. */
   onChanged(): Promise<void>;
 }
 
@@ -33,7 +33,7 @@ const POLLS_A_CONTACT_READ = 4;
 
 const waitingIn = ({ by_status }: CampaignStatsSnapshot) => by_status.pending ?? 0;
 
-/** One campaign as it runs, with all that its status allows. */
+/** One campaign: its figures, and the buttons that its status allows. */
 export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) {
   const speech = useI18n();
   const { say } = speech;
@@ -47,21 +47,24 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   const [calledNumber, setCalledNumber] = useState('');
   const contacts = useContacts(id);
   const waiting = poll.data ? waitingIn(poll.data) : undefined;
-  /** How many are called, as the owner reads it while they confirm: it stands still, and is counted again just before. */
+  /**
+   * How many people will be called, as shown while the owner confirms. It doesn't change meanwhile, and is checked
+   * again just before the start.
+   */
   const [confirmed, setConfirmed] = useState<number>();
   if (open === 'consent' && confirmed === undefined && waiting !== undefined) setConfirmed(waiting);
   const rehearsals = useRead(`rehearsals ${id}`, () => campaignsApi.rehearsals(id));
 
-  // No second Enter may call people by accident: a status that is changed leads to none of the new buttons, and a list
-  // that was added not to "Start".
+  // A second Enter must not call people by accident. So after a change of status the focus goes to the row of buttons,
+  // not to a new button, and after adding a list it doesn't go to "Start".
   const actions = useRef<HTMLDivElement>(null);
   const { busy, error, setError, run, stop, isStopping } = useOneAction(
     (failure) => workspaceErrorText(failure, speech),
     actions,
   );
-  /** Meanwhile a campaign can still be stopped. */
+  /** An action of its own, so that the campaign can be stopped while results are being saved. */
   const saving = useOneAction(undefined, actions);
-  // what opens within the campaign takes the focus along when it closes
+  // a panel that closes takes the focus with it, so its button gets the focus back
   const wasOpen = useRef(open);
   useEffect(() => {
     const opener = wasOpen.current === 'list' ? '.vc-add-list' : 'button';
@@ -69,7 +72,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
     wasOpen.current = open;
   }, [open]);
 
-  // a poll that was on its way when the owner changed the status doesn't know of it
+  // ignore a poll that was sent before the owner changed the status
   const [changed, setChanged] = useState<{ state: CampaignState; at: number }>();
   const live = poll.data && poll.data.askedAt >= (changed?.at ?? 0) ? poll.data.campaign : changed?.state;
   const { status, status_reason, status_message } = live ?? campaign;
@@ -80,7 +83,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   const followPoll = useEffectEvent(() => {
     const before = calls.current;
     calls.current = poll.data?.active_calls.length ?? 0;
-    // calls go on to their end after a campaign was stopped
+    // calls go on after a campaign was stopped: read the contacts again when one has ended
     const isDue =
       status === 'running' ? ++polls.current % POLLS_A_CONTACT_READ === 0 : calls.current < before;
     if (isDue) void contacts.reload();
@@ -97,12 +100,12 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
     shownStatus.current = status;
     void contacts.reload();
     if (campaign.status !== status) void onChanged();
-    // somebody else has started or stopped it, or a start whose answer was lost
+    // the status was changed elsewhere, or by a start whose answer was lost
     setOpen((now) => (now === 'consent' ? '' : now));
   });
   useEffect(() => followStatus(), [status]);
 
-  /** Who stops while a start is still being checked has the last word. */
+  /** The status that the owner asked for last. A stop cancels a start that is still being checked. */
   const wanted = useRef('');
   async function changeStatus(next: 'running' | 'paused' | 'stopped') {
     if (next === 'running' && wanted.current !== next) return;
@@ -114,7 +117,10 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
       });
     await onChanged();
   }
-  /** Nobody is called at other hours, from other numbers or for more than the owner has in sight, and no more people. */
+  /**
+   * Checked before a start, so that people are called only at the hours, from the numbers and for the budget that the
+   * owner sees, and no more people than shown.
+   */
   function isCampaignShown() {
     wanted.current = 'running';
     const seen = open === 'consent' ? confirmed : waiting;
@@ -128,7 +134,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
       async show(now) {
         setConfirmed(now?.people);
         await onChanged();
-        setOpen('consent'); // it says what they are
+        setOpen('consent'); // shows the current settings
       },
     });
   }
@@ -162,7 +168,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
       setError('');
       try {
         const file = await campaignsApi.results(id);
-        // what follows a slash would be taken for the whole name
+        // everything before a slash would be cut off the name
         const name = campaign.name.replace(/[/\\]/g, '-') || 'campaign';
         const { saved } = await saveFile(`${name}.csv`, file);
         if (saved) toast(say('Results saved'), 'ok');

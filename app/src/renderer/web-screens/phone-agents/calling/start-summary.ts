@@ -12,7 +12,7 @@ const DAY_MS = 86_400_000;
 export const dayName = (day: number, weekday: 'short' | 'long' | 'narrow', lang: string) =>
   dateFormatter(lang, { weekday, timeZone: 'UTC' }).format(MONDAY + day * DAY_MS);
 
-/** What is said before anybody is called, read off the campaign that the platform holds. `left` weren't called yet. */
+/** What the owner reads before anybody is called. `left` is how many people haven't been called yet. */
 export function startSummary(
   config: VoiceCampaignConfig,
   left: number | undefined,

@@ -1,4 +1,4 @@
-// How the counts of a campaign are gathered for its bars.
+// Groups the counts of a campaign for its bars.
 import type { CampaignOutcome } from './records.ts';
 
 const PROGRESS_GROUPS = {
@@ -15,10 +15,10 @@ export const progressGroups = (byStatus: Record<string, number>) =>
     count: states.reduce((sum, state) => sum + (byStatus[state] ?? 0), 0),
   }));
 
-/** A bar of one contact beside one of a thousand can still be seen. */
+/** In percent, so that 1 contact beside 1,000 still has a visible bar. */
 const SHORTEST = 2;
 
-/** From the largest count down, each with the length of its bar in percent. */
+/** Sorted from the largest count down, each with the length of its bar in percent. */
 export function outcomeBars(byOutcome: Record<string, number>, outcomes: CampaignOutcome[]) {
   const sorted = Object.entries(byOutcome).sort(([, one], [, other]) => other - one);
   const most = sorted[0]?.[1] || 1;

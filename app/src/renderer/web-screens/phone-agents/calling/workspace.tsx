@@ -21,7 +21,7 @@ export default function CampaignsWorkspace({ numbersVersion, onGetNumber, onClos
   const [view, setView] = useState<View>('dashboard');
   const [selected, setSelected] = useState('');
   const [editing, setEditing] = useState<VoiceCampaign>();
-  /** A new one, as its save answered it, until it is read. */
+  /** A campaign that was just created, shown until it has been read. */
   const [saved, setSaved] = useState<VoiceCampaign>();
   const guard = useRef<FormGuard>(null);
 
@@ -39,7 +39,7 @@ export default function CampaignsWorkspace({ numbersVersion, onGetNumber, onClos
   });
   useEffect(() => readNumbers(), [numbersVersion]);
 
-  /** A form that was changed is asked about before it makes room. */
+  /** Asks about unsaved changes before another view replaces the form. */
   async function leaveForm() {
     return view !== 'editor' || !guard.current || guard.current.mayLeave();
   }
@@ -65,7 +65,7 @@ export default function CampaignsWorkspace({ numbersVersion, onGetNumber, onClos
     setView('dashboard');
   }
 
-  // what had the focus may have gone with the view before
+  // the previous view may have taken the focus with it
   const main = useRef<HTMLDivElement>(null);
   const place = `${view} ${view === 'editor' ? editing?.id : selected}`;
   useEffect(() => {
@@ -104,7 +104,7 @@ export default function CampaignsWorkspace({ numbersVersion, onGetNumber, onClos
           </p>
         )}
       </div>
-      {/* another element for each thing shown, so that it begins at its top */}
+      {/* a new element for each view, so that it starts at its top */}
       <div ref={main} className="vc-main" tabIndex={-1} key={place}>
         {failed[0] && (
           <ErrorLine
@@ -198,7 +198,7 @@ function capacityLine(
   return calls_enabled ? line : `${line} ${say('Phone calls are switched off.')}`;
 }
 
-/** How far the calling safety rules let the owner go. */
+/** The limits that the calling safety rules set. */
 function CallingLimitsNote({ options: { safety } }: { options: VoiceCampaignOptions }) {
   const { say, lang } = useI18n();
   if (!safety.applies) return null;

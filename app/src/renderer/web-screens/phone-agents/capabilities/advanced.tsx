@@ -29,14 +29,14 @@ interface AdvancedProps {
   catalog: ServiceCatalog;
   configuration: VoiceCapabilityConfiguration;
   onChange(changes: Partial<VoiceCapabilityConfiguration>): void;
-  /** Ids of the endpoints whose token the platform holds. */
+  /** Ids of the endpoints whose access token the platform has stored. */
   configuredTokens: string[];
-  /** Typed since the last save, by endpoint. */
+  /** Tokens typed since the last save, by endpoint. */
   tokens: Record<string, string>;
   onTokens(tokens: Record<string, string>): void;
 }
 
-/** Every part of the configuration by hand. */
+/** Edits every part of the configuration by hand. */
 export function AdvancedSettings({
   api,
   catalog,

@@ -15,7 +15,7 @@ interface AppChoiceProps {
   onChange(chosen: string[]): void;
 }
 
-/** An account may have hundreds of apps: the chosen ones stay in sight, the others are searched. */
+/** Chooses among the account's apps. There may be hundreds: the chosen ones stay in sight, the others are searched. */
 export function AppChoice({ apps, chosen, onChange }: AppChoiceProps) {
   const { say } = useI18n();
   const [search, setSearch] = useState('');

@@ -11,17 +11,17 @@ import { CapabilitySummary } from './summary.tsx';
 
 const MOST_GOAL = 4000;
 const MOST_HISTORY = 12;
-/** What the platform's simulation takes for the code that a caller would get by mail. */
+/** The code that callers give in the platform's simulation, in place of the one they would get by email. */
 const SAMPLE_CODE = '123456';
 
 interface AssistantProps {
   api: Capabilities;
   apps: Named[];
   configuration: VoiceCapabilityConfiguration;
-  /** Of the stored state. */
+  /** The version of the stored state. */
   version: unknown;
   onApply(configuration: VoiceCapabilityConfiguration): void;
-  /** What is saved is what is shown, and nothing is under way. */
+  /** Everything shown is saved, and no action is running. */
   canTest: boolean;
   onTest(): void;
   onDesign(text: string): void;
@@ -58,7 +58,7 @@ export function CapabilityAssistant({
   if (check && check.of !== now) setCheck(undefined);
   const isStale = !!proposal && (proposal.basis !== now || proposal.base_version !== version);
 
-  /** An answer for other settings than those shown is never taken. */
+  /** Drops an answer if the settings have changed since it was asked for. */
   const ask = <Answer,>(request: () => Promise<Answer>, take: (answer: Answer) => void) =>
     run(async () => {
       onWorking(true);
@@ -83,7 +83,7 @@ export function CapabilityAssistant({
           { role: 'user', content: goal },
           { role: 'assistant', content: answer.reply },
         ]);
-        copy.end(); // what was chosen with it stays in sight
+        copy.end(); // empties the goal and keeps the chosen apps
         copy.over({ goal: '', appIds });
         setCheck(undefined);
       },
@@ -102,7 +102,7 @@ export function CapabilityAssistant({
     onApply(proposed);
     setProposal(undefined);
     setCheck(undefined);
-    checkButton.current?.focus(); // the pressed one goes
+    checkButton.current?.focus(); // the pressed button goes with the proposal
   }
   const asked = conversation.flatMap(({ role, content }) => (role === 'user' ? [content] : []));
   const design = () => onDesign([...asked, goal].filter(Boolean).join('\n').slice(-MOST_GOAL));
@@ -230,17 +230,17 @@ interface ReviewProps {
   onApply(): void;
 }
 
-/** It takes the focus when it arrives, so that it is also seen. */
+/** A proposal to approve. It takes the focus when it appears, so that the owner notices it. */
 function Review({ proposal, isStale, canApply, onApply }: ReviewProps) {
   const { say } = useI18n();
   const { reply, configuration, missing } = proposal;
   const section = useRef<HTMLElement>(null);
   const isNew = useRef(true);
   useEffect(() => {
-    if (!isNew.current) return; // the owner has only come back to the screen
+    if (!isNew.current) return; // the effect also runs when the owner comes back to the screen
     isNew.current = false;
     section.current?.focus({ preventScroll: true });
-    section.current?.scrollIntoView(); // the focus alone would show the middle of a long one
+    section.current?.scrollIntoView(); // the focus alone would show the middle of a long proposal
   }, []);
   return (
     <section ref={section} tabIndex={-1} className="voice-review" aria-label={say('Review proposal')}>

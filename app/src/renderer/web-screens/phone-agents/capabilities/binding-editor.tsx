@@ -18,15 +18,15 @@ interface BindingEditorProps {
   apps: Named[];
   binding: ServiceBinding | null | undefined;
   onChange(binding: ServiceBinding): void;
-  /** Of a source: what the agent may read. */
+  /** For a source: the fields that the agent may read. */
   fields?: { chosen: string[]; onChange(fields: string[]): void };
-  /** Of a verifier: where it finds the caller and the address. */
+  /** For a verifier: the fields in which it finds the caller and their email address. */
   verifier?: { value: CapabilityVerifier; onChange(changes: Partial<CapabilityVerifier>): void };
-  /** Every caller may hear it, so no field says whose it is. */
+  /** For information that every caller may hear: no field identifies the customer. */
   forEveryone?: boolean;
 }
 
-/** A table of one of the account's apps, and how much of it. */
+/** Chooses a table in one of the account's apps, and how much of it is used. */
 export function ServiceBindingEditor({
   api,
   apps,

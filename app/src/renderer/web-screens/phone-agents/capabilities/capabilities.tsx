@@ -19,7 +19,7 @@ import { ActionReceipts } from './receipts.tsx';
 import type { CapabilityServiceState, ServiceCatalog, VoiceCapabilityConfiguration } from './records.ts';
 import { capabilitiesOf, type Capabilities } from './requests.ts';
 
-/** What the agent may read and do for the business while it speaks. Saved apart from the flow, and at once in force. */
+/** What the agent may read and do for the business during a call. Saved apart from the flow, and in force at once. */
 export default function CapabilitiesPanel({ profile, ...editor }: CapabilitiesProps) {
   const { say } = useI18n();
   const api = useMemo(() => capabilitiesOf(profile.id), [profile.id]);
@@ -47,7 +47,7 @@ export default function CapabilitiesPanel({ profile, ...editor }: CapabilitiesPr
 
 interface FormProps extends Omit<CapabilitiesProps, 'profile'> {
   api: Capabilities;
-  /** As it was last read. */
+  /** The state as it was last read. */
   fresh: CapabilityServiceState;
   catalog: ServiceCatalog;
 }
@@ -55,7 +55,7 @@ interface FormProps extends Omit<CapabilitiesProps, 'profile'> {
 function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: FormProps) {
   const { say } = useI18n();
   const [state, setState] = useState(fresh);
-  // with the version that the edits began with: saving them must not undo what was changed elsewhere
+  // kept with the version on which the edits are based, so that saving them can't undo changes made elsewhere
   const heldIn = ({ configuration, version }: CapabilityServiceState) => ({
     held: { configuration, version },
   });
@@ -63,7 +63,7 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
   const { configuration: working, version } = copy.value.held;
   const setWorking = (configuration: VoiceCapabilityConfiguration) =>
     copy.set({ held: { configuration, version } });
-  /** By endpoint. They are only ever sent. */
+  /** New access tokens by endpoint. They are sent, but never read back or kept. */
   const [tokens, setTokens] = useState<Record<string, string>>({});
   const [isPreparing, setPreparing] = useState(false);
   const { run, busy, error, notice, setNotice } = useOneAction((failure) => phoneErrorText(failure, say));
@@ -80,7 +80,7 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
     setState(next);
     copy.over(heldIn(next));
   }
-  // the screen also wakes up with the one that it already had, which a save may have made old
+  // the effect also runs when the screen wakes: the state read before it slept may be older than a save
   const heard = useRef(fresh);
   const hear = useEffectEvent(() => {
     if (heard.current !== fresh) refresh(fresh);

@@ -6,12 +6,15 @@ import { moneyText, parseMoneyMinor } from './money.ts';
 interface MoneyLimitProps {
   label: string;
   currency: string;
-  /** In hundredths. */
+  /** In hundredths of the currency's unit. */
   amount: number;
   onChange(amount: number): void;
 }
 
-/** Typed in the currency's units. A text that is no amount changes nothing, and goes with the focus. */
+/**
+ * A limit, typed in the currency's units. A text that is no amount changes nothing, and is dropped when the field loses
+ * the focus.
+ */
 export function MoneyLimitInput({ label, currency, amount, onChange }: MoneyLimitProps) {
   const { say } = useI18n();
   const [isWrong, setWrong] = useState(false);

@@ -2,7 +2,7 @@ import { readAmount } from '../../../words/figures.ts';
 
 const MOST = 100_000_000;
 
-/** "10.05" is 1005 hundredths. Nothing for what isn't an amount from 0.01 to a million. */
+/** "10.05" is 1005 hundredths. Undefined for anything but an amount from 0.01 to a million. */
 export function parseMoneyMinor(text: string): number | undefined {
   const minor = Math.round((readAmount(text.replace(/[.,]$/, '')) ?? NaN) * 100);
   return minor >= 1 && minor <= MOST ? minor : undefined;

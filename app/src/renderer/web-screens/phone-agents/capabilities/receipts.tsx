@@ -10,7 +10,9 @@ interface ReceiptsProps {
   onCheck(receipt: ActionReceipt): void;
 }
 
-/** What the agent has done at the business's providers. An outcome that nobody knows is asked for, never assumed. */
+/**
+ * What the agent has done at the business's providers. Where the outcome is unknown, the owner can ask the provider.
+ */
 export function ActionReceipts({ receipts, actions, onCheck }: ReceiptsProps) {
   const speech = useI18n();
   const { say } = speech;

@@ -1,11 +1,11 @@
-// What an agent may read and do for the business during a call. It is kept apart from the flow, and a saved change
-// counts at once.
+// What an agent may read and do for the business during a call. Stored apart from the flow; a saved change applies at
+// once.
 import { asList, asNumber, asRecord, asText, listIn } from '../../../screens/host/index.ts';
 
 export interface ServiceBinding {
   app_id: string;
   entity: string;
-  /** Identifies the customer. Empty for what every caller may hear. */
+  /** The field that identifies the customer. Empty for information that every caller may hear. */
   subject_field: string;
   /** A fixed scope for every read, such as one branch. */
   filters: Record<string, string>;
@@ -20,7 +20,7 @@ export interface CapabilityVerifier {
   session_minutes: number;
 }
 
-/** A business API. Its access token is never part of it. */
+/** A business API. Its access token is kept apart from it. */
 export interface ServiceEndpoint {
   id: string;
   name: string;
@@ -86,7 +86,7 @@ export const emptyServiceBinding: ServiceBinding = {
   filters: {},
 };
 
-/** "api_" and ten random digits. */
+/** A prefix such as "api_" with ten random characters. */
 export const newCapabilityId = (prefix: string) =>
   prefix + crypto.randomUUID().replaceAll('-', '').slice(0, 10);
 
@@ -136,7 +136,7 @@ export const newParameter = (): OperationParameter => ({
 
 export const isPublic = ({ visibility }: CapabilitySource) => visibility === 'public';
 
-/** Another app has other tables: nothing of the old binding stays. */
+/** A new binding for another app. Nothing of the old one stays, since each app has its own tables. */
 export const bindingOf = (app_id: string, forEveryone: boolean): ServiceBinding => ({
   ...emptyServiceBinding,
   app_id,
@@ -170,14 +170,14 @@ export interface ActionReceipt {
 export interface CapabilityServiceState {
   version: unknown;
   configuration: VoiceCapabilityConfiguration;
-  /** Of the endpoints whose access token is stored. */
+  /** Ids of the endpoints whose access token is stored. */
   configured_tokens: string[];
-  /** For everybody, by the platform. */
+  /** The platform has switched capabilities off for everybody. */
   disabled: boolean;
   actions: ActionReceipt[];
 }
 
-/** As it came, so that an untouched configuration is also equal as text; only a missing part is filled in. */
+/** Kept as received, since configurations are compared as text. Only missing parts are filled in. */
 const readConfiguration = (value: unknown) =>
   ({ ...asRecord(value), ...missingIn(asRecord(value)) }) as unknown as VoiceCapabilityConfiguration;
 
@@ -188,7 +188,7 @@ const missingIn = (found: Record<string, unknown>) =>
     ),
   );
 
-/** It also reads its own answers, so that a part of a state can be laid over one. */
+/** Also accepts what it has returned before, so that a partial answer can be merged into a state. */
 export function readServiceState(answer: unknown): CapabilityServiceState {
   const { version, configuration, configured_tokens, disabled, actions } = asRecord(answer);
   return {
@@ -234,7 +234,7 @@ export const readServiceCatalog = (answer: unknown): ServiceCatalog => ({
   currencies: listIn(answer, 'currencies').map(asText),
 });
 
-/** Of one app, and of one of its tables. */
+/** The tables of an app, and the fields of one of them. */
 export interface ServiceSchema {
   entities: Named[];
   fields: string[];

@@ -1,4 +1,4 @@
-// All that the tab "Capabilities & permissions" asks of the platform.
+// All requests of the tab "Capabilities & permissions".
 import { route } from '../../../../shared/platform-path.ts';
 import { asRecord } from '../../../screens/host/index.ts';
 import { isAsSent, orFound } from '../../../shared/unanswered.ts';
@@ -18,7 +18,7 @@ export interface ChatMessage {
   content: string;
 }
 
-/** Of one voice agent. */
+/** Requests about one voice agent. */
 export const capabilitiesOf = (id: string) => ({
   state: async () => readServiceState(await voiceFlowsRequest(route`/profiles/${id}/service`)),
   catalog: async () => readServiceCatalog(await voiceFlowsRequest(route`/profiles/${id}/service/catalog`)),
@@ -26,7 +26,10 @@ export const capabilitiesOf = (id: string) => ({
     readSchema(
       await voiceFlowsRequest(route`/profiles/${id}/service/entities?app_id=${app}&entity=${entity}`),
     ),
-  /** `tokens` are the access tokens typed since the last save, by endpoint. What the answer lacks stays as it was. */
+  /**
+   * `tokens` are the access tokens typed since the last save, by endpoint. Parts missing from the answer stay as they
+   * were.
+   */
   async save(
     held: CapabilityServiceState,
     configuration: VoiceCapabilityConfiguration,

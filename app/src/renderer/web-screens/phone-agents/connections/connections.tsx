@@ -25,14 +25,14 @@ export default function BusinessConnectionsPanel(tab: BusinessConnectionsProps) 
   const [catalog, setCatalog] = useState<ConnectionsCatalog>();
   const [activity, setActivity] = useState<FollowThroughActivity>();
   const excerpt = useWorkingCopy<Source>(useCopyOf()('excerpt'), () => noSource);
-  /** Only what is written in an excerpt is the owner's. */
+  /** Choosing a source is no unsaved work; only edits of the excerpt are. */
   function showSource(next: Source) {
     excerpt.end();
     excerpt.over(next);
   }
   const [facts, setFacts] = useState<DryRunFacts>({});
   const [preview, setPreview] = useState<{ of: typeof doc; steps: PreviewStep[] }>();
-  // any change of the flow, also by "Undo", makes it untrue
+  // any change of the flow, also by "Undo", makes the preview outdated
   if (preview && preview.of !== doc) setPreview(undefined);
 
   const load = () =>

@@ -5,7 +5,7 @@ import { PanelSection } from '../panel-section.tsx';
 import { actionLabel } from './labels.ts';
 import { nameOf, type ConnectionsCatalog, type PreviewStep } from './records.ts';
 
-/** Example answers, by the flow's field. */
+/** Example answers, by field key. */
 export type DryRunFacts = Record<string, string>;
 
 interface DryRunProps {
@@ -13,14 +13,14 @@ interface DryRunProps {
   catalog: ConnectionsCatalog;
   facts: DryRunFacts;
   onFacts(facts: DryRunFacts): void;
-  /** What the platform would do, once it was asked. */
+  /** What the platform would do. Undefined until it was asked. */
   steps: PreviewStep[] | undefined;
   onPreview(): void;
 }
 
 const keyboards = { phone: 'tel', number: 'decimal', email: 'email' } as const;
 
-/** Nothing is called, sent or created by it. */
+/** Previews what would follow a call. Nothing is called, sent or created. */
 export function DryRun({ fields, catalog, facts, onFacts, steps, onPreview }: DryRunProps) {
   const { say } = useI18n();
   return (

@@ -24,7 +24,7 @@ interface FollowThroughProps extends Pick<BusinessConnectionsProps, 'busy' | 'ta
   onReload(): void;
 }
 
-/** What became of the calls of a published agent. */
+/** What followed the calls of a published agent. */
 export function FollowThrough(props: FollowThroughProps) {
   const { api, activity, onActivity, onReload, busy, task, stop } = props;
   const { say, lang } = useI18n();
@@ -36,7 +36,7 @@ export function FollowThrough(props: FollowThroughProps) {
       try {
         await write();
       } catch (failure) {
-        await api.activity().then(onActivity, () => {}); // it may have been done
+        await api.activity().then(onActivity, () => {}); // the change may have been made all the same
         throw failure;
       }
       onActivity(await api.activity());
@@ -147,7 +147,7 @@ function resultText(say: ReturnType<typeof useI18n>['say'], { skipped, reason, i
   return isQueued ? say('Handed off to execution queue') : say('Saved');
 }
 
-/** How far the journey or the agent has come since. */
+/** How far the journey or the agent's task has come since the handoff. */
 function Outcome({ outcome }: { outcome: HandoffOutcome }) {
   const speech = useI18n();
   const { say, lang } = speech;

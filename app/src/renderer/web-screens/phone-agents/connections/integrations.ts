@@ -1,5 +1,5 @@
-// What follows a call once the caller has confirmed their details. It is part of the flow's document: saved with it, and
-// published with it.
+// What happens after a call once the caller has confirmed their details. It is part of the flow's document, so it is
+// saved and published with it.
 import type { VoiceFlowDocument, VoiceFlowField } from '../records.ts';
 import type { RouteCondition } from '../trying/link-field.tsx';
 
@@ -11,13 +11,13 @@ export interface ListRoutingRule {
 export interface AgentHandoff {
   agent_id: string;
   instructions: string;
-  /** Empty: every request. */
+  /** The conditions; empty for every request. */
   when: RouteCondition[];
 }
 
 export interface IntegrationContact {
   list_ids: string[];
-  /** From "phone", "email" and "full_name" to the flow's field. */
+  /** Maps "phone", "email" and "full_name" to fields of the flow. */
   fields: Record<string, string>;
   custom_fields: Record<string, string>;
   tags: string[];
@@ -49,7 +49,7 @@ export const defaultIntegrations: VoiceFlowIntegrations = {
 
 type Stored = Pick<VoiceFlowDocument, 'integrations'>;
 
-/** Complete, with what is stored in its stored order: two documents are compared as text. */
+/** All settings, those stored in their stored order, since documents are compared as text. */
 export const changedIntegrations = (
   { integrations }: Stored,
   changes: Partial<VoiceFlowIntegrations>,
@@ -57,7 +57,7 @@ export const changedIntegrations = (
 
 const emptyContact: IntegrationContact = { list_ids: [], fields: {}, custom_fields: {}, tags: [] };
 
-/** What counts: the document's own over what is usual. */
+/** The document's settings, with defaults for missing ones. */
 export function integrationsOf(document: Stored): VoiceFlowIntegrations {
   const stored = changedIntegrations(document, {}) as unknown as VoiceFlowIntegrations;
   return { ...stored, contact: stored.contact && { ...emptyContact, ...stored.contact } };
@@ -65,7 +65,7 @@ export function integrationsOf(document: Stored): VoiceFlowIntegrations {
 
 const usualFields = { phone: 'phone', email: 'email', full_name: 'name' };
 
-/** "Save to contacts" begins with the fields that a flow usually has. */
+/** What "Save to contacts" begins with: the flow's fields for phone, email and name, if it has them. */
 export const newContact = (fields: readonly VoiceFlowField[]): IntegrationContact => ({
   ...emptyContact,
   fields: Object.fromEntries(

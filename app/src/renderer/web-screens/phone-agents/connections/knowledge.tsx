@@ -8,10 +8,10 @@ import { LinkField } from '../trying/link-field.tsx';
 import type { Named } from './records.ts';
 import type { Connections } from './requests.ts';
 
-/** What the owner has taken out of the notebooks and not yet added. */
+/** What the owner has chosen in the notebooks but not yet added. */
 export interface Source {
   notebook: string;
-  /** Nothing while they are on their way. */
+  /** Undefined while they are loading. */
   documents?: Named[];
   excerpt?: { id: string; text: string; truncated: boolean };
 }

@@ -1,16 +1,16 @@
-// The platform's names for states and reasons, as the owner reads them.
+// Labels for the platform's states and reasons.
 import type { Speech } from '../../runtime/index.ts';
 import type { Receipt } from './records.ts';
 
 type Say = Speech['say'];
-/** `t` has the words whose Hebrew depends on what they are said of. */
+/** `t` is for words whose Hebrew depends on what they describe. */
 type Speaker = Pick<Speech, 'say' | 't'>;
 type Labels = Record<string, string>;
 
 const labelled = (labels: Labels, name: string, other = name) =>
   (Object.hasOwn(labels, name) && labels[name]) || other;
 
-/** An action that isn't known shows as its name. */
+/** An unknown action is shown by its name. */
 const connectionActionLabels = (say: Say): Labels => ({
   'audience.contact.upsert': say('Update contact & lists'),
   'audience.workflow.enqueue': say('Enroll in a journey'),
@@ -19,7 +19,7 @@ const connectionActionLabels = (say: Say): Labels => ({
 });
 export const actionLabel = (say: Say, action: string) => labelled(connectionActionLabels(say), action);
 
-/** Of the published connections, and of what they handed off. */
+/** The status of published connections and of their handoffs. */
 export const handoffStatus = (say: Say, status: string) =>
   labelled(
     {
@@ -45,7 +45,7 @@ export const skipReason = (say: Say, reason: string) =>
     say('Skipped by policy'),
   );
 
-/** Of tasks, runs and journeys. */
+/** The state of a task, a run or a journey. */
 export const executionState = (say: Say, state: string) => {
   const failed = say('Failed');
   const waiting = say('Waiting for your input');
@@ -73,7 +73,7 @@ export const executionState = (say: Say, state: string) => {
   );
 };
 
-/** Of the message that opens a journey. */
+/** The delivery of a journey's first message. */
 export const openingDelivery = ({ say, t }: Speaker, status: string) =>
   labelled(
     {

@@ -1,6 +1,6 @@
 import { useI18n } from '../../runtime/index.ts';
 
-/** In the place of what a task of the editor reads. Its failure shows above, and the button is the way to try again. */
+/** Shown while the editor loads a tab's data. The editor shows a failure above, and the button tries again. */
 export function OnItsWay({ text, onReload }: { text: string; onReload(): void }) {
   const { say } = useI18n();
   return (

@@ -10,7 +10,7 @@ export interface ConnectionsCatalog {
   agents: Named[];
   workflows: Named[];
   lists: Named[];
-  /** Of this business's contacts, by key. */
+  /** The fields of this business's contacts, by key. */
   contact_fields: Named[];
   notebooks: Named[];
 }
@@ -35,7 +35,7 @@ export function readCatalog(answer: unknown): ConnectionsCatalog {
   };
 }
 
-/** An id is an agent's, a journey's or a list's. One that is gone shows as itself. */
+/** The name of an agent, a journey or a list. One that has gone is shown by its id. */
 export const nameOf = ({ agents, workflows, lists }: ConnectionsCatalog, id: string) =>
   [...agents, ...workflows, ...lists].find((one) => one.id === id)?.name ?? id;
 
@@ -47,7 +47,7 @@ export interface PreviewStep {
   /** Whether a contact would be created or updated; undefined where the step isn't about one. */
   updates: boolean | undefined;
   list_ids: string[];
-  /** A map within the map gives its own pairs. */
+  /** The mapped fields. Those of a nested map stand among the others. */
   mapped: [key: string, value: string | number][];
 }
 
@@ -109,7 +109,7 @@ export interface HandoffEvent {
 
 export interface FollowThroughActivity {
   checked_at: string;
-  /** None until the connections were published. */
+  /** Undefined until the connections were published. */
   source: { status: string; revision: unknown } | undefined;
   events: HandoffEvent[];
 }
@@ -170,13 +170,13 @@ export interface LeadWebhookConfiguration {
   version: unknown;
   url: string;
   enabled: boolean;
-  /** The only details that leave, in the order in which they were ticked. */
+  /** The only details that are sent, in the order in which they were ticked. */
   fields: string[];
 }
 
 export interface LeadWebhookState {
   configuration: LeadWebhookConfiguration;
-  /** For everybody, by the platform. */
+  /** The platform has switched webhooks off for everybody. */
   disabled: boolean;
   deliveries: { id: string; status: string; attempts: number }[];
 }

@@ -1,4 +1,4 @@
-// All that the tab "Connections" asks of the platform.
+// All requests of the tab "Connections".
 import { route } from '../../../../shared/platform-path.ts';
 import { asRecord, asText } from '../../../screens/host/index.ts';
 import { isAsSent, orFound } from '../../../shared/unanswered.ts';
@@ -13,7 +13,7 @@ import {
   type LeadWebhookConfiguration,
 } from './records.ts';
 
-/** Of one voice agent. */
+/** Requests about one voice agent. */
 export const connectionsOf = (id: string) => ({
   catalog: async () => readCatalog(await voiceFlowsRequest(route`/profiles/${id}/connections/catalog`)),
   activity: async () => readActivity(await voiceFlowsRequest(route`/profiles/${id}/connections`)),
@@ -42,8 +42,8 @@ export const connectionsOf = (id: string) => ({
     voiceFlowsRequest(route`/profiles/${id}/connections/${event}/retry`, { method: 'POST' }),
   webhook: async () => readWebhook(await voiceFlowsRequest(route`/profiles/${id}/webhook`)),
   /**
-   * Answers the signing secret where the platform has made a new one. It tells it only here: `isLost` when that answer
-   * never came, though the rest was saved.
+   * Returns the signing secret if the platform made a new one. The platform tells it only in this answer: `isLost` when
+   * the settings were saved but the answer never arrived.
    */
   async saveWebhook(configuration: LeadWebhookConfiguration, rotate_secret: boolean) {
     const { version, url, enabled, fields } = configuration;

@@ -27,7 +27,7 @@ type Form = LeadWebhookConfiguration & { rotates: boolean };
 
 const NOT_READ: Form = { url: '', enabled: false, fields: [], rotates: false, version: undefined };
 
-/** Confirmed leads for another system of the owner's, signed. Saved apart from the flow, and at once in use. */
+/** Sends confirmed leads, signed, to another system of the owner's. Saved apart from the flow, and in use at once. */
 export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
   const speech = useI18n();
   const { say } = speech;
@@ -55,7 +55,7 @@ export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
 
   const save = () =>
     task(async () => {
-      // what was saved has another version, and reading it may fail
+      // a save changes the version, and reading the new one may have failed
       const version = form.version ?? (await api.webhook()).configuration.version;
       const { secret, isLost } = await makeSecret(() =>
         copy.send(() => api.saveWebhook({ ...form, version }, form.rotates)),
@@ -68,7 +68,7 @@ export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
       copy.over({ ...now.configuration, rotates: isLost });
       if (isLost) throw new PhoneError('secret_lost');
     });
-  /** What is being edited stays. */
+  /** Leaves the form as it is, since it may have unsaved edits. */
   const readDeliveries = async () => setState(await api.webhook());
   function submit(event: FormEvent) {
     event.preventDefault();

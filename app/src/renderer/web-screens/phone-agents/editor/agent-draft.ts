@@ -1,5 +1,4 @@
-// The agent that is open: as the platform last answered it, and what the owner has changed since. Each function answers a
-// new record.
+// The open agent: as the platform last returned it, and with the owner's changes. Each function returns a new record.
 import { addEdit, redoEdit, startHistory, undoEdit, type EditHistory } from '../../kit/edit-history.ts';
 import type { SetFlow } from '../panel-props.ts';
 import { isSameFlow, type VoiceAgentProfile, type VoiceFlowDocument } from '../records.ts';
@@ -20,7 +19,7 @@ const isAsIn = ({ flow, enabled }: AgentDraft, profile: VoiceAgentProfile) =>
 
 export const isEdited = (now: AgentDraft) => !isAsIn(now, now.profile);
 
-/** An edit that changes nothing is none, and keeps what can be redone. */
+/** An edit that changes nothing is ignored, so that "Redo" still works. */
 export function editFlow(now: AgentDraft, change: Parameters<SetFlow>[0], continues = false): AgentDraft {
   const { flow } = now;
   const next = typeof change === 'function' ? change(flow.present) : change;
@@ -30,18 +29,21 @@ export function editFlow(now: AgentDraft, change: Parameters<SetFlow>[0], contin
 export const undo = (now: AgentDraft): AgentDraft => ({ ...now, flow: undoEdit(now.flow) });
 export const redo = (now: AgentDraft): AgentDraft => ({ ...now, flow: redoEdit(now.flow) });
 
-/** The platform's answer takes the place of the edits, which undo brings back. */
+/** Replaces the owner's edits with the platform's answer. "Undo" brings them back. */
 export const takeAnswer = (now: AgentDraft, profile: VoiceAgentProfile): AgentDraft => ({
   ...editFlow(now, profile.draft),
   ...{ profile, enabled: profile.enabled },
 });
 
-/** The list has it as somebody changed it elsewhere, or as a save left it whose answer was lost. No edit is lost for it. */
+/** Takes a newer version from the list: changed elsewhere, or by a save whose answer was lost. Unsaved edits stay. */
 export const followList = (now: AgentDraft, listed: VoiceAgentProfile): AgentDraft =>
   listed.version > now.profile.version && (!isEdited(now) || isAsIn(now, listed))
     ? takeAnswer(now, listed)
     : now;
 
-/** A flow is checked before it is saved. One that hasn't changed must not keep an agent from being paused. */
+/**
+ * A flow is checked before it is saved. Pausing an agent without changing its flow needs no check, since faults must
+ * not prevent that.
+ */
 export const needsCheck = ({ flow, enabled, profile }: AgentDraft) =>
   enabled || !isSameFlow(flow.present, profile.draft);

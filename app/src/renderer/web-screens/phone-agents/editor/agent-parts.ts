@@ -1,4 +1,5 @@
-// An open agent as its working copy holds it: each step by itself, so that what somebody else has changed in another one stays.
+// An open agent as its working copy stores it: each step is a part of its own, so that other people's changes to other
+// steps stay.
 import { plain } from '../../../controls/save-over.ts';
 import type { VoiceAgentProfile, VoiceFlowDocument, VoiceFlowStep } from '../records.ts';
 import { editFlow, openAgent, type AgentDraft } from './agent-draft.ts';
@@ -18,7 +19,7 @@ export const storedParts = ({ draft, enabled }: VoiceAgentProfile) => partsIn(dr
 export const partsOf = ({ flow, enabled }: AgentDraft) => partsIn(flow.present, enabled);
 
 export function openWithParts(profile: VoiceAgentProfile, parts: AgentParts): AgentDraft {
-  const { enabled, version: _, ...others } = parts; // edits that an earlier build has kept have its number
+  const { enabled, version: _, ...others } = parts; // copies kept by earlier builds have a version
   const nodes = Object.keys(others)
     .filter((key) => key.startsWith(STEP))
     .map((key) => others[key] as VoiceFlowStep);
@@ -30,7 +31,7 @@ export function openWithParts(profile: VoiceAgentProfile, parts: AgentParts): Ag
   return { ...editFlow(openAgent(profile), flow), enabled: enabled === true };
 }
 
-/** As the owner reads it. */
+/** A part as text, for the question whose changes should stay. */
 export function sayPart(name: string, part: unknown): string {
   if (!name.startsWith(STEP)) return plain(part);
   const { title = '', instructions = '', exits = [] } = Object(part) as Partial<VoiceFlowStep>;

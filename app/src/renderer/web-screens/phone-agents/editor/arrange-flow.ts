@@ -4,11 +4,11 @@ const COLUMN = 320;
 const ROW = 190;
 const EDGE = 50;
 
-/** Each step below the one that first leads to it, then all ends in a row, then what nothing leads to. */
+/** Puts each step below the one that first leads to it, then all ends in a row, then steps that nothing leads to. */
 export function arrangeFlow(document: VoiceFlowDocument): VoiceFlowDocument {
   const steps = new Map(document.nodes.map((step) => [step.id, step]));
   const depths = new Map([[document.start, 0]]);
-  // what is added while it is walked through is walked through as well
+  // the loop also visits what is added while it runs
   for (const [id, depth] of depths)
     for (const { target } of steps.get(id)?.exits ?? [])
       if (steps.has(target) && !depths.has(target)) depths.set(target, depth + 1);

@@ -6,15 +6,15 @@ import { flowText, type VoiceAgentProfile, type VoiceFlowDocument } from '../rec
 import { FlowChangeList } from './flow-change-list.tsx';
 import { flows, type AuthorAnswer, type ChatMessage } from './routes.ts';
 
-/** How much of the chat goes along with a new message. */
+/** How many earlier messages are sent with a new one. */
 const HISTORY = 16;
 
 interface Proposal extends AuthorAnswer {
-  /** The flow as it was when this was asked for. */
+  /** The flow for which this was asked. */
   base: VoiceFlowDocument;
 }
 
-/** The chat that proposes changes, for as long as the editor is open. */
+/** The chat that proposes changes. It lasts as long as the editor is open. */
 export function useAuthorChat(agent: CopyPlace) {
   const [messages, setMessages] = useState<ChatMessage[]>([]);
   const copy = useWorkingCopy({ ...agent, id: `${agent.id}/instructions`, isRecord: false }, () => ({
@@ -24,7 +24,7 @@ export function useAuthorChat(agent: CopyPlace) {
   const setInput = (text: string) => copy.set({ input: text });
   const [proposal, setProposal] = useState<Proposal>();
   const isHandedOver = useRef(false);
-  /** Another tab's text, for the owner to send. */
+  /** Fills in a text from another tab, for the owner to send. */
   function handOver(text: string) {
     setInput(text);
     isHandedOver.current = true;
@@ -71,7 +71,7 @@ export function AuthorChat({ chat, profile, doc, dirty, busy, task, onPreview }:
         { role: 'assistant', content: answer.reply },
       ]);
       setProposal({ ...answer, base: doc });
-      copy.saved({ input }, { input: '' }); // the next one may be typed by now
+      copy.saved({ input }, { input: '' }); // the owner may be typing the next message by now
     });
   }
   return (

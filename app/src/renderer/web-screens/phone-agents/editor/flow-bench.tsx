@@ -17,10 +17,10 @@ interface Props {
   agent: ReturnType<typeof useAgentDraft>;
   canvas: RefObject<GraphView | null>;
   busy: boolean;
-  /** The side panel lies beside the canvas, not over it. */
+  /** Wide enough for the side panel to lie beside the canvas, not over it. */
   isWide: boolean;
   selected: string;
-  /** The step that a conversation is in. */
+  /** The step that the simulated conversation has reached. */
   active: string | undefined;
   onSelect(step: string): void;
   onAdded(step: VoiceFlowStep): void;
@@ -28,7 +28,7 @@ interface Props {
   onValidate(): void;
   side: Side;
   onSide(side: Side): void;
-  /** What the side panel holds. */
+  /** The content of the side panel. */
   children: ReactNode;
 }
 

@@ -25,15 +25,15 @@ import { isTopic, toCanvasEdges, toCanvasNodes, type StepCardData } from './to-c
 
 interface FlowCanvasProps {
   document: VoiceFlowDocument;
-  /** It can be looked at and pressed, and nothing changes. */
+  /** Steps can be looked at and pressed, but not changed. */
   disabled?: boolean;
-  /** The step that is chosen. */
+  /** The selected step. */
   selected: string;
-  /** The step that a conversation is in. */
+  /** The step that a conversation has reached. */
   active?: string;
-  /** Keeps the active step in the middle. */
+  /** Keeps the active step in the middle of the view. */
   followActive?: boolean;
-  /** What is said of a canvas that can't be changed. */
+  /** The hint on a canvas that can't be changed. */
   readOnlyHint?: string;
   onSelect(stepId: string): void;
   onChange?(document: VoiceFlowDocument): void;
@@ -43,12 +43,12 @@ interface FlowCanvasProps {
 
 const Opens = createContext<(id: string) => void>(() => {});
 
-/** The steps of a call, what leads from one to the next, and the questions that are answered at any of them. */
+/** The steps of a call, their connections, and the questions that are answered at any step. */
 export function FlowCanvas(props: FlowCanvasProps) {
   const { document, disabled = false, selected, active, followActive = false, readOnlyHint } = props;
   const { say } = useI18n();
   const box = useRef<HTMLDivElement>(null);
-  // a letter typed beside the canvas shows at once, and on the card right after it
+  // deferred, so that redrawing the canvas doesn't slow down typing beside it
   const drawn = useDeferredValue(document);
   const nodes = useMemo(() => toCanvasNodes(drawn, selected, active, say), [drawn, selected, active, say]);
   const edges = useMemo(() => toCanvasEdges(drawn, active, say), [drawn, active, say]);
@@ -58,7 +58,7 @@ export function FlowCanvas(props: FlowCanvasProps) {
   useEffect(() => void (latestOpen.current = open));
   const openLatest = useMemo(() => (id: string) => latestOpen.current(id), []);
 
-  /** A connection leads to the step that it begins at: its condition stands there. */
+  /** A pressed connection opens the step where it begins, since its condition is edited there. */
   function select({ node, edge }: GraphSelection) {
     const id = node ?? edges.find((one) => one.id === edge)?.source;
     if (id) open(id);
@@ -105,7 +105,7 @@ interface FollowProps {
   box: { current: HTMLElement | null };
 }
 
-/** Moves the view with the active step, and lets all be seen again when the room for it has changed. */
+/** Moves the view to the active step, or shows the whole flow again when the canvas has changed its size. */
 function FollowActive({ document, active, box }: FollowProps) {
   const view = useGraphView();
   const follow = useEffectEvent(() => {
@@ -126,7 +126,7 @@ function FollowActive({ document, active, box }: FollowProps) {
     const watch = new ResizeObserver(([entry]) => {
       const { width = 0, height = 0 } = entry?.contentRect ?? {};
       const now = `${width} ${height}`;
-      // the first is only how it stands
+      // the first call only tells the current size
       const hasChanged = size && now !== size;
       size = now;
       if (!hasChanged || !width) return;

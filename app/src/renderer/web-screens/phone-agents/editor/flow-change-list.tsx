@@ -4,7 +4,7 @@ import { useI18n } from '../../runtime/index.ts';
 import type { VoiceFlowDocument } from '../records.ts';
 import { changeWords, flowChanges } from './flow-changes.ts';
 
-/** What one flow has that the other hasn't, each change folded. */
+/** The differences between two flows, each folded. */
 export function FlowChangeList({ before, after }: { before?: VoiceFlowDocument; after: VoiceFlowDocument }) {
   const { say, lang } = useI18n();
   const changes = useMemo(() => flowChanges(before, after), [before, after]);

@@ -4,13 +4,13 @@ import { asRecord, asText } from '../../../screens/host/index.ts';
 import type { VoiceFlowDocument } from '../records.ts';
 
 export interface FlowChange {
-  /** Keys, and for steps, fields and topics their identities. */
+  /** The keys that lead to the change. Steps, fields and topics go by their id, not by their position. */
   path: string[];
   before?: unknown;
   after?: unknown;
 }
 
-/** What is matched by its identity rather than by its place in the list. */
+/** Lists whose items are matched by this key rather than by position. */
 const IDENTITIES: Record<string, string> = { nodes: 'id', fields: 'key', topics: 'id' };
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
@@ -19,7 +19,7 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
 const keyed = (list: unknown[], identity: string) =>
   Object.fromEntries(list.map((one) => [`=${asText(asRecord(one)[identity])}`, one]));
 
-/** Without a flow to compare with, all of it is new. */
+/** Without `before` everything is new. */
 export function flowChanges(before: VoiceFlowDocument | undefined, after: VoiceFlowDocument): FlowChange[] {
   if (!before) return [{ path: ['new'], before: '', after: after.name }];
   const changes: FlowChange[] = [];
@@ -84,7 +84,7 @@ const CHANGE_LABELS = (say: Speech['say']): Record<string, string> => ({
 
 const HOLD_IDS = ['required', 'start'];
 
-/** Names the parts of a path, and writes out values. */
+/** Turns the paths and values of changes into words. */
 export function changeWords(
   before: VoiceFlowDocument | undefined,
   after: VoiceFlowDocument,
@@ -92,7 +92,7 @@ export function changeWords(
 ) {
   const labels = CHANGE_LABELS(say);
   const names = new Map<string, string>();
-  // what comes first counts
+  // the first name counts, so current names come before earlier ones
   const know = (id: string, name: string) => void (name && !names.has(id) && names.set(id, name));
   for (const { id, title } of after.nodes) know(id, title);
   for (const { key, label } of after.fields) know(key, label);
@@ -101,7 +101,7 @@ export function changeWords(
 
   const nameOf = (part: string) => names.get(part) ?? (Object.hasOwn(labels, part) ? labels[part]! : part);
 
-  /** `key` is what the value stands under: some values are the id of a step or a field. */
+  /** `key` is the key of the value: under some keys, values are ids of steps or fields. */
   function valueOf(value: unknown, key = ''): string {
     if (value === undefined || value === null) return '—';
     if (Array.isArray(value)) return value.map((one) => valueOf(one, key)).join('\n');

@@ -4,7 +4,7 @@ import type { VoiceFlowDocument } from '../records.ts';
 import { changeWords } from './flow-changes.ts';
 import type { FlowValidationReport } from './routes.ts';
 
-/** What the platform finds wrong with a flow, by code. */
+/** Texts for the faults that the platform finds in a flow, by code. */
 const FLOW_ISSUE_TEXTS = (say: Speech['say']): Record<string, string> => ({
   action_not_granted: say('This action is not enabled in agent capabilities'),
   missing_exit: say('Connect this step to the next'),
@@ -31,11 +31,11 @@ function issueText(code: string, say: Speech['say']): string {
 interface Props {
   report: FlowValidationReport | undefined;
   doc: VoiceFlowDocument;
-  /** With an empty text for an issue of the settings. */
+  /** Called with an empty text for an issue in the settings. */
   onSelect(stepId: string): void;
 }
 
-/** The platform's verdict on the flow, with a way to each finding. */
+/** The result of the platform's check of the flow, with a button for each issue. */
 export function FlowDiagnostics({ report, doc, onSelect }: Props) {
   const { say } = useI18n();
   if (!report) return null;

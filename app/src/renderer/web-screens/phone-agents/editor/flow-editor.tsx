@@ -46,17 +46,17 @@ import { StepInspector } from './step-inspector.tsx';
 import { useAgentDraft } from './use-agent-draft.ts';
 
 export interface FlowEditorHandle {
-  /** Whether anything in it is stored nowhere. */
+  /** Whether it has unsaved edits. */
   isDirty(): boolean;
-  /** The owner lets go of it. */
+  /** Drops the unsaved edits. */
   giveUp(): void;
 }
 
 interface Props {
-  /** As the list holds it. It may be newer than what is open here. */
+  /** The agent as the list has it, which may be newer than what is open here. */
   initial: VoiceAgentProfile;
   onSaved(profile: VoiceAgentProfile): void;
-  /** Shows a call while it goes on. */
+  /** Shows a call that is going on. */
   onLiveCall(callId: string): void;
   onGetNumber(): void;
   ref?: Ref<FlowEditorHandle>;
@@ -64,12 +64,12 @@ interface Props {
 
 type Tab = 'flow' | 'settings' | 'connections' | 'service' | 'leads' | 'history' | 'phone' | 'revisions';
 
-/** The width under which the side panel lies over the canvas. */
+/** Below this width the side panel lies over the canvas. */
 const NARROW = 701;
-/** The action that sends the owner's edits. */
+/** The name of the action that sends the owner's edits. */
 const SAVING = 'save';
 
-/** One voice agent: its draft, what was saved of it, and what callers hear. */
+/** Edits one voice agent: its flow and settings, its connections, and what is published. */
 export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, ref }: Props) {
   const { say } = useI18n();
   const confirmDialog = useConfirmDialog();
@@ -82,9 +82,9 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   const { profile, doc, setDoc, enabled, dirty, canUndo, canRedo } = agent;
   const acts = useOneAction((failure) => phoneErrorText(failure, say), box);
   const { run: task, busy, notice, setNotice, error, setError } = acts;
-  /** Where the keys for undo are heard. */
+  /** The undo keys work only within the editor. */
   const focusCanvas = () => box.current?.querySelector<HTMLElement>('.graph')?.focus();
-  // after the last undo its button can't hold the focus
+  // after the last undo its button is disabled and loses the focus
   useEffect(() => {
     if (document.activeElement?.matches('.voice-bench-tools > :disabled')) focusCanvas();
   }, [canUndo, canRedo]);
@@ -94,19 +94,19 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   const [side, setSide] = useState<Side>({ mode: 'author', isOpen: isWide });
   const [checked, setChecked] = useState<CheckedFlow>();
   const [releases, setReleases] = useState<Releases>({ all: [] });
-  /** With the conversation that is looked at. */
+  /** The activity, and the conversation that is open in it. */
   const [activity, setActivity] = useState<{ data: Record<string, unknown>; run?: unknown }>();
   const [simulation, setSimulation] = useState<SimulationRun>();
   const [dialog, setDialog] = useOpened<'call' | 'template'>();
   const chat = useAuthorChat(agent.copy.place);
 
-  // --- what is stored nowhere ---
+  // --- unsaved work ---
   const [isTabDirty, setTabDirty] = useState(false);
   const isAnyDirty = dirty || isTabDirty;
   const isSent = acts.running === SAVING && !isTabDirty;
   useUnsavedWork(isAnyDirty ? doc.name || say('Voice agent') : '', undefined, isSent, agent.copy);
   const { place } = agent.copy;
-  /** Of what is begun in the open tab, beside the flow. */
+  /** The place for working copies of the open tab, apart from the flow's. */
   const tabPlace = { ...place, id: `${place.id}/tab`, isRecord: false };
   useImperativeHandle(ref, () => ({ isDirty: () => isAnyDirty, giveUp: () => endCopies(place) }), [
     isAnyDirty,
@@ -127,10 +127,10 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
     { id: 'leads', label: say('Leads & outcomes') },
     { id: 'history', label: say('Activity') },
     { id: 'phone', label: say('Phone') },
-    // it has no tab of its own, and a folded list of tabs must not show another as chosen
+    // this view has no tab, but on a narrow screen the select has to show it as chosen
     ...(tab === 'revisions' && !isWide ? [{ id: tab, label: say('Review & publish') }] : []),
   ];
-  /** Edits of the tab that is left are let go by the owner, or it stays. */
+  /** Opens another tab. If the current one has unsaved edits, the owner decides whether to drop them. */
   async function goTo(next: Tab) {
     if (next === tab) return true;
     const mayGo =
@@ -155,7 +155,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
     setSelected(id);
     openSide('step');
   }
-  /** For a step that isn't under the owner's hand, and may be far away. */
+  /** Selects a step that may be out of view, and moves the canvas to it. */
   function leadTo(step: VoiceFlowStep | undefined) {
     if (!step) return;
     inspectStep(step.id);
@@ -167,12 +167,12 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
     openSide('author');
   }
 
-  // --- what is asked of the platform ---
+  // --- requests to the platform ---
   const validate = () =>
     task(async () => {
       if (!(await checkFlow(flows, agent.now, setChecked))) await goTo('flow');
     });
-  /** Without an answer the flow has faults, which are shown beside it. */
+  /** Sends a change. If `send` returns nothing, the flow has faults, which are then shown beside it. */
   const change = (
     send: () => Promise<VoiceAgentProfile | undefined>,
     told: string,
@@ -181,7 +181,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
     task(async () => {
       const answer = await agent.copy.send(async () => {
         const saved = await send();
-        if (saved) agent.copy.end(); // a refresh may have put another editor in the place of this one
+        if (saved) agent.copy.end(); // here, since a refresh may have replaced this editor meanwhile
         return saved;
       });
       if (!answer) return void (await goTo('flow'));
@@ -190,7 +190,10 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       follow?.(answer);
       return told;
     }, SAVING);
-  /** What waited since before somebody else changed the same: nothing when the owner goes on editing. */
+  /**
+   * The draft to save. If somebody else has changed the same parts, the owner is asked first: undefined if they go on
+   * editing.
+   */
   async function settled() {
     if (!agent.copy.clashes().length) return agent.now;
     const parts = await laidOver<AgentParts>(agent.copy, {
@@ -244,7 +247,10 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       setActivity({ ...activity, data: { ...data, requests } });
     });
 
-  /** Only here: the screen stays in the window, and would change a flow that nobody sees. */
+  /**
+   * Listens only within the editor: the screen stays in the window while it sleeps, and would change a flow that nobody
+   * sees.
+   */
   function onKeyDown(event: KeyboardEvent) {
     const target = event.target as HTMLElement;
     const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
@@ -351,7 +357,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
           data-panel={tab}
         >
           <RecordAround value={tabPlace}>
-            {/* the connections lock themselves: what follows from calls can be paused at any time */}
+            {/* the connections lock themselves, since what follows calls can be paused at any time */}
             <fieldset className="voice-lock" disabled={busy && tab !== 'connections'}>
               {tab === 'flow' && (
                 <FlowBench

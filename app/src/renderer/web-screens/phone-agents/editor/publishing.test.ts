@@ -13,7 +13,7 @@ const profile = (name = 'Orders'): VoiceAgentProfile => ({
   ...{ id: 'a', business_id: 'b', name, version: 3, enabled: true, draft: flow(name), published_id: 'r1' },
 });
 
-/** A platform with one agent. `fate` is what becomes of the change that reaches it. */
+/** A platform with one agent. `fate` is what happens to the change that reaches it. */
 function platformOf(stored: VoiceAgentProfile, fate: Fate) {
   const changes: string[] = [];
   const webScreenFetch = async ({ method, path, body }: { method: string; path: string; body?: any }) => {
@@ -56,7 +56,7 @@ const ways = {
   restore: (api: typeof flows, { profile: agent }: AgentDraft) => api.restore(agent, first),
 };
 
-/** What came of it; then what is open: its flow, its version, whether it is edited, and what callers hear. */
+/** `told` is the outcome; `then` is the open agent: flow, version, whether it is edited, published revision. */
 test.each<[keyof typeof ways, Fate, AgentDraft, told: string, then: string]>([
   ['save', 'answered', edited, 'done', 'Mine 4 saved r1'],
   ['save', 'answer lost', edited, 'done', 'Mine 4 saved r1'],
@@ -65,7 +65,7 @@ test.each<[keyof typeof ways, Fate, AgentDraft, told: string, then: string]>([
   ['save', 'overtaken', edited, 'version_conflict', 'Mine 3 edited r1'],
   ['save', 'overtaken, answer lost', edited, 'NO_ANSWER', 'Mine 3 edited r1'],
   ['save', 'answered', editFlow(opened, flow(FAULTY)), 'not sent', `${FAULTY} 3 edited r1`],
-  // what is wrong with its flow must not keep an agent from being paused
+  // faults in its flow must not keep an agent from being paused
   ['save', 'answered', { ...faulty, enabled: false }, 'done', `${FAULTY} 4 saved r1`],
   ['publish', 'answered', opened, 'done', 'Orders 4 saved r2'],
   ['publish', 'answer lost', opened, 'done', 'Orders 4 saved r2'],
@@ -75,7 +75,7 @@ test.each<[keyof typeof ways, Fate, AgentDraft, told: string, then: string]>([
   ['restore', 'answer lost', opened, 'done', 'First 4 saved r1'],
   ['restore', 'overtaken, answer lost', opened, 'NO_ANSWER', 'Orders 3 saved r1'],
 ])('%s: %s', async (way, fate, now, told, then) => {
-  vi.stubGlobal('setTimeout', (next: () => void) => queueMicrotask(next)); // it looks again after a while
+  vi.stubGlobal('setTimeout', (next: () => void) => queueMicrotask(next)); // no waiting before the platform is asked again
   const changes = platformOf(now.profile, fate);
   const seen = vi.fn();
   const outcome = await ways[way](flows, now, seen).catch((failure: Error) => failure.message);

@@ -1,5 +1,5 @@
-// A flow on its way to callers: what is checked before it is saved, and before it is published. Both answer the agent as
-// the platform has it then, and nothing when the flow has faults: then nothing has left.
+// Checks a flow before it is saved or published. Both return the agent as the platform then has it, or nothing if the
+// flow has faults: then nothing was sent.
 import type { VoiceFlowDocument } from '../records.ts';
 import { needsCheck, type AgentDraft } from './agent-draft.ts';
 import type { flows, FlowValidationReport } from './routes.ts';
@@ -10,10 +10,10 @@ export interface CheckedFlow {
 }
 
 type Api<Name extends keyof typeof flows> = Pick<typeof flows, Name>;
-/** Hears what was found before anything is sent. */
+/** Called with the result of the check, before anything is sent. */
 type Tell = (checked: CheckedFlow) => void;
 
-/** Whether it has no faults. */
+/** Whether the flow has no faults. */
 export async function checkFlow(api: Api<'validate'>, { flow }: AgentDraft, tell: Tell) {
   const doc = flow.present;
   const report = await api.validate(doc);

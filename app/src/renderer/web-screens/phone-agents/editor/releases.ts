@@ -8,7 +8,7 @@ export interface Releases {
   shown?: VoiceFlowRevision;
 }
 
-/** What callers hear now, else the newest. */
+/** The revision that callers hear now, else the newest. */
 export const shownFirst = (all: RevisionRow[], { published_id }: VoiceAgentProfile) =>
   all.find(({ id }) => id === published_id) ?? all[0];
 

@@ -1,4 +1,4 @@
-// All that the editor's frame asks of the platform. The tabs have routes of their own.
+// All requests of the editor itself. Its tabs have routes of their own.
 import { route, type Route } from '../../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
 import { isAsSent, orFound } from '../../../shared/unanswered.ts';
@@ -14,9 +14,9 @@ import { readSimulation } from '../simulation.ts';
 
 export interface FlowIssue {
   code: string;
-  /** The step concerned. Empty for the settings. */
+  /** The step with the issue. Empty for the settings. */
   node: string;
-  /** The keys of the field concerned. */
+  /** The keys that lead to the field with the issue. */
   path: string[];
 }
 
@@ -42,7 +42,7 @@ export interface ChatMessage {
 export interface AuthorAnswer {
   reply: string;
   document: VoiceFlowDocument;
-  /** The agent's version that it was made from. */
+  /** The agent's version on which it is based. */
   base_version: number;
 }
 
@@ -55,7 +55,9 @@ type Agent = Pick<VoiceAgentProfile, 'id' | 'version' | 'business_id'>;
 const post = { method: 'POST' } as const;
 const put = { method: 'PUT' } as const;
 
-/** Changes an agent. When no answer came, its version tells whether that was done, and `isIt` whether it was this. */
+/**
+ * Changes an agent. If no answer came, a higher version shows that something was saved, and `isIt` whether it was this.
+ */
 function changed(
   { id, version, business_id }: Agent,
   path: Route,

@@ -1,4 +1,4 @@
-// What the canvas and the inspector do to a flow. Each answers a new one, and the same one where nothing may change.
+// Edits of a flow by the canvas and the inspector. Each returns a new flow, or the same one if the edit isn't allowed.
 import type { StepKind, VoiceFlowDocument, VoiceFlowExit, VoiceFlowStep } from '../records.ts';
 
 export const changeStep = (
@@ -10,7 +10,7 @@ export const changeStep = (
   nodes: document.nodes.map((step) => (step.id === id ? { ...step, ...change } : step)),
 });
 
-/** `when` is the condition that a new connection begins with. */
+/** `when` is the condition of the new connection. */
 export function connectSteps(
   document: VoiceFlowDocument,
   source: string,
@@ -24,7 +24,7 @@ export function connectSteps(
   return changeStep(document, source, { exits: [...from.exits, { target, when }] });
 }
 
-/** An end leads nowhere, and only an action has something to do. */
+/** An end has no connections, and only an action step has an action. */
 export const changeKind = (document: VoiceFlowDocument, id: string, kind: StepKind) =>
   changeStep(document, id, {
     kind,
@@ -44,7 +44,7 @@ export function changeExit(
   return changeStep(document, id, { exits: changed });
 }
 
-/** With every connection that leads to it. */
+/** Also removes every connection that leads to the step. */
 export const deleteStep = (document: VoiceFlowDocument, id: string): VoiceFlowDocument => ({
   ...document,
   nodes: document.nodes

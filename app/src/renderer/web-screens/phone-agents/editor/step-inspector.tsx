@@ -11,7 +11,7 @@ interface Props {
   onSelect(stepId: string): void;
 }
 
-/** Everything about the chosen step. New connections are made on the canvas. */
+/** Edits the selected step. New connections are made on the canvas. */
 export function StepInspector({ document, selected, onChange, onSelect }: Props) {
   const { say } = useI18n();
   const box = useRef<HTMLDivElement>(null);

@@ -1,4 +1,4 @@
-// A flow as the canvas shows it.
+// Turns a flow into nodes and edges for the canvas.
 import type { GraphEdge, GraphNode } from '../../kit/graph/index.ts';
 import type { Speech } from '../../runtime/index.ts';
 import type { StepKind, VoiceFlowDocument } from '../records.ts';
@@ -7,7 +7,7 @@ export interface StepCardData {
   kind: StepKind | 'global';
   kindLabel: string;
   title: string;
-  /** What must be collected in it. */
+  /** The details that must be collected in this step. */
   details: string;
   isActive: boolean;
 }
@@ -65,7 +65,7 @@ export function toCanvasEdges(
   for (const { id, title, exits } of nodes)
     for (const { target, when } of exits) {
       const edge = `${id}:${target}`;
-      // a step that is gone can't be drawn to, and two lines in one place are one
+      // leave out connections to missing steps, and draw several between the same steps once
       if (!titles.has(target) || drawn.has(edge)) continue;
       drawn.set(edge, {
         id: edge,

@@ -9,7 +9,7 @@ import { editFlow, followList, isEdited, openAgent, redo, takeAnswer, undo } fro
 
 const TYPED = 'textarea, input:not([type=checkbox], [type=range])';
 
-/** Everything that changes the flow goes through `setDoc`. */
+/** The open agent, with undo and a working copy. Change its flow only through `setDoc`. */
 export function useAgentDraft(initial: VoiceAgentProfile) {
   const { copyOf } = useScreen();
   const [copy] = useState(() =>
@@ -27,7 +27,7 @@ export function useAgentDraft(initial: VoiceAgentProfile) {
     copy.over(storedParts(now.profile));
     copy.change(partsOf(now));
   }, [copy, now]);
-  // the letters typed in one field, until it is left, are one step: else a sentence would push out all that came before
+  // letters typed in one field are one undo step: else a sentence would use up the whole history
   const typedIn = useRef<Element>(undefined);
   const actions = useMemo(() => {
     const endTyping = () => void (typedIn.current = undefined);
@@ -44,12 +44,12 @@ export function useAgentDraft(initial: VoiceAgentProfile) {
     return {
       ...{ setDoc, endTyping, undo: go(undo), redo: go(redo) },
       setEnabled: (enabled: boolean) => setNow((was) => ({ ...was, enabled })),
-      /** The owner wants it as it stands. */
+      /** Drops the owner's changes. */
       discard(listed: VoiceAgentProfile) {
         copy.end();
         setNow((was) => takeAnswer(was, listed));
       },
-      /** Once the owner has said whose changes stay. */
+      /** Takes the parts that are left once the owner has decided whose changes stay. */
       settle(stored: VoiceAgentProfile, parts: AgentParts) {
         const next = openWithParts(stored, parts);
         setNow(next);

@@ -1,4 +1,5 @@
-// What the owner notes of a lead. A due time is an instant on the platform, and the computer's wall clock in the form.
+// How the owner follows up a lead. A due time is an instant on the platform, and this computer's local time in the
+// form.
 import { serverDate } from '../../../shared/platform-time.ts';
 import {
   dayKey,
@@ -17,7 +18,7 @@ export function localDateTimeValue(time: string, zone = localTimeZone()): string
   return Number.isNaN(date.getTime()) ? '' : toLocalInput(date, zone);
 }
 
-/** Fails for a time that the clock never shows, such as one in the hour that it skips in spring. */
+/** Throws for a time that doesn't exist, such as one in the hour that clocks skip in spring. */
 export function localValueToInstant(value: string, zone = localTimeZone()): string {
   if (!value) return '';
   const instant = fromLocalInput(value, zone);
@@ -31,7 +32,10 @@ export function daysAheadAtNine(days: number, zone = localTimeZone(), from = new
   return `${dayKey({ y: day.getUTCFullYear(), m: day.getUTCMonth() + 1, d: day.getUTCDate() })}T09:00`;
 }
 
-/** A time that the owner hasn't touched keeps its seconds, and which of two equal hours it was. */
+/**
+ * A time that the owner hasn't changed is sent as it was stored, since the form lacks its seconds and, in autumn, which
+ * of two equal hours it was.
+ */
 export const dueAtForSave = (value: string, stored: string, zone = localTimeZone()): string =>
   value === localDateTimeValue(stored, zone) ? stored : localValueToInstant(value, zone);
 
@@ -42,7 +46,7 @@ export const followUpForm = ({ status, notes, next_step, due_at }: VoiceLead): F
   due_at: localDateTimeValue(due_at),
 });
 
-/** How far one assessment has moved from the one before it. */
+/** The difference between two assessments. */
 export function assessmentDelta(newer?: AssessmentResult, older?: AssessmentResult) {
   if (!newer || !older) return undefined;
   return {

@@ -4,7 +4,7 @@ import { numberOrNone } from './records.ts';
 interface Captured {
   conversations: number;
   with_lead: number;
-  /** A share, from 0 to 1. Nothing without conversations. */
+  /** A share from 0 to 1. Undefined without conversations. */
   capture_rate?: number;
 }
 
@@ -20,7 +20,7 @@ export interface Day {
   with_lead: number;
 }
 
-/** Conversations that ended in the same step without a lead. */
+/** Conversations without a lead that ended in the same step. */
 export interface LastPosition {
   profile_id: string;
   profile_name: string;
@@ -59,7 +59,7 @@ export interface Suggestion {
 }
 
 export interface ImprovementAdvice {
-  /** The version of the profile that was looked at. */
+  /** The profile's version that was analyzed. */
   base_version?: number;
   advice: { summary: string; suggestions: Suggestion[] };
 }

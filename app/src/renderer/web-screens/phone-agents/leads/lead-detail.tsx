@@ -29,11 +29,11 @@ interface Props {
   profile: VoiceAgentProfile;
   busy: boolean;
   run: RunAction;
-  /** The flow has edits that aren't saved. */
+  /** The flow has unsaved edits. */
   dirty: boolean;
   onBack(): void;
   onInspect(runId: string): unknown;
-  /** The follow-up has edits that aren't saved. */
+  /** The follow-up has unsaved edits. */
   onDirty(isDirty: boolean): void;
 }
 
@@ -48,7 +48,7 @@ export function LeadDetail(props: Props) {
   );
   const { value: form } = copy;
   const [notice, setNotice] = useState('');
-  /** The next step that a recommendation has taken the place of. */
+  /** The next step that a recommendation has replaced. */
   const [replaced, setReplaced] = useState<string>();
   const title = leadTitle(lead.facts);
   const isChanged = !areSame(form, followUpForm(lead));
@@ -59,7 +59,7 @@ export function LeadDetail(props: Props) {
     setNotice('');
     setReplaced(undefined);
   }
-  /** What the platform has now; what was typed meanwhile stays. */
+  /** Shows the lead as the platform has it now. Text typed meanwhile stays. */
   function take(fresh: VoiceLead, sent: FollowUp) {
     setLead(fresh);
     copy.saved(sent, followUpForm(fresh));
@@ -67,7 +67,7 @@ export function LeadDetail(props: Props) {
 
   const save = () =>
     run(async () => {
-      setNotice(''); // of the last one
+      setNotice(''); // removes the notice of the previous save
       let now = lead;
       const names: Record<string, string> = {
         ...{ status: say('Stage'), due_at: say('Follow-up due') },
@@ -95,13 +95,13 @@ export function LeadDetail(props: Props) {
       setNotice('');
       await leadsApi.assess(lead, profile);
       const fresh = await leadsApi.lead(lead.id);
-      // what is being edited stays based on the follow-up that it began with, so that a newer one isn't overwritten
+      // unsaved edits keep the version on which they are based, so that saving them can't overwrite a newer follow-up
       const { status, next_step, due_at, notes, work_version } = lead;
       const base = isChanged && { status, next_step, due_at, notes, work_version };
       take({ ...fresh, ...base }, followUpForm(lead));
     });
   function recommend(next_step: string) {
-    // a second press would leave nothing to go back to
+    // a second press would overwrite what "Undo" brings back
     if (next_step === form.next_step) return;
     change({ next_step });
     setReplaced(form.next_step);
@@ -190,7 +190,7 @@ function FollowUpForm({ form, isChanged, busy, notice, onChange, onSave }: FormP
 
   function submit(event: FormEvent<HTMLFormElement>) {
     event.preventDefault();
-    // a time that is typed half-way reads as none, and would be cleared
+    // the browser reports a half-typed time as empty, and saving would clear it
     const half = [...event.currentTarget.elements].find(
       (field) => field instanceof HTMLInputElement && field.validity.badInput,
     );

@@ -10,11 +10,11 @@ interface Props {
   profile: VoiceAgentProfile;
   busy: boolean;
   dirty: boolean;
-  /** The follow-up already says what comes next. */
+  /** The follow-up already has a next step. */
   hasNextStep: boolean;
   onAssess(): Promise<unknown>;
   onRecommend(nextStep: string): void;
-  /** There once a recommendation has taken the place of the next step, until that is edited. */
+  /** Brings back the next step that a recommendation replaced. Missing once the new one is edited. */
   onUndo?(): void;
 }
 

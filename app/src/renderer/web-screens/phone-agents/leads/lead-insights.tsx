@@ -7,7 +7,7 @@ import type { ImprovementAdvice, LastPosition, LeadMetrics } from './insight-rec
 
 interface Props {
   profile: VoiceAgentProfile;
-  /** The flow has edits that aren't saved. */
+  /** The flow has unsaved edits. */
   dirty: boolean;
   wholeBusiness: boolean;
   metrics: LeadMetrics;
@@ -97,7 +97,7 @@ interface DayFieldProps {
   onChange(day: string): void;
 }
 
-/** A day that is typed passes through others, such as one in the year 20. Only a whole one counts. */
+/** While a date is typed it passes through others, such as one in the year 20. Only a complete date is reported. */
 function DayField({ label, value, onChange }: DayFieldProps) {
   const [typed, setTyped] = useState<string>();
   return (

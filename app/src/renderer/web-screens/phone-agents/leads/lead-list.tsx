@@ -18,19 +18,19 @@ import { LEADS_ON_A_PAGE, type LeadFilters } from './requests.ts';
 interface Props {
   list: Leads;
   filters: LeadFilters;
-  /** The zone in which a lead is due "today". */
+  /** The time zone that decides what is due "today". */
   tz: string;
   busy: boolean;
   isLoading: boolean;
   isWholeBusiness: boolean;
-  /** From the first page on, unless it names another. */
+  /** Changes the filters. The list starts again at its first page, unless `change` names another. */
   onNarrow(change: Partial<LeadFilters>): void;
   onSearch(query: string): void;
   onExport(): unknown;
   onOpen(id: string): unknown;
 }
 
-/** The leads by what is to be done next, and by how far they are. */
+/** The leads, with queues for what is due and a filter by stage. */
 export function LeadList(props: Props) {
   const { list, filters, tz, busy, isLoading, isWholeBusiness, onNarrow, onSearch, onExport, onOpen } = props;
   const speech = useI18n();

@@ -38,7 +38,7 @@ export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: Le
   const [lead, setLead] = useState<VoiceLead>();
   const [run, setRun] = useState<FlowRun>();
   const [advised, setAdvised] = useState<{ key: string; advice: ImprovementAdvice }>();
-  /** For the lists, the open lead and the insights alike. */
+  /** Shared by the lists, the open lead and the insights, so that one action runs at a time. */
   const acts = useOneAction((failure) => phoneErrorText(failure, say));
   const openers = useRef<{ lead?: HTMLElement; run?: HTMLElement }>({});
 
@@ -53,7 +53,7 @@ export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: Le
   const isLoading = !read.data && read.error === undefined;
   useFocusBack(isLoading);
   const busy = isLoading || acts.busy;
-  // the list before stays, out of reach, until the next one is there
+  // the previous list stays visible but disabled until the next one has loaded
   const kept = useRef<{ mode: Mode; answer: Answer }>(undefined);
   if (read.data) kept.current = { mode, answer: read.data };
   else if (read.error !== undefined) kept.current = undefined;
@@ -77,7 +77,7 @@ export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: Le
     flushSync(() => setLead(undefined));
     openers.current.lead?.focus();
     setAdvised(undefined);
-    void read.reload({ quiet: true }); // no action: the next lead is opened meanwhile
+    void read.reload({ quiet: true }); // not through `acts`, so that the next lead can be opened meanwhile
   }
   function inspectRun(id: string) {
     openers.current.run = pressed();

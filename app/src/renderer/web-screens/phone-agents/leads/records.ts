@@ -14,17 +14,17 @@ export interface LeadRating {
   criterion_id: string;
   rating: string;
   reason: string;
-  /** Keys of the facts that it rests on. */
+  /** Keys of the facts on which it is based. */
   evidence_fields: string[];
 }
 
 export interface AssessmentResult {
-  /** Nothing where too little is known. */
+  /** Undefined if too little is known. */
   score?: number;
-  /** How many of the criteria could be judged, in percent. */
+  /** The share of criteria that could be judged, in percent. */
   coverage: number;
   summary: string;
-  /** As it came: two are the same when their texts are. */
+  /** Kept as received, since rubrics are compared as text. */
   rubric: { criteria?: { id: string; title: string }[] };
   ratings: LeadRating[];
   missing_information: string[];
@@ -34,7 +34,7 @@ export interface AssessmentResult {
 export interface LeadAssessment {
   id: string;
   created_at: string;
-  /** Whose criteria were used: a revision, or "draft:" and the version of the saved draft. */
+  /** The revision whose criteria were used, or "draft:" and the version of the saved draft. */
   revision_id: string;
   result: AssessmentResult;
 }
@@ -48,7 +48,7 @@ export interface VoiceLead extends FollowUp {
   facts: Facts;
   field_labels: Facts;
   work_version: number;
-  /** The newest first. */
+  /** Newest first. */
   assessments: LeadAssessment[];
   changes: { version: number; created_at: string; change: FollowUp }[];
   created_at: string;
@@ -59,7 +59,7 @@ export type Queue = 'all' | 'overdue' | 'today' | 'unplanned' | 'open';
 export interface LeadList {
   leads: VoiceLead[];
   total: number;
-  /** Nothing on the last page. */
+  /** Undefined on the last page. */
   next_offset?: number;
   summary: Record<Queue, number | undefined>;
   stages: Record<string, number>;

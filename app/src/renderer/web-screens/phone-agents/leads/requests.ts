@@ -1,4 +1,4 @@
-// All that the leads and their insights ask of the platform.
+// All requests about leads and insights.
 import { route } from '../../../../shared/platform-path.ts';
 import { newIn, orFound } from '../../../shared/unanswered.ts';
 import { readRun, type Source } from '../activity/records.ts';
@@ -26,14 +26,14 @@ export interface LeadFilters {
   offset: number;
 }
 
-/** Of one agent, or of all in the business when `pid` is empty. */
+/** One agent, or all agents of the business if `pid` is empty. */
 interface Whose {
   business_id: string;
   pid: string;
 }
 
 interface Period {
-  /** Days. The platform chooses where they are empty. */
+  /** Days. If they are empty, the platform chooses. */
   start: string;
   end: string;
 }
@@ -49,7 +49,7 @@ export const leadsApi = {
         route`/leads?business_id=${business_id}&pid=${pid}&mode=${mode}&query=${query}&status=${status}&queue=${queue}&sort=${sort}&tz=${tz}&offset=${offset}`,
       ),
     ),
-  /** All that match, whatever the page. */
+  /** All leads that match, not only one page. */
   exported: async (
     { business_id, pid }: Whose,
     { mode, query, status, queue, sort }: LeadFilters,
@@ -68,7 +68,9 @@ export const leadsApi = {
         body: { status, notes, next_step, due_at, version: work_version },
       }),
     ),
-  /** It is paid. When no answer came, the lead tells whether it was assessed. */
+  /**
+   * An assessment costs money, so it isn't simply sent again: if no answer came, the lead shows whether it was made.
+   */
   assess({ id, assessments }: VoiceLead, { version }: VoiceAgentProfile) {
     const path = route`/leads/${id}/analyze`;
     return orFound<unknown>(

@@ -1,7 +1,7 @@
 import type { Day } from './insight-records.ts';
 
 export const TREND = { width: 800, height: 140 };
-/** Between the highest value and the upper edge. */
+/** Space between the highest value and the upper edge. */
 const HEADROOM = 12;
 
 export interface Point {
@@ -9,7 +9,7 @@ export interface Point {
   y: number;
 }
 
-/** Both lines of the chart on one scale, which ends with the busiest day. */
+/** Both lines of the chart on one scale, whose highest value is the busiest day. */
 export function trendLines(daily: Day[]): { runs: Point[]; leads: Point[] } {
   const most = Math.max(1, ...daily.map(({ conversations }) => conversations));
   const line = (valueOf: (day: Day) => number) =>

@@ -5,12 +5,12 @@ import { Conversation } from './conversation.tsx';
 import { Decisions } from './decisions.tsx';
 import type { LiveCallDetail } from './records.ts';
 
-/** From here to the end the conversation is followed. */
+/** This close to its end, the conversation scrolls along with new messages. */
 const NEAR_END_PX = 80;
 
 type View = 'conversation' | 'decisions' | 'collected';
 
-/** What a call has left behind so far, in three views of one box. */
+/** What is known of a call so far, in three views. */
 export function CallEvidence({ detail }: { detail: LiveCallDetail }) {
   const { say } = useI18n();
   const [view, setView] = useState<View>('conversation');

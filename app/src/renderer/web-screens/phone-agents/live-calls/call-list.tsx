@@ -5,7 +5,7 @@ import { callLabels } from './labels.ts';
 import { otherParty, type LiveCallSummary } from './records.ts';
 
 interface Props {
-  /** Nothing until it has come. */
+  /** Null until it has loaded. */
   answer: { calls: LiveCallSummary[]; hasMore: boolean } | null;
   chosen: string;
   onChoose(callId: string): void;

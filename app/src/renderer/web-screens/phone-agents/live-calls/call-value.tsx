@@ -1,7 +1,7 @@
 import { useI18n } from '../../runtime/index.ts';
 import { toolFieldLabel, toolStatusLabel } from './labels.ts';
 
-/** What a tool was sent or has answered, whatever its shape. `field` is the key under which it stands. */
+/** What was sent to a tool or returned by it, in whatever shape. `field` is the key of the value. */
 export function CallValueView({ value, field }: { value: unknown; field?: string }) {
   const { lang } = useI18n();
   if (value === null || value === undefined) return <>—</>;

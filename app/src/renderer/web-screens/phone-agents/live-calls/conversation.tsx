@@ -6,7 +6,7 @@ import { dateFormatter } from '../../runtime/formatters.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { LiveCallTurn } from './records.ts';
 
-/** The time of day on this computer. Empty for what has no time. */
+/** The time of day on this computer. Empty if there is no valid time. */
 export function timeOfDay(time: string, lang: string): string {
   const date = serverDate(time);
   return Number.isNaN(date.getTime()) ? '' : dateFormatter(lang, { timeStyle: 'medium' }).format(date);

@@ -1,9 +1,9 @@
-// How a call, its line and the results of its tools are named.
+// Labels for a call, its phone line and the results of its tools.
 import type { Speech } from '../../runtime/index.ts';
 
 type Say = Speech['say'];
 
-/** Of a call's status, then of what its line is doing. */
+/** The status of a call, then the states of its line. */
 export const callLabels = (say: Say): Record<string, string> => ({
   created: say('Preparing'),
   dialing: say('Dialing'),
@@ -28,7 +28,9 @@ export function activeCallsLabel(count: number, say: Say): string {
   return count === 1 ? say('1 active call in view') : say('{0} active calls in view', [count]);
 }
 
-/** Tools answer with keys and codes of their own. Hebrew readers get words for the usual ones; all others see them. */
+/**
+ * Tools return keys and codes of their own. Hebrew has words for the usual ones; other languages show them as they are.
+ */
 const toolFieldLabels: Record<string, string> = {
   status: 'מצב',
   source: 'מקור',

@@ -18,7 +18,7 @@ export default function LiveCallsWorkspace({ business, initialCall, onClose }: L
   const list = useWatched(route`/live-calls?business_id=${business}`, readLiveCalls);
   const calls = list.data?.calls ?? [];
   const chosen = picked || (calls[0]?.call_id ?? '');
-  // once the list has moved, the call that is being read stays
+  // keep showing this call when the list changes
   if (!picked && chosen) setPicked(chosen);
   const detail = useWatched(chosen && route`/live-calls/${chosen}?business_id=${business}`, readCallDetail);
 
@@ -50,7 +50,7 @@ export default function LiveCallsWorkspace({ business, initialCall, onClose }: L
   );
 }
 
-/** What hasn't changed since the last answer stays the same object, so that nothing is drawn again for it. */
+/** Parts that haven't changed since the last answer stay the same objects, so that they aren't redrawn. */
 function useWatched<Answer>(path: string, read: (answer: unknown) => Answer) {
   const kept = useRef<Answer>(undefined);
   const poll = useLivePoll<Answer>(path, async (asked, { signal }) => {
