@@ -1,10 +1,10 @@
-// The rules of an avatar's configuration: how a new one begins, how two are compared, and what each field is called.
+// How an avatar's configuration begins, how two are compared, and on which tab each field is.
 import { asList, asText } from '../host/index.ts';
 import { lookupLanguage } from '../../words/lookup.ts';
 import { languages } from './languages.ts';
 import type { Config } from './records.ts';
 
-/** Its order counts: configurations are compared as text. */
+/** The order of the fields matters, since configurations are compared as text. */
 export const freshConfig = (): Config => ({
   name: '',
   instructions: '',
@@ -24,7 +24,7 @@ export const freshConfig = (): Config => ({
 
 export const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
-/** The same for two configurations, which mostly share their long texts. */
+/** Like `same`, but faster: two configurations mostly share their long texts. */
 export function isSameConfig(one: Config, other: Config): boolean {
   const keys = Object.keys(one);
   return (
@@ -33,17 +33,17 @@ export function isSameConfig(one: Config, other: Config): boolean {
   );
 }
 
-/** All that `sent` says stands in `kept` too, which may say more. */
+/** Whether `kept` has all fields of `sent` with the same values. It may have more. */
 export const holds = (kept: Config, sent: Config) =>
   Object.keys(sent).every((key) => same(kept[key], sent[key]));
 
-/** The keys that differ, also those on one side alone, in the order of the alphabet. */
+/** The fields that differ, or that only one side has, in alphabetical order. */
 export const changedFields = (one: Config, other: Config): string[] =>
   [...new Set([...Object.keys(one), ...Object.keys(other)])]
     .sort()
     .filter((key) => !same(one[key], other[key]));
 
-/** What the platform has saved now, with what the owner has changed since `base`. */
+/** The saved configuration, with the owner's changes since `base` put on top. */
 export function rebased(draft: Config, base: Config, saved: Config): Config {
   const own = changedFields(draft, base);
   const next: Record<string, unknown> = { ...saved };
@@ -61,7 +61,7 @@ const cleanLines = (value: unknown) =>
     .map((line) => line.trim())
     .filter(Boolean);
 
-/** As it is sent: lists of websites without blanks around them or empty lines. */
+/** The configuration as it is sent: lists of websites without empty lines and surrounding blanks. */
 export function cleaned(config: Config): Config {
   const { interaction } = config;
   return {
@@ -99,7 +99,7 @@ export const tabKeys = [
 ] as const;
 export type TabKey = (typeof tabKeys)[number];
 
-/** A field is named by its path: "interaction.capture_fields.0.label". */
+/** The tab of a field. Fields are named by their path, such as "interaction.capture_fields.0.label". */
 export const fieldTab = (field: string): TabKey | undefined => {
   const [top = ''] = field.split('.');
   const isWhole = field === top || top === 'experience' || top === 'interaction';

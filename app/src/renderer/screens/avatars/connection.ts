@@ -1,4 +1,5 @@
-// The key of the owner's own provider account. It lives in its field and in the one request, and nowhere else.
+// Asks for the key of the owner's own provider account. The key is in its field and in one request, and is stored
+// nowhere.
 import { whileHeld } from '../../controls/held-form.ts';
 import { h } from '../host/index.ts';
 import { button, field, input } from '../kits/making/index.ts';
@@ -7,7 +8,7 @@ import { failureWords, t } from './words.ts';
 
 const SHORTEST_KEY = 10;
 
-/** Resolves once a key was taken or the owner gave up. Answers whether it was taken. */
+/** Resolves to true once the platform has accepted a key, and to false if the owner gives up. */
 export async function askForKey({ ctx, routes }: Library): Promise<boolean> {
   const key = input({ type: 'password', autocomplete: 'off', minLength: SHORTEST_KEY, dir: 'ltr' });
   const problem = h('p.failure', { role: 'alert', hidden: true });
@@ -45,10 +46,10 @@ export async function askForKey({ ctx, routes }: Library): Promise<boolean> {
     actions: [button(t('close'), () => dialog.close(), { kind: 'plain' }), confirm],
     onSubmit() {
       confirm.click();
-      return attempt; // the key stays as it was sent until then
+      return attempt; // the key can't be changed until the answer comes
     },
   });
   await dialog.closed;
-  await attempt; // closing it takes nothing back
+  await attempt; // closing the dialog doesn't cancel the request
   return isTaken && ctx.alive;
 }

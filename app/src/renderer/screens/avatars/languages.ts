@@ -122,7 +122,7 @@ const visitorWords: Record<AvatarLanguage, VisitorWords> = {
   },
 };
 
-/** English for what is none of them. */
+/** Other languages get English words. */
 export function avatarLocale(code: string) {
   const [base = ''] = code.toLowerCase().split('-');
   const lang = languages.find((known) => known === base) ?? 'en';

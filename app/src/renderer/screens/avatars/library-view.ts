@@ -64,7 +64,7 @@ export function libraryView(library: Library, editor: Editor) {
     update() {
       trouble.update();
       count.textContent = formatNumber(memory.avatars.length);
-      count.hidden = !memory.isKnown && !memory.avatars.length; // none were read, which isn't none
+      count.hidden = !memory.isKnown && !memory.avatars.length; // the list isn't read yet, so 0 would be wrong
       repaint(list, content);
       if (memory.avatars.length) all.update();
     },

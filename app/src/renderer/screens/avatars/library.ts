@@ -1,5 +1,5 @@
-// What this screen knows while the window lasts: the list of avatars, and the one that is open.
-// It outlives the screen, so that nothing the owner has begun is lost by looking elsewhere. None of it reaches the disk.
+// What this screen remembers while the window is open: the list of avatars, and the one in the editor.
+// It outlives the screen, so that the owner loses nothing by looking elsewhere. None of it is written to disk.
 import type { MakingContext } from '../kits/making/index.ts';
 import type { OpenAvatar } from './editor/open-avatar.ts';
 import { readMinutes, type Balance } from './minutes/balance.ts';
@@ -11,15 +11,15 @@ interface Memory extends AvatarList {
   /** False until the first list has come. */
   isKnown: boolean;
   isDenied: boolean;
-  /** Of the last list. */
+  /** Why the list couldn't be read the last time. */
   failure?: unknown;
   balance?: Balance;
-  /** In the editor. */
+  /** The avatar in the editor. */
   open?: OpenAvatar;
   query: string;
-  /** How many lists were asked for; only the newest counts. */
+  /** How often the list was requested; only the newest answer counts. */
   reads: number;
-  /** The mounted screen's. */
+  /** Paints the mounted screen. */
   paint(): void;
 }
 
@@ -40,14 +40,14 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
   };
   memory.paint = paint;
   ctx.keep('memory', memory);
-  /** Called with the list when it has come, before anything is painted. */
+  /** Called with each new list, before anything is painted. */
   const followers: ((avatars: Avatar[]) => void)[] = [];
   let reading: Promise<void> | undefined;
   let hasFresh = false;
 
   async function read() {
     const own = ++memory.reads;
-    const isWanted = () => own === memory.reads; // also after the leave: a save may wait for it
+    const isWanted = () => own === memory.reads; // also after the screen is left, since a save may wait for the list
     try {
       const list = await routes.list();
       if (!isWanted()) return;
@@ -62,7 +62,7 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
     }
   }
 
-  /** Fails when the list does. */
+  /** Rejects if the list can't be read. */
   function reload(): Promise<void> {
     const own = (reading = read().finally(() => {
       if (reading === own) reading = undefined;
@@ -76,7 +76,7 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
       memory.balance = readMinutes(await routes.minutes()).balance;
       memory.paint();
     } catch {
-      // the chip keeps what it said
+      // the last known balance stays
     }
   }
 
@@ -88,12 +88,14 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
     readMinutesLeft,
     isReading: () => !!reading,
     onList: (follow: (avatars: Avatar[]) => void) => void followers.push(follow),
-    /** What is remembered is for looking: whatever saves waits for the platform's own list. */
+    /**
+     * Waits until the list has come from the platform. Saves need that; the remembered list is only good for showing.
+     */
     async whenFresh() {
       while (!hasFresh) await (reading ?? reload());
     },
     rowOf: (id: string) => memory.avatars.find((avatar) => avatar.id === id),
-    /** An avatar as the platform has just saved it stands first. */
+    /** Puts an avatar that was just saved at the head of the list. */
     put(avatar: Avatar) {
       memory.avatars = [avatar, ...memory.avatars.filter(({ id }) => id !== avatar.id)];
     },

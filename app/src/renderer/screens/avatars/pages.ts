@@ -15,7 +15,7 @@ export interface Paged<Item> {
   hasFailed: boolean;
 }
 
-/** An entry that comes again keeps its place, and takes its newer copy. */
+/** Adds entries to a list. An entry that is listed already keeps its place, in its newer version. */
 export function merged<Item extends { id: string }>(listed: readonly Item[], more: readonly Item[]): Item[] {
   return [...new Map([...listed, ...more].map((item) => [item.id, item])).values()];
 }
@@ -47,7 +47,7 @@ export function pagedList<Item extends { id: string }>(
   return {
     state,
     load,
-    /** From the start, with nothing shown meanwhile. */
+    /** Empties the list and reads it from the first page. */
     begin() {
       state.items = [];
       return load(1);

@@ -1,5 +1,5 @@
-// What the platform tells of an avatar. Its configuration goes back whole and is compared as text, so a reader adds
-// nothing to it, leaves nothing out and keeps its order.
+// An avatar as the platform describes it. The configuration is sent back whole and compared as text, so reading it must
+// not add, drop or reorder anything.
 import { asNumber, asRecord, asText, listIn } from '../host/index.ts';
 
 export type Config = Readonly<Record<string, unknown>>;
@@ -12,7 +12,7 @@ export interface Runtime {
   faceId: string;
   palId: string;
   deploymentId: string;
-  /** 0 while it was never published. */
+  /** 0 if it was never published. */
   publishedRevision: number;
   publishedConfig?: Config;
   /** The picture that visitors see before a call. */
@@ -26,7 +26,7 @@ export interface Runtime {
 export interface Sharing {
   status: string;
   embedId: string;
-  /** As published, like the experience. */
+  /** As published; so is `experience`. */
   language: string;
   experience?: Config;
   url: string;

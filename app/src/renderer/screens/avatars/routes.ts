@@ -16,7 +16,9 @@ export const avatarRoutes = (ctx: MakingContext) => ({
     readAvatar(await ctx.put(route`/api/avatars/${id}`, { config, revision })),
   publish: async (id: string) => readAvatar(await ctx.post(route`/api/avatars/${id}/publish`)),
   pause: async (id: string) => readAvatar(await ctx.call('SET', route`/api/avatars/${id}/pause`)),
-  /** `held` are the avatars that were there before. */
+  /**
+   * `held` are the avatars before the request: if its answer is lost, the duplicate is the one that isn't among them.
+   */
   duplicate(id: string, revision: number, name: string, held: Avatar[]) {
     const path = route`/api/avatars/${id}/duplicate`;
     return orFound(
@@ -31,13 +33,13 @@ export const avatarRoutes = (ctx: MakingContext) => ({
   },
 
   faces: (page: number) => ctx.get(route`/api/avatars/faces?limit=24&page=${page}`),
-  /** Answers its address. */
+  /** Returns the picture's address. */
   uploadPicture: async (file: File) =>
     asText(asRecord(await ctx.upload(route`/api/avatars/image`, file)).url),
 
   voices: (source: string, page: number) =>
     ctx.get(route`/api/avatars/voices?source=${source}&page=${page}&limit=12`),
-  /** How far the avatar's personal voice is. */
+  /** How far the provider is with the avatar's personal voice. */
   voice: (id: string) => ctx.get(route`/api/avatars/${id}/voice`),
   makeVoice: async (id: string, { file, name, requestId, segment }: Recording, revision: number) =>
     readAvatar(
@@ -66,7 +68,7 @@ export const avatarRoutes = (ctx: MakingContext) => ({
   conversation: (id: string, conversation: string) =>
     ctx.get(route`/api/avatars/${id}/conversations/${conversation}`),
 
-  /** Figures and cases of so many days. */
+  /** Figures and cases of the last `days` days. */
   operations: async (id: string, days: number) =>
     readReport(await ctx.get(route`/api/avatars/${id}/operations?days=${days}`)),
   saveReview: async (id: string, conversation: string, { status, note, followUpAt, revision }: Review) =>
@@ -83,13 +85,13 @@ export const avatarRoutes = (ctx: MakingContext) => ({
   overview: () => ctx.get(route`/api/avatars/overview`),
 
   history: (id: string) => ctx.get(route`/api/avatars/${id}/config-history`),
-  /** Of a configuration, saved or not. */
+  /** Whether a configuration can be published. It needn't be saved. */
   readiness: (config: Config) => ctx.call('ASK', route`/api/avatars/readiness`, config),
 
   makeLandingPage: async (id: string, revision: number) =>
     asText(asRecord(await ctx.post(route`/api/avatars/${id}/landing-page`, { revision })).app_id),
   minutes: () => ctx.get(route`/api/avatars/minutes`),
-  /** Both answer the address of a page to be opened in the browser. */
+  /** `checkout` and `portal` return the address of a page for the browser. */
   checkout: async (kind: 'package' | 'topup', id = '') =>
     asText(
       asRecord(await ctx.call('ASK', route`/api/avatars/minutes/checkout`, { kind, package: id }))

@@ -3,7 +3,7 @@ import { appInfo } from '../../shared/app-info.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import type { MakingContext } from '../kits/making/index.ts';
 
-/** Known before the screen is mounted. */
+/** Filled before the screen is mounted. */
 export const site = { playerScript: '', providerConsole: '' };
 
 export async function learnSite() {
@@ -15,10 +15,10 @@ export async function learnSite() {
 export const linkTo = (ctx: MakingContext, address: string) =>
   /^https:\/\//i.test(address) || (/^http:\/\//i.test(address) && ctx.ownPath(address)) ? address : '';
 
-/** Says nothing itself: the text then stands there to be copied by hand. */
+/** Copies a text without telling the owner. If it fails, the caller shows the text, to be copied by hand. */
 export const copyQuietly = (text: string) => qv2.copyText(text).catch(() => false);
 
-/** False when the browser was not opened. */
+/** Opens an address in the browser. False if the browser wasn't opened. */
 export async function openedOutside(ctx: MakingContext, address: string): Promise<boolean> {
   const link = linkTo(ctx, address);
   if (!link) return false;

@@ -12,16 +12,16 @@ export type AvatarWord = keyof typeof english;
 
 const isWord = (key: string): key is AvatarWord => Object.hasOwn(english, key);
 
-/** For a key that ends in a code of the platform's: empty when there is no such word. */
+/** The text for a key that ends in one of the platform's codes; empty if there is none. */
 export const word = (key: string) => (isWord(key) ? t(key) : '');
 
-/** The platform refuses with a bare code. "validation_error" stands for an answer of many parts. */
+/** The code with which the platform refused. If it lists several errors, the code is "validation_error". */
 export function codeOf(failure: unknown): string {
   const { message } = readFailure(failure);
   return / -> (400|422)$/.test(message) ? 'validation_error' : message;
 }
 
-/** Raised here, before anything is sent. `fields` are those to be marked. */
+/** An error that is found before anything is sent. `fields` are the fields to mark. */
 export class Issue extends Error {
   readonly fields: string[];
 
@@ -35,7 +35,7 @@ const families = ['interactionCopy', 'avatarCopy', 'rivedoCopy'];
 
 const TELLING = ['err_offline', 'err_timeout', 'err_signed_out', 'err_no_answer', 'err_check_first'] as const;
 
-/** A code as a sentence. For one that has none, the failure itself may name the reason: no network, signed out. */
+/** The sentence for a code. If there is none, the failure itself may name the reason, such as a missing network. */
 export function errorWords(code: string, failure?: unknown): string {
   const known = /^\w+$/.test(code) ? families.map((family) => word(`a:${family}.${code}`)).find(Boolean) : '';
   if (known) return known;

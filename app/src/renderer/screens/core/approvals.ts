@@ -1,4 +1,4 @@
-// What waits for the owner's yes or no. The Core shows it in several places, and the platform gets one decision.
+// The approvals that wait for the owner's yes or no. The Core shows them in several places; each is decided once.
 import { approvalParts } from '../../approval-card/index.ts';
 import { shortAtFirst } from '../../controls/short-at-first.ts';
 import { h, type ScreenContext } from '../host/index.ts';
@@ -12,14 +12,14 @@ const SHORT = 220;
 
 export function openApprovals(ctx: ScreenContext, calls: Calls, { changed, decided: told }: CoreNews) {
   let pending: Approval[] = [];
-  /** On this screen. The platform may go on listing them for a while. */
+  /** Ids of approvals decided on this screen. The platform may list them as pending for a while yet. */
   const decided = new Set<string>();
 
   async function load() {
     try {
       pending = await calls.approvals();
     } catch {
-      return; // the next turn reads again
+      return; // the next poll tries again
     }
     changed.tell();
   }
@@ -44,7 +44,7 @@ export function openApprovals(ctx: ScreenContext, calls: Calls, { changed, decid
   return {
     load,
     waiting: () => pending.filter(({ id }) => !decided.has(id)),
-    /** Rows for one place, each built once. */
+    /** Draws approvals for one place on the screen. Each row is built once. */
     rows() {
       const built = new Map<string, HTMLElement>();
       return (approval: Approval): HTMLElement => {
@@ -61,7 +61,7 @@ export function approvalWords(approval: Approval): string {
   return detail ? `${title}\n${detail}` : title;
 }
 
-/** Whatever the owner decides on is shown as the platform wrote it, and never cut for good. */
+/** The owner must be able to read all that they decide on: a long text is folded, never cut. */
 function drawApproval(approval: Approval, decide: (approval: Approval, yes: boolean) => unknown) {
   const choice = (key: 'approve' | 'decline', className: string) =>
     h(
@@ -82,5 +82,5 @@ function drawApproval(approval: Approval, decide: (approval: Approval, yes: bool
   );
 }
 
-/** Nothing may move under a pointer that rests on such a button. */
+/** Whether the pointer is on such a button. Rows must not move then, or the owner presses the wrong one. */
 export const isChoosing = (place: HTMLElement) => place.querySelector('.core-choices:hover') !== null;

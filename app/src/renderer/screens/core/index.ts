@@ -89,7 +89,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   );
 
   const [whenWork, whenWays, whenTarget] = [whenDifferent(false), whenDifferent(), whenDifferent()];
-  /** Whatever has changed: each part draws only what is different. */
+  /** Called after every change. Each part redraws only what is different. */
   function paint() {
     pinned.paint();
     board.paint();
@@ -112,7 +112,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     whenTarget(name, () => paintTarget(name));
   }
 
-  /** Whom the text box speaks to, if that isn't the manager. */
+  /** Shows which agent gets the owner's words, if it isn't the manager. */
   function paintTarget(name: string | undefined) {
     to.hidden = !name;
     if (!name) return void fill(to);
@@ -128,7 +128,10 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     fill(to, h('span', { dir: 'auto' }, t('toAgent', { agent: name })), cross);
   }
 
-  /** The owner's words go to the agent in front, else to the manager. `shown` is how they were spoken. */
+  /**
+   * Sends the owner's words to the agent in the large view, else to the manager. `shown` is the wording of spoken
+   * words.
+   */
   async function say(words: string, shown?: string) {
     const target = peek.target();
     if (!target) return conversation.send(words, { shown });
@@ -142,7 +145,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     box.focus();
   }
 
-  /** The stage is folded away, or shown. */
+  /** Hides the stage, or shows it again. */
   function fold(isFolded: boolean) {
     screen.classList.toggle('solo', isFolded);
     storeChoice(PANEL_KEY, isFolded ? 'closed' : 'open');
@@ -151,14 +154,14 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     if (isFolded) peek.leave();
   }
 
-  /** What opens large needs the stage. */
+  /** Unfolds the stage first, since large views open on it. */
   function onStage(open: () => void) {
     if (screen.classList.contains('solo')) fold(false);
     open();
   }
   const showLarge = (wanted: Wanted) => onStage(() => peek.show(wanted));
 
-  /** Without it the styled sphere stands in the middle. */
+  /** If the animated light can't start, the sphere drawn with CSS stays. */
   function openLight() {
     const hidden = () => screen.matches('.has-work, .peeking, .solo');
     try {
@@ -200,8 +203,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   fold(storedChoice(PANEL_KEY) === 'closed');
   thread.setMode('loading');
   thread.paint();
-  root.append(screen); // what is painted before this is measured only once
-  // a graphics context takes longer than everything else here, so the screen stands before it
+  root.append(screen); // added last, so that all painting before this costs one layout
+  // a graphics context takes long to create, so the screen shows first
   const whenStanding = requestIdleCallback(() => (light = openLight()), { timeout: 500 });
 
   stage.onclick = ({ target }) => {

@@ -1,6 +1,6 @@
 import type { Calls, Manager } from './routes.ts';
 
-/** The agent that the owner talks to. Asked for once; opening the screen again asks anew. */
+/** Finds the agent that the owner talks to, once each time the screen opens. */
 export function findManager(calls: Calls) {
   let manager: Manager | undefined;
   let failure: unknown;

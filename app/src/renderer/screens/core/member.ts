@@ -5,7 +5,7 @@ import type { AgentAtWork } from './routes.ts';
 export interface Member {
   id: string;
   name: string;
-  /** What follows the name, such as a job. */
+  /** The job that follows the name, if there is one. */
   part: string;
   role: string;
   avatar: string;
@@ -14,7 +14,7 @@ export interface Member {
   flash: number;
 }
 
-/** "Omar - Marketing" is a name and what it does. */
+/** Splits a name such as "Omar - Marketing" into the name and the job. */
 export function readMember({ id, fullName, role, avatar, isWorking }: AgentAtWork): Omit<Member, 'flash'> {
   const [, name = fullName, part = ''] = /^(\S.*?)\s+[-–—]\s+(\S.*)$/.exec(fullName) ?? [];
   return { id, name, part, role: roleLabel(role), avatar, isWorking };

@@ -1,4 +1,4 @@
-// Where the owner writes: a line that grows with its text.
+// The text box of the Core: one line that grows with its text.
 import { keepFields } from '../../controls/kept-fields.ts';
 import { iconEl } from '../../look/icons.ts';
 import { isComposing } from '../../shared/keys.ts';

@@ -1,4 +1,4 @@
-// What happens in the Core. Its parts tell it here; who hears it is said in `index.ts`, once all of them are made.
+// The events of the Core. Its parts raise them here; `index.ts` connects the listeners once all parts exist.
 import { listeners } from '../../shared/listeners.ts';
 import type { Card } from './board/card.ts';
 import type { Product } from './results/products.ts';
@@ -18,7 +18,7 @@ export type Mode =
   | 'hearing'
   | 'connecting';
 
-/** What is to be seen large. Its view grows out of `from`. */
+/** What the large view should show. It grows out of `from`. */
 export type Wanted =
   | { of: 'link'; address: string; from: HTMLElement }
   | { of: 'agent'; member: Member; from: HTMLElement }
@@ -36,18 +36,18 @@ export const coreNews = () => ({
   modeChanged: listeners<Mode>(),
   /** An answer has joined the conversation. */
   answered: listeners(),
-  /** The platform has taken a decision of the owner's. The work goes on in `run`, which may be the one that asked. */
+  /** The platform has accepted the owner's decision. The work goes on in `run`, which may be the run that asked. */
   decided: listeners<{ approval: Approval; yes: boolean; run: string }>(),
-  /** The agents stand elsewhere, or look different. */
+  /** The agents around the Core have moved, or look different. */
   placed: listeners(),
-  /** The owner spoke. `shown` is how it was said; a live conversation shows its words itself. */
+  /** The owner spoke. `shown` is the exact wording. A live conversation shows it by itself. */
   spoken: listeners<{ text: string; shown?: string; isLive?: boolean }>(),
-  /** The recorder hears the owner, who can't write meanwhile. */
+  /** Whether the owner is being recorded. They can't write meanwhile. */
   recording: listeners<boolean>(),
-  /** A run tells of a business system. */
+  /** A run has named a business system. */
   systemNamed: listeners(),
   /** All that belongs to this business system is done. */
   systemDone: listeners<string>(),
-  /** The conversation is left, and what belongs to it closes. */
+  /** The owner has left the conversation. Views that belong to it close. */
   left: listeners(),
 });

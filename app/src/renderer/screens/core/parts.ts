@@ -1,4 +1,4 @@
-// The parts of the Core. Each knows only those that were made before it; what happens in it is told by `news`.
+// Creates the parts of the Core. Each knows only those created before it; their events go through `news`.
 import { appInfo } from '../../shared/app-info.ts';
 import type { ScreenContext } from '../host/index.ts';
 import { openApprovals } from './approvals.ts';

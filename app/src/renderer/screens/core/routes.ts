@@ -27,7 +27,7 @@ export interface Message {
   content: string;
   run: string;
   at: number;
-  /** A passing remark, which the answer of the turn supersedes. */
+  /** A remark on the way, which the final answer replaces. */
   isNote: boolean;
 }
 
@@ -49,9 +49,9 @@ export interface Handoff {
   id: string;
   parentRun: string;
   run: string;
-  /** To whom it was given. */
+  /** The agent that it was given to. */
   who: string;
-  /** Whose run and conversation these are. */
+  /** The agent whose run and conversation these are. */
   agent: string;
   name: string;
   goal: string;
@@ -130,7 +130,7 @@ export function coreCalls(ctx: ScreenContext) {
     /** Oldest first. */
     async runEvents(agent: string, run: string): Promise<RunEvent[]> {
       const events = listIn(await get(route`/api/agents/${agent}/runs/${run}/events?limit=200`), 'events');
-      // within one millisecond the platform's own order tells, and it answers the newest first
+      // the platform answers newest first; reversing keeps the order of events of the same millisecond
       return events
         .map(readEvent)
         .reverse()
@@ -165,7 +165,7 @@ export function coreCalls(ctx: ScreenContext) {
       const answer = await get(route`/api/agents/approvals?status=pending&limit=20&lang=${ctx.lang}`);
       return (listIn(answer, 'approvals') as Approval[]).filter(({ id }) => id).slice(0, 8);
     },
-    /** Answers the run in which the work goes on, when the platform names it. */
+    /** Returns the run in which the work goes on, if the platform names it. */
     async decide(id: string, yes: boolean): Promise<string> {
       const path = route`/api/agents/approvals/${id}/${yes ? 'approve' : 'reject'}`;
       return asText(asRecord(await api('POST', path, { note: '', execute: yes })).live_run_id);
@@ -218,7 +218,7 @@ export function coreCalls(ctx: ScreenContext) {
         }));
     },
 
-    /** What was said in a recording; `transcript` as it was heard. */
+    /** Turns a recording into text. `transcript` is the exact wording. */
     async transcribe(agent: string, sound: Blob) {
       const data = new Uint8Array(await sound.arrayBuffer());
       const file = { field: 'file', name: 'voice.webm', type: sound.type, data };
@@ -226,7 +226,7 @@ export function coreCalls(ctx: ScreenContext) {
       return { text: asText(answer.text), transcript: asText(answer.transcript) };
     },
 
-    /** False when it is too late for a word to that run. */
+    /** Sends a note into a run. False if the run no longer takes any. */
     steer: async (agent: string, run: string, note: string) =>
       asRecord(await api('POST', route`/api/agents/${agent}/runs/${run}/steer`, { note })).steered === true,
   };

@@ -7,7 +7,7 @@ import type { CoreNews } from './news.ts';
 import type { AgentAtWork, Calls, RunEvent } from './routes.ts';
 import { t } from './words.ts';
 
-/** For the light. */
+/** Where an agent stands. The light draws a line to it. */
 export interface Place {
   id: string;
   x: number;
@@ -26,7 +26,7 @@ export type Team = ReturnType<typeof openTeam>;
 
 export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, wanted }: CoreNews) {
   let members: Member[] = [];
-  /** Also of those who find no place around the Core, by their ids. */
+  /** Names of all agents by id, also of those for whom there is no room around the Core. */
   let names = new Map<string, string>();
   const node = h('div.core-ring', { role: 'group', ariaLabel: t('teamTitle') });
   const count = h('span.core-count');
@@ -44,7 +44,7 @@ export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, wa
     try {
       listed = await calls.agentsAtWork();
     } catch {
-      return; // it stays as it was until the next turn
+      return; // the team stays as it was until the next poll
     }
     names = new Map(listed.map((agent) => [agent.id, readMember(agent).name]));
     members = listed.slice(0, MOST).map((agent) => {
@@ -127,12 +127,12 @@ export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, wa
     members: () => members,
     nameOf: (id: string) => names.get(id) ?? '',
     of: (id: string) => members.find((member) => member.id === id),
-    /** It takes part in what the owner asked for. */
+    /** Highlights an agent that takes part in the owner's request. */
     light(member: Member) {
       member.flash = Date.now();
       paint();
     },
-    /** Whom an event of a run tells of. */
+    /** The agent that an event of a run is about. */
     namedIn({ metadata, title, message }: RunEvent): Member | undefined {
       const action = Object(metadata.action) as Record<string, unknown>;
       const ids = [...ID_FIELDS.map((name) => metadata[name]), action.agent_id, action.target_agent_id];

@@ -1,4 +1,4 @@
-// How the Core reads what agents and the platform write: as plain lines, without signs of markup.
+// Turns texts of agents and of the platform into plain lines without markup.
 import { serverMs, type PlatformTime } from '../../shared/platform-time.ts';
 
 /** Web and e-mail addresses, which stay as they are. */
@@ -14,7 +14,7 @@ const noMarks = (text: string) =>
 
 const withoutTags = (text: string) => text.replace(ADDRESS_IN_BRACKETS, ' $1 ').replace(TAG, ' ');
 
-/** One line. */
+/** The text on one line. */
 export const plain = (text: string | undefined) =>
   noMarks(withoutTags(text ?? ''))
     .replace(/\s+/g, ' ')
@@ -32,8 +32,8 @@ export function readable(text: string | undefined) {
   return /[a-z_]+\.[a-z_]+/.test(line) ? '' : line;
 }
 
-/** A time of the platform; the present when it can't be read. */
+/** A time of the platform in milliseconds; the present if it can't be read. */
 export const at = (time: PlatformTime) => serverMs(time) || Date.now();
 
-/** As the platform takes what the owner wrote or said. */
+/** The owner's words in the form in which the platform takes them. */
 export const asSent = (words: string) => words.replace(/\r\n?/g, '\n').trim();

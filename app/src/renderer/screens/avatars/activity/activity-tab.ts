@@ -1,4 +1,4 @@
-// The editor's view of what the avatar did: its requests, or its conversations.
+// The editor's tab for what the avatar has done: visitors' requests, or its conversations.
 
 import { h } from '../../host/index.ts';
 import { buttons } from '../editor/controls.ts';
@@ -12,7 +12,7 @@ type View = keyof typeof panels;
 
 export function activityTab({ library, open, redraw }: Editor) {
   let view: View = 'requests';
-  /** Kept as long as it shows the same: a draw of the tab reads nothing again. */
+  /** Kept while it shows the same panel, so that drawing the tab again reads nothing anew. */
   let shown: { key: string; node: HTMLElement } | undefined;
   return {
     draw() {

@@ -23,7 +23,7 @@ interface Around {
   mode(): ConversationMode;
   choose(mode: ConversationMode): void;
   back(): void;
-  /** It holds from one conversation to the next. */
+  /** Shared by all conversations, so that a search goes on in the next one. */
   search: HTMLInputElement;
 }
 
@@ -34,7 +34,7 @@ export function oneConversation(
   { mode, choose, back, search }: Around,
 ) {
   const begin = ctx.newest();
-  /** As received: it is also what is saved. */
+  /** As received, since it is also what is saved as a file. */
   let detail: unknown;
   let isLoading = false;
   let hasFailed = false;

@@ -17,7 +17,7 @@ interface Entry {
   data: unknown;
   fields: unknown;
   reply: unknown;
-  /** How it went can't be told at the moment. */
+  /** The platform can't tell at the moment how it went. */
   isUnobserved: boolean;
   conversationId: string;
 }

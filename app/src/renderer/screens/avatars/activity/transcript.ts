@@ -1,9 +1,9 @@
-// A conversation as the platform keeps it: which ones a filter leaves, and what was said as plain text.
+// Reads an avatar's conversations, filters them, and writes them out as plain text.
 import { serverMs } from '../../../shared/platform-time.ts';
 import { asList, asNumber, asRecord, asText, listIn, texts } from '../../host/index.ts';
 import { t } from '../words.ts';
 
-/** What of a conversation is shown. */
+/** Whether a conversation shows what was said, or what the avatar did. */
 export type ConversationMode = 'transcript' | 'actions';
 
 export interface Conversation {
@@ -17,7 +17,7 @@ export const readConversation = (value: unknown): Conversation => {
   return { id: asText(id), status: asText(status), createdAt: asText(created_at) };
 };
 
-/** `nextPage` is 0 at the end, and where the platform names one that was read already. */
+/** `nextPage` is 0 at the end, also if the platform names a page that was read already. */
 export function readPage(answer: unknown, page: number) {
   const next = asNumber(asRecord(answer).next_page);
   return {
@@ -33,7 +33,7 @@ export const isOf = (detail: unknown, { id }: Conversation) =>
 export interface ConversationFilter {
   /** "all", or a status. */
   status: string;
-  /** Days such as "2026-05-01", where the owner is; the last one counts whole. Empty for no bound. */
+  /** Days such as "2026-05-01" in the owner's time zone. The last day is included. Empty for no limit. */
   from: string;
   to: string;
 }
@@ -77,7 +77,7 @@ export const transcriptText = (detail: unknown): string =>
     .map(({ speaker, at, content }) => `${speaker}${at && ` (${at})`}\n${content}`)
     .join('\n\n');
 
-/** What the avatar did; nothing unless the platform knows all of it. */
+/** What the avatar did. Undefined unless the platform knows all of it. */
 export function stepsOf(detail: unknown) {
   const { actions_status, actions } = asRecord(detail);
   if (actions_status !== 'complete') return undefined;

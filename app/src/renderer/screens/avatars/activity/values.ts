@@ -3,7 +3,7 @@ import { asRecord, asText, h } from '../../host/index.ts';
 import { type Child } from '../../kits/making/index.ts';
 import { t, word } from '../words.ts';
 
-/** How the platform carried it out is none of the owner's business. */
+/** Ids from the platform's own work, which tell the owner nothing. */
 const internal = ['run_id', 'agent_id', 'tool_call_id', 'correlation_id', 'provider_id'];
 
 export type Labels = Record<string, unknown>;
@@ -51,7 +51,7 @@ const shownEntries = (value: object, labels?: Labels) =>
     ]),
   );
 
-/** A list's keys are its positions; anything else is one value. */
+/** A list is shown like a record, with its positions as keys. */
 export const shownData = (data: unknown, labels?: unknown): Child =>
   isGroup(data)
     ? shownEntries(data, asRecord(labels))

@@ -15,7 +15,7 @@ interface Around {
   toggle(id: string): void;
   /** Sends the review. */
   save(one: Case): unknown;
-  /** The owner has decided about another's review. */
+  /** Called once the owner has chosen between their draft and somebody else's review. */
   settled(): void;
 }
 
@@ -124,7 +124,7 @@ function reviewForm(one: Case, around: Around): Child {
   );
 }
 
-/** Somebody else has saved a review meanwhile: the owner sees it and says whether their own draft stays. */
+/** Somebody else has saved a review meanwhile. The owner sees it and decides whether their own draft stays. */
 function staleNote(one: Case, { reviews, settled }: Around): Child {
   const { status, note, followUpAt } = one.review;
   const choice = (key: 'keepDraft' | 'discardDraft', kind: 'plain' | 'danger') =>

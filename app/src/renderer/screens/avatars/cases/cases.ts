@@ -15,12 +15,12 @@ export interface Review {
   note: string;
   /** In UTC; empty for none. */
   followUpAt: string;
-  /** A save carries the one that it began from. */
+  /** Sent with each save, so that the platform notices if there is a newer review. */
   revision: number;
 }
 
 export interface Case {
-  /** Of the conversation. */
+  /** The conversation's id. */
   id: string;
   latestAt: string;
   summary: string;
@@ -37,7 +37,7 @@ export interface Report {
   totals: { cases: number; contacts: number; failures: number; needsAttention: number };
   /** The figures are lower bounds. */
   isPartial: boolean;
-  /** Contacts kept in an older form, which the figure leaves out. */
+  /** Some contacts are in an older format, which `totals.contacts` leaves out. */
   hasLegacyContacts: boolean;
   daily: { date: string; actions: number }[];
 }
@@ -90,7 +90,7 @@ export function readReport(answer: unknown): Report {
   };
 }
 
-/** What was captured, each value under the owner's label. A nested one is written out. */
+/** The captured values with the owner's labels. A nested value becomes one text. */
 export const capturedIn = ({ captures }: Case): [label: string, text: string][] =>
   captures.flatMap(({ data, labels }) =>
     entriesOf(data, { ...Object.fromEntries(Object.keys(data).map((key) => [key, key])), ...labels }).map(
@@ -100,7 +100,7 @@ export const capturedIn = ({ captures }: Case): [label: string, text: string][] 
 
 const searched = new WeakMap<Case, string>();
 
-/** Its labels, values, summary and note, as a search compares them. */
+/** The text that a search looks through: labels, values, summary and note. */
 function searchedText(one: Case): string {
   const known = searched.get(one);
   if (known !== undefined) return known;
@@ -126,7 +126,9 @@ export function casesShown(cases: readonly Case[], query: string, filter: CaseFi
 
 export const stateWord = (status: string) => word(`a:operationsCopy.${status}`);
 
-/** One column for each label, in the order in which they come; the first capture that has one fills it. */
+/**
+ * A table file with a column for each label. If several captures of a case have the same label, the first one counts.
+ */
 export function casesCsv(cases: readonly Case[]): Blob {
   const rows = cases.map((one) => ({ one, captured: capturedIn(one) }));
   const labels = [...new Set(rows.flatMap(({ captured }) => captured.map(([label]) => label)))];
@@ -152,7 +154,7 @@ export function casesCsv(cases: readonly Case[]): Blob {
   ]);
 }
 
-/** For a local date-and-time field: the moment as the owner's clock shows it. */
+/** A time for a date-and-time field, as the owner's clock shows it. */
 export function localDateTime(time: string): string {
   const date = serverDate(time);
   if (!time || Number.isNaN(date.getTime())) return '';

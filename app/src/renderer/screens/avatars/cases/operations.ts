@@ -1,4 +1,4 @@
-// What came of an avatar's conversations: figures, the days one by one, and the cases with the owner's review of each.
+// The results of an avatar's conversations: figures, single days, and the cases with the owner's review of each.
 import { fmtDate, h, repaint } from '../../host/index.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { formatNumber } from '../../../words/figures.ts';
@@ -21,10 +21,10 @@ import { openReviews, withReview } from './reviews.ts';
 
 const periods = { 7: 'week', 30: 'month', 90: 'quarter' } as const;
 
-/** Cases that are listed at first, and with each wish for more. */
+/** How many cases are listed at first, and how many are added when the owner asks for more. */
 const PAGE = 50;
 
-/** `drafts` holds the reviews that aren't saved yet, by conversation; `onDrafts` hears of each change in it. */
+/** `drafts` holds unsaved reviews by conversation. `onDrafts` is called after each change to them. */
 export function operationsPanel(
   { ctx, routes }: Library,
   avatarId: string,
@@ -155,7 +155,7 @@ export function operationsPanel(
   };
   const rows = rowsById(list, (one: Case) => caseRow(one, around), panel);
 
-  /** The open case stays under the owner's hands, whatever their change makes of the search. */
+  /** A case that the owner is reviewing stays listed, even if it no longer matches the search. */
   const isHeld = ({ id }: Case) => id === openCase && reviews.isHeld(id);
 
   function paintCases() {

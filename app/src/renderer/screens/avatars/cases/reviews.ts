@@ -1,18 +1,18 @@
-// The owner's reviews on their way: what is typed and not saved yet, and what became of each save.
+// The owner's reviews of cases: unsaved drafts, and the outcome of each save.
 import { isSame, type ItemCopies } from '../../../controls/working-copy.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { isUnanswered, isUnsure } from '../../../shared/unanswered.ts';
 import { codeOf } from '../words.ts';
 import { passesFilter, type Case, type Report, type Review } from './cases.ts';
 
-/** Nobody knows whether an unsure one was saved. */
+/** "unsure" means that the answer was lost: the review may have been saved or not. */
 type Outcome = 'saved' | 'saveError' | 'stale' | 'unsure';
 
 interface Events {
-  /** A draft has changed, come or gone. */
+  /** A draft was added, changed or removed. */
   drafted(): void;
   saved(id: string, review: Review): void;
-  /** One was saved meanwhile. Answers it once it is read. */
+  /** Somebody else may have saved a review meanwhile. Reads the current one and returns it. */
   overtaken(id: string): Promise<Review | undefined>;
 }
 
@@ -26,7 +26,7 @@ export function openReviews(
 ) {
   const saving = new Set<string>();
   const outcomes = new Map<string, Outcome>();
-  /** What was sent last and failed: without an answer, it may have been saved. */
+  /** The last reviews that failed to be saved. One whose answer was lost may have been saved all the same. */
   const tries = new Map<string, Review>();
 
   const nowOf = (one: Case) => drafts.get(one.id) ?? one.review;
@@ -36,7 +36,7 @@ export function openReviews(
     drafted();
   }
 
-  /** What is typed while it is sent stays a draft. */
+  /** What the owner types during the save stays a draft. */
   async function save(one: Case) {
     const { id } = one;
     if (saving.has(id)) return;
@@ -58,7 +58,9 @@ export function openReviews(
     saving.delete(id);
   }
 
-  /** What has overtaken it may be an earlier try of the owner's own, whose answer was lost. */
+  /**
+   * If the platform has a newer review, it may be this owner's earlier try, whose answer was lost. Then it is replaced.
+   */
   async function sendOver(id: string, sent: Review): Promise<Review> {
     try {
       return await send(id, sent);
@@ -79,9 +81,9 @@ export function openReviews(
     save,
     isSaving: (id: string) => saving.has(id),
     outcomeOf: (id: string) => outcomes.get(id),
-    /** It has something of the owner's, or an answer that they haven't seen. */
+    /** There is a draft, a save on its way, or an outcome that the owner may not have seen. */
     isHeld: (id: string) => !!drafts.get(id) || saving.has(id) || outcomes.has(id),
-    /** The owner has seen the other review, and theirs will replace it. */
+    /** The owner has seen the other review and wants to replace it with their draft. */
     keepDraft(one: Case) {
       change(one, { revision: one.review.revision });
       outcomes.delete(one.id);
@@ -99,7 +101,7 @@ const isSameReview = (one: Review, other: Review) =>
   one.note.trim() === other.note.trim() &&
   (one.followUpAt && serverMs(one.followUpAt)) === (other.followUpAt && serverMs(other.followUpAt));
 
-/** A saved review may settle what needed attention. */
+/** Puts a saved review into the report, and counts anew how many cases need attention. */
 export function withReview(report: Report, id: string, review: Review): Report {
   const cases = report.cases.map((one) => (one.id === id ? { ...one, review } : one));
   const needsAttention = cases.filter((one) => passesFilter(one, 'needsAttention')).length;

@@ -71,7 +71,7 @@ export function dashboard(library: Library, { edit }: Acts) {
   const changed = whenDifferent();
   const pending = h('p.ns-faint', { role: 'status' });
 
-  /** The reviews that were begun, of one avatar's conversations or of all. */
+  /** Unsaved reviews of one avatar's cases, or those of all avatars. */
   const reviewsOf = (avatar = '') =>
     copiesIn<Review>((id) => ctx.host.copyOf('case', avatar + id), ctx.host.onLeave);
   const allReviews = reviewsOf();
@@ -89,7 +89,7 @@ export function dashboard(library: Library, { edit }: Acts) {
   function choose(id: string, view: WorkView) {
     chosen = { id, view };
     paint();
-    // on a slow way there more cards would come, and the work move on
+    // while more cards are still to come, they would push the target of a smooth scroll away
     const isWhole = cards.childElementCount >= shown().length;
     const behavior = isWhole && !prefersStillness() ? 'smooth' : 'instant';
     requestAnimationFrame(() => workspace.scrollIntoView({ block: 'start', behavior }));
@@ -219,7 +219,7 @@ export function dashboard(library: Library, { edit }: Acts) {
 
   return {
     node: h('.ns-stack', head, pending, filters, none, cards, add, workspace),
-    /** Reads the figures again only when there are other avatars, or a newer one. */
+    /** Reads the figures again only if an avatar was added, removed or saved. */
     update() {
       const now = identityOf(memory.avatars);
       if (now !== identity) {

@@ -12,7 +12,7 @@ export interface Figures {
   leads: unknown;
   active: number;
   needsAttention: number;
-  /** The calls are a lower bound, and so are the leads. */
+  /** There are more calls, or more leads, than the figures say. */
   hasMoreCalls: boolean;
   hasMoreLeads: boolean;
 }
@@ -20,7 +20,7 @@ export interface Figures {
 export interface Overview {
   figures: Map<string, Figures>;
   sampledAt: string;
-  /** "partial" and "unavailable" are told. */
+  /** How complete the provider's figures are. "partial" and "unavailable" are shown to the owner. */
   provider: string;
 }
 
@@ -54,7 +54,7 @@ export function figureText(value: unknown, isBound = false): string {
   return isBound ? `${t('a:dashboardCopy.atLeast')} ${formatNumber(value)}` : formatNumber(value);
 }
 
-/** The figures are read again when it changes: an avatar came, went or was saved. */
+/** Changes whenever an avatar is added, removed or saved. The figures are then read again. */
 export const identityOf = (avatars: readonly Avatar[]) =>
   avatars
     .map(({ id, revision }) => `${id}:${revision}`)

@@ -17,7 +17,7 @@ const personas = [
   ['mira', 'Mira'],
 ] as const;
 
-/** The path of a character's picture; the first one's for an unknown id. */
+/** The path of a character's picture. An unknown id gets the picture of the first character. */
 export const personaImage = (id: string) =>
   `/rivedo-personas/${personas.some(([known]) => known === id) ? id : 'sam'}.jpg`;
 

@@ -1,4 +1,4 @@
-// What the avatar is told, what it knows, and its first words.
+// The tab for the avatar's instructions, knowledge, greeting and language.
 import { field } from '../../kits/making/index.ts';
 import { t } from '../words.ts';
 import { languageChoice, textBox } from './controls.ts';

@@ -1,11 +1,11 @@
-// The controls of a configuration. Each is named by its field's path, so that a refusal can lead to it.
+// Form controls for a configuration. Each is named by its field's path, so that a refusal can point to it.
 import { languageOf } from '../../../../shared/languages.ts';
 import { asText, h } from '../../host/index.ts';
 import { append, input, select, textarea, type Child } from '../../kits/making/index.ts';
 import type { Props } from '../../../shared/h.ts';
 import { languages } from '../languages.ts';
 
-/** With `rows` it has several lines. */
+/** A text field. With `rows` it has several lines. */
 export function textBox(
   name: string,
   value: unknown,
@@ -58,7 +58,7 @@ export const languageChoice = (value: unknown, onChoice: (code: string) => unkno
     { disabled },
   );
 
-/** One of a few, as buttons. */
+/** A choice between a few values, as buttons. */
 export const buttons = <Value extends string>(
   name: string,
   options: [value: Value, label: string][],
@@ -100,11 +100,11 @@ export function check(
   return h('label.av-check', box, h('span', label, hint && h('span.ns-faint', hint)));
 }
 
-/** Several controls, or none that a label could name, under one heading. */
+/** Controls under one heading, where a label for a single control doesn't fit. */
 export const group = (name: string, ...children: Child[]) =>
   h('.field', { role: 'group', ariaLabel: name }, h('span', name), children);
 
-/** A part that folds. Its key keeps it open when the tab is drawn again. */
+/** A part that folds. Its `key` keeps it open when the tab is drawn again. */
 export const fold = (key: string, title: string, isOpen: boolean, ...children: Child[]) =>
   h(
     'details.av-fold',
@@ -113,7 +113,7 @@ export const fold = (key: string, title: string, isOpen: boolean, ...children: C
     append(h('.ns-stack'), ...children),
   );
 
-/** While something is read. */
+/** Shown while something loads. */
 export const waiting = (text: string) => h('p.load-note', { role: 'status' }, h('span.spinner'), text);
 
 export const hint = (text: Child) => h('p.ns-faint', text);

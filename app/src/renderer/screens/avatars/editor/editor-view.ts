@@ -21,7 +21,7 @@ import { reviewTab } from './review.ts';
 
 interface TabView {
   draw(): Child;
-  /** While it stands, after a change elsewhere. */
+  /** Called while the tab is shown, after a change elsewhere. */
   update?(): unknown;
 }
 
@@ -48,7 +48,7 @@ const tabLabel = (tab: TabKey): string =>
     review: t('a:operationsCopy.review'),
   })[tab];
 
-/** One for each avatar that is opened: what its tabs have loaded goes with it. */
+/** Each opened avatar gets a new view, so that nothing that the tabs of another one have loaded stays. */
 export function editorView(editor: Editor, openMinutes: () => unknown) {
   const { ctx, open, library } = editor;
   const { memory } = library;
@@ -180,7 +180,7 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
     ctx.setPlace(`${editor.name() || t('a:avatarCopy.new')} · ${tabLabel(tab)}`);
   }
 
-  /** A refusal leads to its field; the first one takes the focus once. */
+  /** Marks the fields that a refusal is about. The first one gets the focus, once. */
   function mark() {
     const { problem, tab, isBusy } = open();
     const fields = problem?.fields ?? [];
@@ -202,7 +202,7 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
     });
   }
 
-  /** A disabled group throws the focus away, so it is given back when the work is over. */
+  /** Selects the control that gets the focus back after an action: disabled fields lose it. */
   let worked: string | undefined;
   function rest(isBusy: boolean) {
     if (isBusy === body.disabled) return;

@@ -1,4 +1,4 @@
-// The avatar being edited: what the owner changes, and all that is sent of it. It has no view.
+// The avatar being edited: the owner's changes, and how it is saved, published, paused and duplicated. No view.
 import { asText } from '../../host/index.ts';
 import { endCopies, openCopy } from '../../../controls/working-copy.ts';
 import { fieldTab, isRivedo, isSameConfig, type TabKey } from '../config.ts';
@@ -11,7 +11,7 @@ import { avatarSaving, follow } from './saving.ts';
 
 export type Editor = ReturnType<typeof makeEditor>;
 
-/** The field that a refusal of the platform's is about. */
+/** The field that each of the platform's refusals is about. */
 const fieldOfCode: Record<string, string> = {
   instructions_required: 'instructions',
   origins_required: 'allowed_origins',
@@ -30,7 +30,7 @@ const fieldOfCode: Record<string, string> = {
 export function makeEditor(library: Library) {
   const { ctx, routes, memory } = library;
   const { accept, persist } = avatarSaving(library);
-  /** Only while an avatar is open. */
+  /** Only to be called while an avatar is open. */
   const open = () => memory.open!;
   const config = () => open().avatar.config;
   function paint() {
@@ -38,7 +38,7 @@ export function makeEditor(library: Library) {
     memory.paint();
   }
 
-  /** A first save gives the avatar its id, and with it a copy of its own. */
+  /** Keeps unsaved changes in a working copy. The first save gives the avatar an id, and with it a new copy. */
   function keep(of: OpenAvatar) {
     const { copyOf } = ctx.host;
     const place = copyOf('avatar', of.avatar.id, addressOf(of.avatar));
@@ -82,7 +82,7 @@ export function makeEditor(library: Library) {
     if (fields[0]) of.tab = fieldTab(fields[0])!;
   }
 
-  /** One at a time: the tab, its controls and the way out rest meanwhile. */
+  /** Runs one action at a time. The tab, its controls and the close button are disabled meanwhile. */
   async function act(work: (of: OpenAvatar) => Promise<unknown>) {
     const of = open();
     if (of.isBusy) return;
@@ -135,7 +135,7 @@ export function makeEditor(library: Library) {
       if (memory.open === of) openAvatar(copy);
     });
 
-  // whose version stays, after a save from elsewhere
+  // when the avatar was saved elsewhere
 
   library.onList((avatars) => {
     const of = memory.open;
@@ -163,7 +163,7 @@ export function makeEditor(library: Library) {
     await save();
   }
 
-  // coming and going
+  // opening and closing
 
   function openAvatar(row?: Avatar) {
     memory.open = openedAvatar(ctx.host.copyOf, row);
@@ -181,7 +181,7 @@ export function makeEditor(library: Library) {
       );
       if (!isSure) return;
       of.voiceCopy.end();
-      endCopies(ctx.host.copyOf('avatar copy', of.avatar.id)); // the name for a duplicate
+      endCopies(ctx.host.copyOf('avatar copy', of.avatar.id)); // the name typed for a duplicate
     }
     of.copy.end();
     memory.open = undefined;
@@ -197,7 +197,7 @@ export function makeEditor(library: Library) {
     paint,
     redraw,
     change,
-    /** Several fields at once, and the tab anew. */
+    /** Changes several fields and redraws the tab. */
     changeAll(values: Config) {
       const { avatar } = open();
       open().avatar = { ...avatar, config: { ...avatar.config, ...values } };
@@ -214,7 +214,7 @@ export function makeEditor(library: Library) {
     isDirty: () => isDirty(),
     isUnpublished,
     isRivedo: () => isRivedo(config()),
-    /** The provider has made the face. */
+    /** The provider has made the face, so the appearance can't change any more. */
     isLocked: () => !!open().avatar.runtime.faceId,
     name: () => asText(config().name),
     fail(failure: unknown) {
@@ -236,7 +236,7 @@ export function makeEditor(library: Library) {
     duplicate,
     takeNewer,
     saveOverNewer,
-    /** As the platform has it, once the owner has discarded what they had begun. */
+    /** Returns to the configuration that the platform has. */
     discard() {
       const of = open();
       of.copy.end();

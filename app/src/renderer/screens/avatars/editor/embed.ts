@@ -1,4 +1,4 @@
-// Where visitors may meet the avatar and for how long, and the texts to paste there.
+// The tab for websites: which of them may show the avatar, how long calls may be, and the code to paste there.
 import { asNumber, h } from '../../host/index.ts';
 import { button, field, icon } from '../../kits/making/index.ts';
 import { linesOf } from '../config.ts';

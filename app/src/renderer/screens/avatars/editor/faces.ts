@@ -146,7 +146,7 @@ export function facePicker(editor: Editor) {
     if (ctx.alive) repaint(section, content);
   }
 
-  /** The pages that have come stay when the tab is drawn again. */
+  /** Drawing the tab again keeps the pages that are loaded. */
   return () => {
     if (!faces.state.page && library.memory.isConnected) void faces.load(1);
     else paint();

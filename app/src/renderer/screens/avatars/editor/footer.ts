@@ -1,4 +1,4 @@
-// At the foot of the editor: how the last action went, what keeps the avatar from its visitors, and the actions.
+// The foot of the editor: the result of the last action, what still prevents publishing, and the buttons.
 import { h } from '../../host/index.ts';
 import { button, icon, livePart, type Child } from '../../kits/making/index.ts';
 import { openedOutside, site } from '../site.ts';

@@ -1,4 +1,4 @@
-// What an avatar may do in a call besides talking, and what keeps that from being published.
+// What an avatar may do in a call besides talking, and what must be right before that can be published.
 import { asList, asRecord, asText } from '../../host/index.ts';
 import type { Config } from '../records.ts';
 
@@ -26,7 +26,7 @@ export interface CaptureField {
 export const MOST_FIELDS = 20;
 const MOST_DOMAINS = 20;
 
-/** The whole block: what the owner has never set has its usual value. */
+/** All interaction settings, with defaults for those that the owner has never set. */
 export const interactionBlock = (value: unknown): Config => ({
   canvas_enabled: false,
   canvas_components: ['question', 'input', 'text', 'calendar', 'chart', 'alert'],
@@ -58,14 +58,14 @@ const isPublicHost = (name: string) => HOST.test(name) && !/\.(local|localhost|i
 function isBookingLink(text: string): boolean {
   if (!URL.canParse(text)) return false;
   const { protocol, hostname, username, password, port } = new URL(text);
-  // the parser drops ":443", which was typed all the same
+  // the parser drops ":443", so a typed port is looked for in the text
   const hasPort = !!port || /^https:\/\/[^/?#]*:\d*(?:[/?#]|$)/i.test(text.trim());
   return (
     protocol === 'https:' && !username && !password && !hasPort && /^(.+\.)?calendly\.com$/.test(hostname)
   );
 }
 
-/** The first thing that is missing or wrong, with the field to go to. Parts that are off are not looked at. */
+/** The first thing that is missing or wrong, with its field. Parts that are switched off aren't checked. */
 export function interactionIssue(value: unknown): { code: string; field: string } | undefined {
   if (!value) return undefined;
   const block = interactionBlock(value);

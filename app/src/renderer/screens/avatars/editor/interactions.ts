@@ -26,7 +26,7 @@ const readAgent = (value: unknown): Agent => {
 
 export function interactionsTab(editor: Editor) {
   const { ctx, config, change, open, routes } = editor;
-  /** Asked for once, when the tab is first seen. */
+  /** Read once, when the tab is first shown. */
   let agents: Agent[] | 'asked' | 'failed' | undefined;
   const agentCard = h('section.ns-card.ns-stack');
 
@@ -34,7 +34,7 @@ export function interactionsTab(editor: Editor) {
   const set = (key: string, value: unknown, isDrawn = false) =>
     change('interaction', { ...block(), [key]: value }, { isDrawn });
 
-  /** Under the control that a refusal is about. */
+  /** The message below a control that a refusal is about. */
   function issueLine(name: string) {
     const { problem } = open();
     if (!problem?.fields.includes(`interaction.${name}`)) return null;
@@ -109,7 +109,7 @@ export function interactionsTab(editor: Editor) {
 
   function capture() {
     const now = block();
-    /** Read at each press: what is typed draws nothing anew. */
+    /** Read anew at each press, since typing doesn't redraw the list. */
     const fieldsNow = () => asList(block().capture_fields) as CaptureField[];
     const fields = fieldsNow();
     const card = [

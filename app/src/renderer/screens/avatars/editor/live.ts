@@ -1,4 +1,4 @@
-// The live test: a call with the published avatar in a window of its own, or what still keeps it from one.
+// The live test: a call with the published avatar in a window of its own, or the reason why it can't start yet.
 import { h } from '../../host/index.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { button, errorText, icon } from '../../kits/making/index.ts';
@@ -21,7 +21,7 @@ export interface LiveFacts {
   isOriginBlocked: boolean;
 }
 
-/** The first thing that keeps the avatar from being called; nothing when it is ready. */
+/** The first reason why the avatar can't be called; undefined if it is ready. */
 export function liveBlock(facts: LiveFacts): AvatarWord | undefined {
   const { isRivedo, isConnected, status, hasDeployment, isChanged, isOriginBlocked } = facts;
   if (!isConnected) return 'a:avatarCopy.connection_required';
@@ -49,7 +49,10 @@ export function liveTab(editor: Editor) {
     isOriginBlocked: !!origins.length && !origins.includes(origin),
   });
 
-  /** Busy until the window has loaded: calls cost minutes. */
+  /**
+   * The button is busy until the window has loaded, so that a second press doesn't start a second call, which costs
+   * minutes.
+   */
   async function call() {
     try {
       await qv2.create.avatarLive(linkTo(ctx, sharing.url) || `/avatar/${encodeURIComponent(id)}`);

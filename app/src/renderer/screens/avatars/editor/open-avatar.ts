@@ -10,36 +10,36 @@ import type { AvatarWord } from '../words.ts';
 export interface Problem {
   code: string;
   failure?: unknown;
-  /** Those to be marked. */
+  /** Paths of the fields to mark. */
   fields: string[];
-  /** The first of them has had the focus. */
+  /** The first of these fields has had the focus. */
   isShown?: boolean;
 }
 
 export type VoiceStage = '' | 'voiceSaving' | 'voiceSending';
 
 export interface OpenAvatar {
-  /** Its configuration is the owner's draft. */
+  /** Its configuration includes the owner's unsaved changes. */
   avatar: Avatar;
-  /** As the platform has it. */
+  /** The configuration that the platform has. */
   saved: Config;
-  /** Of its configuration, until that is saved or given up. */
+  /** Keeps the configuration until it is saved or discarded. */
   copy: WorkingCopy<Config>;
-  /** Of what a new voice is called: its recording stays in this window alone, and needs the owner's consent each time. */
+  /** Keeps the name of a new voice. The recording stays in this window, and needs the owner's consent each time. */
   voiceCopy: WorkingCopy<Pick<Recording, 'name'>>;
   tab: TabKey;
   isBusy: boolean;
   notice?: AvatarWord;
   problem?: Problem;
-  /** It was saved elsewhere meanwhile; the owner says whose version stays. */
+  /** The version that was saved elsewhere meanwhile. The owner decides which one stays. */
   newer?: Avatar;
-  /** A first save whose answer never came, and the avatars that were there before it. */
+  /** Set if the answer to the first save was lost: what was sent, and the ids of the avatars before it. */
   lost?: { sent: Config; known: string[] };
   recording: Recording;
   attempt?: Attempt;
   voice: { code: string; failure?: unknown; stage: VoiceStage; notice?: AvatarWord };
   isUploadingPicture: boolean;
-  /** Moves on whenever the tab has to be drawn anew. */
+  /** Counts up whenever the tab has to be drawn anew. */
   drawing: number;
 }
 

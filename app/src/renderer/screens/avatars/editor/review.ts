@@ -1,4 +1,4 @@
-// Before the avatar goes out: is it ready, what differs from the published one, what happened to it, and a copy of it.
+// The tab before publishing: a readiness check, the changes since the published version, the history, and duplicating.
 import { openCopy } from '../../../controls/working-copy.ts';
 import { asList, asNumber, asRecord, asText, fmtDate, h, listIn } from '../../host/index.ts';
 import { button, field, icon, input, type Child } from '../../kits/making/index.ts';
@@ -60,13 +60,13 @@ export function reviewTab(editor: Editor) {
   const { ctx, open, config, routes, redraw } = editor;
   const begin = ctx.newest();
   let history: { events: Event[]; isPartial: boolean } | 'failed' | undefined;
-  /** The revision that the history was asked for. */
+  /** The revision for which the history was requested. */
   let askedFor = 0;
   let isChecking = false;
-  /** Counts only for the very configuration that was checked. */
+  /** The configuration that passed the check. After any change the result no longer counts. */
   let ready: Config | undefined;
   const usualName = () => `${editor.name()} — ${t('a:operationsCopy.draft')}`;
-  /** Of a copy's name. */
+  /** Keeps the name typed for a duplicate. */
   const begun = openCopy<{ name?: string }>(
     ctx.host.copyOf('avatar copy', open().avatar.id, addressOf(open().avatar)),
     {},

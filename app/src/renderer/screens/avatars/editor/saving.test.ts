@@ -9,7 +9,7 @@ const opened = (row?: Avatar) =>
 const settleWrite = vi.fn(async () => {});
 vi.stubGlobal('qv2', { settleWrite });
 
-/** A platform that keeps avatars. `next` is what becomes of the next write. */
+/** A stand-in for the platform, with avatars. `next` is the outcome of the next write. */
 function shelf(...stored: Avatar[]) {
   let next: 'answered' | 'lost' | 'stale' = 'answered';
   const write = async (avatar: Avatar) => {

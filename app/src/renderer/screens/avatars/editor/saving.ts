@@ -1,4 +1,5 @@
-// Saving an avatar: it is made once, never over a newer version, and what the owner changes meanwhile stays theirs.
+// Saves an avatar. It is never created twice, never replaces a newer version, and keeps what the owner changes
+// meanwhile.
 import { qv2 } from '../../../shared/qv2.ts';
 import { changedFields, cleaned, holds, isRivedo, linesOf, rebased, same } from '../config.ts';
 import type { Library } from '../library.ts';
@@ -13,8 +14,8 @@ type Shelf = Pick<Library, 'put' | 'reload' | 'rowOf' | 'whenFresh'> & {
 };
 
 /**
- * One that was saved elsewhere: what the owner hasn't changed follows. Answers false where both have changed the same, which
- * is for the owner to decide.
+ * Merges a version that was saved elsewhere into the open avatar. Returns false if both have changed the same field:
+ * then the owner decides.
  */
 export function follow(of: OpenAvatar, newer: Avatar): boolean {
   const { config } = of.avatar;
@@ -34,8 +35,7 @@ export function avatarSaving(library: Shelf) {
   const { memory, routes } = library;
 
   /**
-   * Takes an avatar as the platform has saved it. What the owner has changed since `base` was sent stays, and stays
-   * unsaved.
+   * Takes over an avatar as the platform has saved it. What the owner has changed since `base` was sent stays, unsaved.
    */
   function accept(of: OpenAvatar, saved: Avatar, base: Config) {
     of.avatar = { ...saved, config: rebased(of.avatar.config, base, saved.config) };
@@ -52,16 +52,19 @@ export function avatarSaving(library: Shelf) {
       if (codeOf(failure) !== 'stale_revision') throw failure;
       await library.reload();
       const newer = library.rowOf(id);
-      // an earlier save of ours, whose answer was lost
+      // the newer version is our own earlier save, whose answer was lost
       if (newer && holds(newer.config, sent)) return newer;
       of.attempt = undefined;
-      // what goes live is what the owner has seen
+      // the owner must see the merged version before it is published
       if (!newer || !follow(of, newer) || isPublishing) throw failure;
       return routes.save(id, cleaned(of.avatar.config), newer.revision);
     }
   }
 
-  /** A save whose answer was lost may have made the avatar; it must not be made twice. */
+  /**
+   * Creates the avatar. If the answer to an earlier try was lost, the avatar may exist already, so it is looked for
+   * first.
+   */
   async function saveFirst(of: OpenAvatar, sent: Config): Promise<Avatar> {
     const { lost } = of;
     if (lost) {
@@ -89,7 +92,7 @@ export function avatarSaving(library: Shelf) {
     const sent = cleaned(draft);
     const issue = isPublishing && !isRivedo(sent) && interactionIssue(sent.interaction);
     if (issue) throw new Issue(issue.code, [issue.field]);
-    // blank lines alone would turn a restriction into "every website"
+    // a list of blank lines would become an empty list, which allows every website
     if (linesOf(draft.allowed_origins).length && !linesOf(sent.allowed_origins).length)
       throw new Issue('origins_required');
     await library.whenFresh();

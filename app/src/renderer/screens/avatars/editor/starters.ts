@@ -6,7 +6,7 @@ export const starterKinds = ['sales', 'support', 'training'] as const;
 export type StarterKind = (typeof starterKinds)[number];
 
 interface Starter {
-  /** Every other language takes the English ones. */
+  /** All languages but Hebrew use the English text. */
   instructions: Record<'en' | 'he', string>;
   names: Record<AvatarLanguage, string>;
   greetings: Record<AvatarLanguage, string>;

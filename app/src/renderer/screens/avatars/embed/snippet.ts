@@ -14,7 +14,7 @@ export interface Embedded {
 
 export const isDeploymentId = (id: string) => /^[\w-]{1,100}$/.test(id);
 
-/** What an avatar gives away, as it was published. Nothing while it has no place in a website. */
+/** What a website needs to show an avatar, as published. Undefined if the avatar can't be embedded. */
 export function embeddedAvatar({ sharing, runtime }: Avatar): Embedded | undefined {
   const isShared = sharing.status === 'ready' || sharing.status === 'origin_restricted';
   if (!isShared || !isDeploymentId(sharing.embedId)) return undefined;
@@ -22,7 +22,7 @@ export function embeddedAvatar({ sharing, runtime }: Avatar): Embedded | undefin
   return { deploymentId: embedId, language, experience, poster: runtime.poster };
 }
 
-/** JSON that can stand within a script: no text in it can end that. */
+/** JSON for use inside a script tag: no text in it can close the tag. */
 const scriptJson = (value: unknown) =>
   JSON.stringify(value).replace(
     /[<>\u2028\u2029]/g,
@@ -42,7 +42,7 @@ export function playerSize(experience: Config = {}) {
   return { height, width: Math.round(height * (shapes[asText(experience.aspect_ratio)] ?? 16 / 9)) };
 }
 
-/** `script` is the address of the player's own script. Empty for an id that can't be one. */
+/** The snippet for any website. `script` is the address of the player's own script. Empty if the id isn't valid. */
 export function embedCode(
   { deploymentId, language = 'en', experience, poster = '' }: Embedded,
   script: string,
@@ -70,7 +70,7 @@ export function embedCode(
   ].join('\n');
 }
 
-/** For the platform's app builder, which has the component. */
+/** The code for apps made with the platform's app builder, which has this component. */
 export function componentCode({ deploymentId, language = 'en', experience, poster = '' }: Embedded): string {
   if (!isDeploymentId(deploymentId)) return '';
   const json = (value: unknown) => JSON.stringify(value).replaceAll('<', '\\u003c');

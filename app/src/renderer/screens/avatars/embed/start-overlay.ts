@@ -1,8 +1,8 @@
-// Runs on the owner's website, never in the app: the snippet carries it as a text that is built by itself. So it imports
-// nothing, and knows only what it is given.
+// This code runs on the owner's website, never in the app: the snippet contains it as text. So it imports nothing, and
+// uses only its parameters.
 
 interface Player extends HTMLElement {
-  /** There once the player's own script has loaded. */
+  /** Exists once the player's own script has loaded. */
   startConversation?(): unknown;
 }
 
@@ -15,7 +15,7 @@ interface Settings {
   visual_disclosure?: unknown;
 }
 
-/** Lays a start button and a notice over the player until a call begins. Answers what takes them away. */
+/** Lays a start button and a notice over the player until a call begins. Returns a function that removes them. */
 export function attachAvatarStart(
   player: Player,
   settings: Settings,
@@ -84,7 +84,7 @@ export function attachAvatarStart(
       try {
         answer = await beforeStart();
       } catch {
-        // a hook that fails keeps nobody from talking
+        // a failing hook must not prevent the call
       }
       if (isRemoved) return;
       if (answer === false) {

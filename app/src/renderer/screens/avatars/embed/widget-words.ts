@@ -24,7 +24,7 @@ export function widgetWords(language: string) {
 
 type WidgetWords = ReturnType<typeof widgetWords>;
 
-/** Without settings the words alone; what a setting leaves empty is said in the avatar's language. */
+/** Without settings, the words alone. Empty settings are filled with the words of the avatar's language. */
 export function customization(words: WidgetWords, experience?: Config): Config {
   if (!experience) return words;
   const told = (key: string) => asText(experience[key]);
@@ -53,7 +53,7 @@ export function customization(words: WidgetWords, experience?: Config): Config {
   };
 }
 
-/** What stands in the middle of the player before a call: its button and the notice under it. */
+/** The texts in the middle of the player before a call: its button, and the notice below it. */
 export function startWords(language: string, settings: unknown) {
   const { words } = avatarLocale(language);
   const { start_label, visual_disclosure } = asRecord(settings);

@@ -16,7 +16,7 @@ export interface Minutes {
   isManaged: boolean;
   balance: Balance;
   currency: string;
-  /** By the month. */
+  /** Monthly packages. */
   packages: { id: string; minutes: number; cents: number }[];
   topup: { minutes: number; cents: number };
   canBuy: boolean;

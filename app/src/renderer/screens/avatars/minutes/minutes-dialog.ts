@@ -19,7 +19,7 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
   let hasFailed = false;
   let hasOpened = false;
   const part = partOf(ctx.host);
-  /** Of "topup", "portal", or a package's id. */
+  /** Opens the payment pages. Each has a key: "topup", "portal", or a package's id. */
   const payment = paymentPage(part.ctx, 'avatar minutes', {
     changed: () => paint(),
     opened: () => void (hasOpened = true),
@@ -35,7 +35,7 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
     paint();
   }
 
-  /** An address that is missing or was not opened is a failure too. */
+  /** Opens the page whose address `ask` returns. A missing address, or one that didn't open, counts as a failure. */
   const leadTo = (what: string, ask: () => Promise<string>) => () => {
     hasFailed = hasOpened = false;
     return payment.open(what, ask, async (address) => {

@@ -1,5 +1,5 @@
-// A personal voice is made in two steps: the avatar is saved, then the recording is sent for that very revision. An answer
-// that was lost makes no second voice: the same recording goes out with the same request.
+// Makes a personal voice in two steps: saves the avatar, then sends the recording for that revision. After a lost
+// answer the same recording is sent with the same request id, which makes no second voice.
 import type { Editor } from '../editor/editor.ts';
 import { codeOf } from '../words.ts';
 import { noRecording, recordingIssue } from './recording.ts';

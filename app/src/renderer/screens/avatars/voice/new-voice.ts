@@ -1,4 +1,4 @@
-// A new voice from a recording on this computer, or from a part of it.
+// The form for a new voice, made from a recording on this computer or from a part of it.
 import { fill, h, repaint } from '../../host/index.ts';
 import {
   button,
@@ -55,7 +55,7 @@ export function newVoiceForm(editor: Editor) {
     paint();
   }
 
-  /** Its length decides whether a part has to be chosen. */
+  /** Finds the length of a recording. If it is too long, a part has to be chosen. */
   async function measure(file: File) {
     played = file;
     if (address) URL.revokeObjectURL(address);

@@ -1,5 +1,5 @@
-// The provider prepares a personal voice for a while. As long as the editor shows an avatar that was saved with one, this
-// asks how far it is: often at first, then more seldom, for ten minutes.
+// The provider takes a while to prepare a personal voice. While the editor shows an avatar that was saved with one,
+// this asks how far it is: often at first, then more seldom, for ten minutes.
 import { asRecord, asText, partOf } from '../../host/index.ts';
 import type { Editor } from '../editor/editor.ts';
 
@@ -22,7 +22,7 @@ const states: Record<string, VoiceState> = {
 export const voiceState = (word: string): VoiceState =>
   Object.hasOwn(states, word) ? states[word]! : 'unavailable';
 
-/** In milliseconds, after so many checks; nothing once the time is up. */
+/** Milliseconds until the next check, after `checks` of them; undefined once the time is up. */
 export const nextCheck = (checks: number, sinceStart: number): number | undefined =>
   sinceStart >= WINDOW ? undefined : WAITS[Math.min(checks, WAITS.length) - 1];
 
@@ -33,7 +33,7 @@ export interface Observed {
   status: string;
   name: string;
   createdAt: string;
-  /** Of the last good answer. */
+  /** When the last good answer came. */
   checkedAt?: number;
   hasFailed: boolean;
   isChecking: boolean;
@@ -48,7 +48,7 @@ export function watchPreparation(editor: Editor) {
   let key = '';
   let current: ReturnType<typeof observe> | undefined;
 
-  /** Which voice is followed: the one that was saved with the avatar, not one that is only chosen. */
+  /** Follows the voice that was saved with the avatar, not one that is only chosen. */
   function sync() {
     const { avatar, saved } = memory.open ?? {};
     const voiceId = avatar?.config.source === 'image' ? asText(avatar.config.voice_id) : '';
@@ -80,7 +80,7 @@ export function watchPreparation(editor: Editor) {
       if (observed.isChecking) return;
       observed.isChecking = true;
       checks++;
-      life.later(0, editor.paint); // the first check begins within a paint
+      life.later(0, editor.paint); // painted later, since the first check begins during a paint
       try {
         const answer = asRecord(await routes.voice(avatarId));
         if (life.signal.aborted) return;
@@ -97,7 +97,7 @@ export function watchPreparation(editor: Editor) {
         });
         if (observed.state === 'ready' && memory.open?.problem?.code === 'voice_not_ready')
           editor.clearProblem();
-        // it said that the voice is being prepared
+        // the notice said that the voice is being prepared
         if (observed.state !== 'pending' && memory.open) memory.open.voice.notice = undefined;
       } catch {
         if (life.signal.aborted) return;
@@ -131,9 +131,9 @@ export function watchPreparation(editor: Editor) {
   return {
     sync,
     observed,
-    /** By hand. */
+    /** Checks at once, when the owner asks for it. */
     recheck: () => current?.recheck(),
-    /** Until then the avatar can't be published. */
+    /** The voice isn't ready yet, and the avatar can't be published without it. */
     isAwaited() {
       const { recording, avatar } = memory.open!;
       const seen = observed();

@@ -7,9 +7,12 @@ export interface Recording {
   file?: File;
   name: string;
   hasConsent: boolean;
-  /** Names one voice at the provider: sent again with it, a recording makes no second voice. Empty without a file. */
+  /**
+   * Id of the request to make a voice. A recording sent again with the same id makes no second voice. Empty without a
+   * file.
+   */
   requestId: string;
-  /** Nothing for the whole recording. */
+  /** The part to use; undefined for the whole recording. */
   segment?: Segment;
   /** In seconds; 0 while unknown. */
   duration: number;
@@ -25,14 +28,14 @@ export const noRecording: Recording = {
   isBroken: false,
 };
 
-/** What was saved for one request, so that it is sent again as it was. */
+/** The avatar and revision that were saved for one request, so that the request can be repeated unchanged. */
 export interface Attempt {
   requestId: string;
   id: string;
   revision: number;
 }
 
-/** Each file needs its own consent, and each other file, name or part is another voice. */
+/** A new file needs a new consent. Another file, name or part makes another voice, and so gets a new request id. */
 export function withChange(recording: Recording, change: Partial<Recording>): Recording {
   const isNewFile = 'file' in change && change.file !== recording.file;
   const next = {
@@ -50,7 +53,7 @@ export function withChange(recording: Recording, change: Partial<Recording>): Re
 export const isTooShort = ({ duration }: Pick<Recording, 'duration'>) =>
   duration > 0 && duration < SHORTEST_SAMPLE;
 
-/** The code of what keeps it from becoming a voice; empty when nothing does. */
+/** The code of the first thing that is missing or wrong; empty if there is none. */
 export function recordingIssue({ file, name, hasConsent, segment, duration, isBroken }: Recording): string {
   if (!name.trim()) return 'voice_name_required';
   if (!hasConsent) return 'voice_consent_required';

@@ -13,7 +13,7 @@ interface Voice {
   id: string;
   name: string;
   isOwn: boolean;
-  /** "completed", "error", or whatever means that it is still being prepared. */
+  /** "completed" or "error". Anything else means that the voice is still being prepared. */
   status: string;
   sample: string;
 }
@@ -44,7 +44,7 @@ export function voiceList(editor: Editor, preparation: Preparation, onChoice: ()
     paint,
   );
 
-  /** The voice that is being followed is known better than the list knows it. */
+  /** `preparation` knows the state of the avatar's own voice better than the list. */
   function statusOf({ id, isOwn, status }: Voice) {
     const seen = preparation.observed();
     if (!isOwn || !seen || seen.voiceId !== id || seen.hasFailed) return status;
@@ -159,7 +159,7 @@ export function voiceList(editor: Editor, preparation: Preparation, onChoice: ()
   return {
     nameOf: (id: string) => voices.state.items.find((voice) => voice.id === id)?.name ?? '',
     draw() {
-      // a voice that was made just now is in no page yet
+      // a voice that was just made isn't in the loaded pages, so they are read again
       const isOther =
         config().voice_id !== known &&
         !!config().voice_id &&

@@ -87,7 +87,7 @@ export function voiceSection(editor: Editor, preparation: Preparation) {
           : note(t('a:avatarCopy.connection_required'), 'warn'),
       );
     },
-    /** While the tab stands: what is known of the voice may have changed, or what the form needs. */
+    /** Called while the tab is shown: the state of the voice may have changed, or what the form depends on. */
     update() {
       seen(preparation.observed(), () => {
         paint();

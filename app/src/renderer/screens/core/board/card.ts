@@ -1,13 +1,13 @@
-// One piece of work that an agent of the request was given, and how it reads.
+// A card is one piece of work that an agent was given for the owner's request. Here are also the words for its state.
 import type { Approval, Handoff } from '../routes.ts';
 import type { Made } from '../results/addresses.ts';
 import type { Member } from '../member.ts';
 import { t, words } from '../words.ts';
 
 export interface Card extends Handoff {
-  /** In which they came. */
+  /** Its number among the cards, in order of arrival. */
   order: number;
-  /** The part of the plan it is, when that is known. */
+  /** Only set if the kind is known. `kindOf` works out the others. */
   kind?: WorkKind;
   /** What its agent does now, in a few words. */
   now: string;
@@ -15,7 +15,7 @@ export interface Card extends Handoff {
   isDoing: boolean;
   steps: Step[];
   made: Made[];
-  /** A picture that stands behind its film. */
+  /** Address of a picture that shows behind its film. */
   still: string;
   answer: string;
   read: { events: Set<string>; isAnswerRead: boolean; filesAt: number };
@@ -24,7 +24,7 @@ export interface Card extends Handoff {
 export interface Step {
   text: string;
   at: number;
-  /** How many times in a row. */
+  /** How many times in a row the agent did this. */
   count: number;
 }
 
@@ -101,7 +101,7 @@ export function kindWord(kind: WorkKind): string {
   return words.has(key) ? t(key) : '';
 }
 
-/** The first that fits. */
+/** The first pattern that matches decides. */
 const NAMED_BY: [WorkKind, RegExp][] = [
   ['video', /video|סרטון|וידאו|אווטר|avatar|reel|ריל/i],
   ['research', /research|competitor|מחקר|מתחרים/i],
@@ -121,6 +121,6 @@ export const kindOfWork = (text: string): WorkKind =>
 export const kindOfPart = ({ kind, title }: { kind: string; title: string }): WorkKind =>
   isKind(kind) ? kind : kindOfWork(title);
 
-/** `parts` are the kinds that the plan gave its parts, by their titles. */
+/** `parts` maps the titles of the plan's parts to their kinds. */
 export const kindOf = (card: Pick<Card, 'kind' | 'goal'>, parts?: ReadonlyMap<string, WorkKind>): WorkKind =>
   card.kind ?? parts?.get(card.goal) ?? kindOfWork(card.goal);

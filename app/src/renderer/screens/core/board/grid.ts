@@ -1,4 +1,4 @@
-/** The room that a board leaves around its tiles. */
+/** Pixels that the board needs around its tiles. */
 const AROUND = { width: 56, height: 176 };
 const GAP = 24;
 const FOOT = 54;
@@ -8,7 +8,7 @@ const LEAST_WIDTH = 210;
 const SCROLLING_WIDTH = 230;
 const MOST_WIDTH = 560;
 
-/** As large as tiles can be on a stage of this size; when that is too small, the stage scrolls. */
+/** Finds the columns that give the largest tiles without scrolling. If those are too small, the stage scrolls. */
 export function gridFor(tiles: number, stageWidth: number, stageHeight: number) {
   const [width, height] = [stageWidth - AROUND.width, stageHeight - AROUND.height];
   const across = (columns: number) => (width - (columns - 1) * GAP) / columns;

@@ -1,4 +1,5 @@
-// The work of the request on the stage: a tile for each piece, with what came of it, and lines from the Core to them.
+// The board shows a tile for each piece of work on the owner's request, with its result, and lines from the Core to the
+// tiles.
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
@@ -78,7 +79,7 @@ export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNew
     });
   }
 
-  /** Once, after the board has shown work. */
+  /** Tells once that the system is done, and only if the board has shown work on it. */
   function tellEnd(tiles: Tile[]) {
     if (isMoving(tiles)) hasWorked = true;
     const current = systems.current();
@@ -92,7 +93,7 @@ export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNew
     const tiles = tilesNow();
     const hasWork = isPlanned(plans.now()) || tiles.length > 0;
     const stands = [...grid.children].map((row) => (row as HTMLElement).dataset.id).join();
-    // no button may move from under the pointer; the rest waits until it has left
+    // the approval buttons must not move under the pointer; the board is painted once the pointer has left
     if (isChoosing(grid) && tiles.map(({ id }) => id).join() !== stands) return;
 
     node.hidden = !hasWork;
@@ -174,18 +175,18 @@ export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNew
 
   const drawWires = () => wires.draw(stage, node.hidden ? null : head, [...grid.children] as HTMLElement[]);
 
-  // what changed under the pointer shows once it has left
+  // paints what had to wait while the pointer was on an approval button
   node.onmouseleave = () => changed.tell();
   return {
     node,
     wires: wires.node,
     paint,
-    /** Also while the request is still being organised. */
+    /** True also while the request is still being planned. */
     hasWork: () => !node.hidden,
     layout,
     tick,
     kindOfCard,
-    /** An approval that a tile shows is decided there. */
+    /** Whether a tile shows this approval. The conversation then leaves it out. */
     shows: (approval: Approval) =>
       mission.cards().some((card) => approvalOf(card, [approval])) ||
       (approval.run_id !== undefined && mission.runs().has(approval.run_id)),

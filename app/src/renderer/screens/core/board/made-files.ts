@@ -1,4 +1,4 @@
-// Which of the files in an agent's conversation are results. Most are trials, frames and screenshots on the way there.
+// Finds the results among the files in an agent's conversation. Most files are trials, frames and screenshots.
 import { isMachineName, kindOfAddress, type Made, type SiteAddresses } from '../results/addresses.ts';
 import type { MadeFile } from '../routes.ts';
 
@@ -11,7 +11,7 @@ export interface Found {
   still: string;
 }
 
-/** `files` come newest first; `before` is what was known of the card. */
+/** `files` come newest first. `before` is what the card holds already. */
 export function resultsAmong(files: MadeFile[], before: Found, site: SiteAddresses): Found {
   const outdated = new Set<string>();
   const titles = new Set<string>();
@@ -20,7 +20,7 @@ export function resultsAmong(files: MadeFile[], before: Found, site: SiteAddress
   );
   for (const { title, url } of listed) {
     const isNamed = title && !isMachineName(title);
-    // made again under the same name, only the newest counts
+    // of several files with the same name only the newest counts
     if (TRIAL.test(title) || (isNamed && titles.has(title))) outdated.add(site.path(url));
     else if (isNamed) titles.add(title);
   }

@@ -1,4 +1,5 @@
-// The work that belongs to the owner's present request: its runs, and a card for all that was handed on from them.
+// The mission is all work on the owner's current request: its runs, and a card for each piece that was handed to an
+// agent.
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import type { ScreenContext } from '../../host/index.ts';
 import type { CoreNews } from '../news.ts';
@@ -14,7 +15,7 @@ const MISSION_KEY = 'core.mission:';
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const POLL_MS = 3500;
-/** A request that comes later begins a board of its own. */
+/** A request that comes later than this begins a new board. */
 const JOINS_WITHIN = 45 * MINUTE;
 const COMES_BACK_WITHIN = 3 * HOUR;
 const QUIET_AFTER_END = 10 * MINUTE;
@@ -60,7 +61,7 @@ export function openMission(
     store();
   }
 
-  /** Never two at once; a wish during one is answered by another after it. */
+  /** Reads one at a time. If it is called during a read, it reads once more afterwards. */
   function poll(): Promise<void> {
     if (polling) isWantedAgain = true;
     return (polling ??= readAll().finally(() => {
@@ -79,7 +80,7 @@ export function openMission(
     try {
       handoffs = await calls.handoffs(hours, age > 3 * HOUR ? 300 : 120);
     } catch {
-      return; // the next turn reads again
+      return; // the next poll tries again
     }
     if (own !== runs) return;
     takeIn(handoffs.filter(({ at }) => at >= since - MINUTE));
@@ -92,7 +93,7 @@ export function openMission(
     changed.tell();
   }
 
-  /** Work that was handed further down belongs here too, however deep. */
+  /** Adds a card for each handoff of the request, also for work that agents passed on to further agents. */
   function takeIn(handoffs: Handoff[]) {
     let hasGrown = true;
     while (hasGrown) {
@@ -109,7 +110,7 @@ export function openMission(
     }
   }
 
-  /** Reads what its agent did since, what it made, and its last words. */
+  /** Updates a card with its agent's new steps and files and, at the end, its answer. */
   async function follow(card: Card) {
     const { agent, run, conversation, read } = card;
     if (!run || !agent || (hasEnded(card) && read.isAnswerRead)) return;
@@ -130,7 +131,7 @@ export function openMission(
         read.isAnswerRead = true;
       }
     } catch {
-      // the next turn reads again
+      // the next poll tries again
     }
     card.made = card.made.slice(0, MOST_RESULTS);
   }
@@ -146,7 +147,7 @@ export function openMission(
     cards: () => [...cards.values()],
     kinds: (): ReadonlyMap<string, WorkKind> => kinds,
     partIs: (title: string, kind: WorkKind) => void kinds.set(title, kind),
-    /** A request left at that time, and this run works on it. */
+    /** A request was sent at that time, and this run works on it. */
     begin(run: string, at: number) {
       if (!run) return;
       if (!runs.size || Date.now() - since > JOINS_WITHIN) {
@@ -157,7 +158,7 @@ export function openMission(
       keepPolling();
     },
     join,
-    /** With every turn, so that the conversation keeps up with the work. */
+    /** Calls `read` with each poll, so that the conversation keeps up with the work. */
     withEachTurn(read: typeof readAlong) {
       readAlong = read;
     },
@@ -166,7 +167,7 @@ export function openMission(
       store();
       keepPolling();
     },
-    /** The board as it was when the screen was left. */
+    /** Restores the board of the last visit. */
     comeBack() {
       try {
         const stored = JSON.parse(storedChoice(key) ?? 'null') as { runs?: unknown; since?: unknown } | null;
@@ -174,7 +175,7 @@ export function openMission(
         if (Array.isArray(known) && known.length && Date.now() - at < COMES_BACK_WITHIN)
           this.restore(known.map(String), at);
       } catch {
-        // written by something else
+        // the stored text can't be read, so there is no board to restore
       }
     },
     end() {

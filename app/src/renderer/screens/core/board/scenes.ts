@@ -1,4 +1,4 @@
-// What stands on a tile while there is no result: a small moving drawing for each kind of work.
+// The small moving drawing that a tile shows until there is a result. Each kind of work has one.
 import { iconEl } from '../../../look/icons.ts';
 import { h } from '../../host/index.ts';
 import type { WorkKind } from './card.ts';

@@ -1,4 +1,4 @@
-// What an agent does, in the owner's words: the names of its tools say nothing to them.
+// Words for what an agent does. The names of its tools say nothing to the owner.
 import type { RunEvent } from '../routes.ts';
 import { asText } from '../../host/index.ts';
 import { plain, readable } from '../text.ts';
@@ -20,7 +20,7 @@ const READS = [
   'notebook',
 ].join('|');
 
-/** The first that fits. */
+/** The first pattern that matches decides. */
 const STEPS = [
   ['s_save', /^(memory[.]write|workspace[.]write|data[.]set|skill[.]save)/],
   ['s_plan', /^agent[.](plan|flow|task|goal)/],
@@ -42,7 +42,7 @@ const STEPS = [
   ['s_files', /^(code|computer|desktop|files?)[.]/],
 ] as const;
 
-/** Empty for a step that would only name a tool. */
+/** Empty if there is nothing to show but a tool's name. */
 export function stepWords({
   title,
   message,

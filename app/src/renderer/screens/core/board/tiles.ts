@@ -1,4 +1,4 @@
-// What stands on the board: what asks the owner something, what is planned, what each agent was given, and the audience.
+// The tiles of the board: questions to the owner, planned parts, the work of each agent, and the audience.
 import { approvalWords } from '../approvals.ts';
 import type { Plan } from '../conversation/plan.ts';
 import type { Member } from '../member.ts';
@@ -27,27 +27,27 @@ export interface Tile {
   kind: WorkKind;
   name: string;
   line: string;
-  /** What opens when it is pressed. */
+  /** Opens when the tile is pressed. */
   card?: Card;
   member?: Member;
   approval?: Approval;
   product?: Product;
-  /** Of its files. */
+  /** How many results it has besides the written answer. */
   count: number;
-  /** The Core itself waits. */
+  /** The Core itself asks the owner, not one of its agents. */
   isCores?: boolean;
-  /** It opens in the place of a card. */
+  /** Opens when the tile is pressed, if there is no card. */
   audience?: Product;
 }
 
 interface Work {
   cards: Card[];
-  /** Those of the request. */
+  /** The runs of the owner's request. */
   runs: ReadonlySet<string>;
   waiting: Approval[];
-  /** Until agents are at work on it. */
+  /** Undefined once agents are at work on it. */
   plan: Plan | undefined;
-  /** The plan's parts, by their titles. */
+  /** Kinds of the plan's parts, by title. */
   kinds: ReadonlyMap<string, WorkKind>;
   /** The business system that the request builds. */
   system: BusinessSystem | undefined;
@@ -112,13 +112,13 @@ function audienceTile(system: BusinessSystem): Tile {
 const isOneOf = (tiles: Tile[], ...states: CardState[]) => tiles.some(({ state }) => states.includes(state));
 
 export const isAtWork = (tiles: Tile[]) => isOneOf(tiles, 'working', 'queued');
-/** It will change, by itself or once the owner has decided. */
+/** The work isn't finished: agents are busy, or the owner has to decide something. */
 export const isMoving = (tiles: Tile[]) => isAtWork(tiles) || isOneOf(tiles, 'waiting');
 
-/** Agents have taken it, or it has parts. */
+/** The plan has parts, or agents have taken it on. */
 export const isPlanned = (plan: Plan | undefined) => Boolean(plan && (plan.hasTeam || plan.parts.length));
 
-/** How the work as a whole stands, in a few words. */
+/** The heading of the board: how the work as a whole stands. */
 export function headOf(tiles: Tile[], plan: Plan | undefined): string {
   if (isPlanned(plan)) return t(plan?.parts.length ? 'planReady' : 'planning');
   if (isAtWork(tiles)) return t('missionTitle');

@@ -1,4 +1,4 @@
-// The lines from the Core to those who work for it.
+// The lines from the heading of the board to its tiles.
 import { runningDot, shape } from '../svg.ts';
 
 export function wireLayer() {
@@ -7,7 +7,7 @@ export function wireLayer() {
 
   return {
     node,
-    /** `from` stands above the tiles; all lie in the stage, which scrolls. */
+    /** `from` lies above the tiles. The lines scroll with the stage. */
     draw(stage: HTMLElement, from: HTMLElement | null, tiles: HTMLElement[]) {
       const box = stage.getBoundingClientRect();
       const middle = (element: HTMLElement) => {
@@ -25,7 +25,7 @@ export function wireLayer() {
           })
         : [];
       const next = JSON.stringify(wires);
-      if (next === drawn) return; // the light on them runs on
+      if (next === drawn) return; // drawing the same lines anew would restart their moving dots
       drawn = next;
       node.replaceChildren(...wires.map(({ path, state }) => wire(path, state)));
       node.style.blockSize = '0';

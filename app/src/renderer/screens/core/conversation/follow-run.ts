@@ -1,4 +1,5 @@
-// Follows a run of the manager until it ends: the answer as it streams, who takes part, what waits for the owner.
+// Follows a run of the manager until it ends. Shows its answer as it streams, who takes part, and what waits for the
+// owner.
 import type { ScreenContext } from '../../host/index.ts';
 import { asList, asRecord, asText } from '../../host/index.ts';
 import type { Approvals } from '../approvals.ts';
@@ -22,7 +23,7 @@ const ENDS = new Set([
   'task_error',
 ]);
 const PAUSES = new Set(['awaiting_approval', 'awaiting_user_input']);
-/** They change nothing here. */
+/** Events that change nothing on this screen. */
 const QUIET = new Set([
   'working_heartbeat',
   'checkpoint_written',
@@ -50,15 +51,15 @@ const QUIET = new Set([
 
 const LONGEST_MS = 20 * 60_000;
 const BRISK_MS = 15_000;
-/** The platform's clock and ours differ a little. */
+/** How far the platform's clock and ours may differ. */
 export const CLOCKS_APART_MS = 5000;
-/** A pause that ends sooner is not worth a word in the live conversation. */
+/** The live conversation is told only of pauses that are longer. */
 const WORTH_TELLING_MS = 8000;
 
 export interface FollowOptions {
-  /** The request came from the live conversation, which hears what came of it. */
+  /** The request came from the live conversation, which is told the result. */
   isLive?: boolean;
-  /** The run goes on after an approval. */
+  /** The run continues after the owner has approved something. */
   isApproved?: boolean;
 }
 
@@ -88,11 +89,14 @@ interface Events {
 export function runFollower(parts: Parts, events: Events) {
   const { ctx, calls, thread, plans, team, approvals, voice, manager, conversation } = parts;
   let newest = 0;
-  /** The typed request that is followed. */
+  /** Number of the typed request that is followed; 0 if there is none. */
   let followed = 0;
-  /** A newer one is on its way, and has the screen: what happens meanwhile is told if it's refused. */
+  /**
+   * A newer request is being sent and has the screen. The events of this one wait, and show if the newer one is
+   * refused.
+   */
   let isAside = false;
-  /** Answers that were told already. Two requests may end on one. */
+  /** Ids of answers that were shown. Two requests may end with the same answer. */
   const told = new Set<string>();
 
   async function follow(run: string, since: number, options: FollowOptions = {}) {
@@ -137,12 +141,12 @@ export function runFollower(parts: Parts, events: Events) {
 
   const pause = (ms: number) => new Promise<void>((next) => ctx.later(ms, next));
 
-  /** What the events of one run have told so far. */
+  /** Reads the events of one run and remembers what they told. */
   function readingOf() {
     const seen = new Set<string>();
     const streams = new Map<string, string>();
     let lastAgent = '';
-    /** Who took which piece of work: its planning and its beginning tell of the same. */
+    /** Agent and task of each piece already noted. One event tells that it is planned, another that it begins. */
     const takenOn = new Set<string>();
     let pause: Pause | undefined;
 
@@ -171,7 +175,7 @@ export function runFollower(parts: Parts, events: Events) {
       if (metadata.stage === 'receipt') return;
       const id = asText(metadata.stream_id) || 'main';
       const text = (streams.get(id) ?? '') + message;
-      streams.delete(id); // the one that grows is the last
+      streams.delete(id); // moves the stream that has just grown to the end
       streams.set(id, text);
       if (voice.isReady()) return;
       thread.say(text);
@@ -185,7 +189,7 @@ export function runFollower(parts: Parts, events: Events) {
     function showPlan({ metadata }: RunEvent) {
       const opening = readQuestions(metadata.opening);
       if (opening.length) {
-        plans.drop(); // nothing is being built yet
+        plans.drop(); // nothing is built until the owner has answered
         events.questions(opening);
         return;
       }
@@ -234,7 +238,7 @@ export function runFollower(parts: Parts, events: Events) {
         thread.add('step', readable(title) || t('approval'));
         return;
       }
-      if (type.endsWith('_error')) return; // a step that is tried again
+      if (type.endsWith('_error')) return; // the agent tries this step again
       if (!/^(tool_started$|subagent_activity$|delegation_|agent_flow)/.test(type)) return;
       const line = plain(readable(message) || readable(title)).slice(0, 90);
       if (voice.isReady()) return;
@@ -268,7 +272,7 @@ export function runFollower(parts: Parts, events: Events) {
     }
     if (answer) told.add(answer.id);
     if (isApproved && !answer?.text) {
-      if (!voice.isLive()) thread.setMode('idle'); // its run had ended before, which is no failure
+      if (!voice.isLive()) thread.setMode('idle'); // the run had ended before the approval, which is no failure
       return;
     }
 
@@ -295,7 +299,7 @@ export function runFollower(parts: Parts, events: Events) {
     voice.speak(text);
   }
 
-  /** Of that run, else the last since then: a message that joined another run is answered by that one. */
+  /** The answer of `run`, else the newest since then: a message that joined another run is answered by that run. */
   async function finalAnswer(since: number, run: string): Promise<Answer | undefined> {
     const [agent, id] = [manager()?.id, conversation()];
     if (!agent || !id) return undefined;
@@ -309,15 +313,15 @@ export function runFollower(parts: Parts, events: Events) {
 
   return {
     follow,
-    /** The typed request on screen is no longer followed. */
+    /** Stops following the typed request. */
     leave() {
       newest++;
       followed = 0;
       isAside = false;
     },
-    /** Until the next one is followed, or `takeUp`. */
+    /** Holds back the events of the typed request until `takeUp`, or until the next request is followed. */
     putAside: () => void (isAside = true),
-    /** The next one was refused. Answers whether another is still at work. */
+    /** The newer request was refused. Returns whether an earlier one is still at work, which then shows again. */
     takeUp() {
       isAside = false;
       return followed > 0;
@@ -332,7 +336,7 @@ interface Pause {
   isTold: boolean;
 }
 
-/** For the model of the live conversation, which words it for the owner. */
+/** Told to the voice model, which puts it into words for the owner. */
 function pauseWords({ type, what }: Pick<Pause, 'type' | 'what'>) {
   if (type !== 'awaiting_approval')
     return `Not finished yet: the team asks the owner${what ? `: ${what}` : ' a question, on the screen'}.`;

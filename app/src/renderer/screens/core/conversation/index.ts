@@ -1,4 +1,4 @@
-// The owner's words on their way to the agent manager, and what comes back.
+// Sends the owner's words to the agent manager and shows the answers.
 import { noAnswerIn } from '../../../../shared/no-answer.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { readFailure, type ScreenContext } from '../../host/index.ts';
@@ -17,15 +17,15 @@ import type { Thread } from './thread.ts';
 const CONVERSATION_KEY = 'core.conversation:';
 
 export interface SendOptions {
-  /** What stands in the log in the place of the words, for recorded speech. */
+  /** Shown in the log instead of the sent words. For recorded speech it is what was heard. */
   shown?: string;
-  /** The live conversation hands the request on. */
+  /** The request comes from the live conversation. */
   isLive?: boolean;
-  /** The owner's words stand in the log already. */
+  /** The log shows the owner's words already. */
   isShown?: boolean;
 }
 
-/** The work that belongs to the request. */
+/** The work on the owner's request. */
 export interface Work {
   runs(): ReadonlySet<string>;
   since(): number;
@@ -50,11 +50,14 @@ interface Parts {
 
 export type Conversation = ReturnType<typeof openConversation>;
 
-/** With the manager, who hands work on to the agents. */
+/** The conversation with the manager, who hands work on to the agents. */
 export function openConversation(parts: Parts, news: CoreNews) {
   const { ctx, calls, thread, voice, work, manager } = parts;
   const key = CONVERSATION_KEY + ctx.business;
-  /** One for each stay; what was begun in an earlier one changes nothing in this. */
+  /**
+   * The open conversation. Each change of conversation makes a new object, so that late answers for an earlier one are
+   * dropped.
+   */
   let stay = { id: storedChoice(key) ?? '' };
   /** While a new conversation is being made, the next message waits for its id. */
   let beginning: Promise<unknown> | undefined;
@@ -81,7 +84,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
     storeChoice(key, id || null);
   }
 
-  /** False when it hasn't been sent, as far as anybody knows. */
+  /** Resolves to false if the message wasn't sent, as far as we know. */
   async function send(words: string, options: SendOptions = {}): Promise<boolean> {
     const message = asSent(words);
     if (!message) return true;
@@ -123,7 +126,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
       if (own !== stay) return false;
       const { status, code } = readFailure(failure);
       plans.drop();
-      const goesOn = !isLive && follower.takeUp(); // a refused message changes nothing
+      const goesOn = !isLive && follower.takeUp(); // an earlier request may still be at work, and shows again
       if (goesOn && planned) {
         plans.begin();
         plans.change(planned);
@@ -131,7 +134,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
       const general = status ? `${t('error')} (${status})` : t('error');
       const isLost = noAnswerIn({ code }) !== undefined;
       thread.add('error', isLost ? ctx.errorText(failure) : general);
-      thread.setMode(goesOn ? 'thinking' : isLost ? 'idle' : 'error'); // the last would say "Try again"
+      thread.setMode(goesOn ? 'thinking' : isLost ? 'idle' : 'error'); // 'error' says "Try again"
       bringBack();
       return false;
     }
@@ -153,7 +156,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
     if (!id) throw new Error('no manager');
     const asked = own.id;
     const started = await calls.startChat(id, message, asked).catch((failure: unknown) => {
-      // the business's manager was made anew, and the conversation is the old one's
+      // the business has a new manager, and the conversation belonged to the old one
       if (!asked || readFailure(failure).status !== 404) throw failure;
       if (own === stay && own.id === asked) remember('');
       return calls.startChat(id, message, '');
@@ -168,7 +171,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
     return send(text, { isLive: true });
   }
 
-  /** Every answer reaches the conversation, whichever run wrote it. */
+  /** Adds the answers that have come since, whichever run wrote them. */
   async function sync() {
     const own = stay;
     const agent = manager.now()?.id;
@@ -216,7 +219,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
       const line = plain(content);
       const { text, isPassing } = thread.saying();
       thread.add('answer', content, { message: id });
-      // a newer request is still being worked on, and keeps its own words
+      // `add` has emptied the bubble in progress, but its text belongs to a newer request: put it back
       if (thread.isBusy() && text && plain(text) !== line) thread.say(text, isPassing);
     }
   }
@@ -227,7 +230,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
     if (own === stay && opening.length && !questions.isOpen() && !plans.now()) questions.show(opening);
   }
 
-  /** Leaves the open conversation for another, or for a new one. The agents at work for it go on. */
+  /** Leaves the open conversation for another one, or for a new one if `id` is empty. Agents at work for it go on. */
   function goTo(id: string) {
     stay = { id: '' };
     remember(id);

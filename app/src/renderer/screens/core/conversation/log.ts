@@ -1,18 +1,18 @@
-// What was said and done in the conversation, and what of it is told only once.
+// The log of a conversation: what was said and done, without repeats.
 import { keepLines, plain } from '../text.ts';
 
-/** The first four are said, the others are notes between them. */
+/** The first four are speech bubbles, the others are notes between them. */
 export type EntryKind = 'you' | 'answer' | 'core' | 'error' | 'agent' | 'done' | 'step';
 
 export interface Entry {
   id: string;
   kind: EntryKind;
-  /** On one line. */
+  /** As one line of plain text. */
   text: string;
-  /** With its lines. */
+  /** With its line breaks. */
   full: string;
   at: number;
-  /** Of the platform's message it comes from. */
+  /** Id of the platform's message that it comes from. */
   message?: string;
   /** A second line of a note. */
   detail?: string;
@@ -27,8 +27,8 @@ export type EntryExtra = Partial<Pick<Entry, 'full' | 'message' | 'detail' | 'op
 const MOST = 160;
 const LATEST = 12;
 /**
- * The same answer comes from the run that is followed and from the conversation that is read again. Its id tells it from
- * another in the same words; one that was only heard has none.
+ * An answer may come twice: from the run that is followed, and when the conversation is read again. The message id
+ * tells apart two answers in the same words. An answer that was only heard has no id.
  */
 const SAME_ANSWER_MS = 90_000;
 
@@ -52,7 +52,7 @@ export function openLog(clock = Date.now) {
 
   return {
     rows: () => rows,
-    /** "told" for what stands there already, "empty" for what has no words. */
+    /** Returns "told" if the log shows it already, and "empty" if there are no words. */
     add(kind: EntryKind, words: string, extra: EntryExtra = {}): 'added' | 'told' | 'empty' {
       const text = plain(words);
       if (!text) return 'empty';
@@ -61,7 +61,7 @@ export function openLog(clock = Date.now) {
       rows = [...rows.slice(-MOST), { id: `row-${++count}`, kind, text, full, at: clock(), ...extra }];
       return 'added';
     },
-    /** The conversation as it was before it was opened here. */
+    /** Fills the log with the earlier messages of a conversation. */
     begin(history: Pick<Entry, 'kind' | 'full' | 'at' | 'message'>[]) {
       rows = history.map((row) => ({ ...row, id: `row-${++count}`, text: plain(row.full), isOld: true }));
     },

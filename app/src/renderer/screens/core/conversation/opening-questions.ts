@@ -1,4 +1,4 @@
-// What the agents ask before they build. The answer goes out as an ordinary message of the owner's.
+// The questions that agents ask before they build something. The answers go out as an ordinary message of the owner.
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { fill, h, type ScreenContext } from '../../host/index.ts';
 import type { Question } from '../routes.ts';
@@ -11,7 +11,7 @@ interface Asked extends Question {
 }
 
 interface Around {
-  /** False when it hasn't been sent. */
+  /** Resolves to false if the text wasn't sent. */
   say(text: string): Promise<boolean>;
   shown(): void;
   copyOf: ScreenContext['copyOf'];
@@ -71,7 +71,7 @@ export function openingQuestions(node: HTMLElement, { say, shown, copyOf }: Arou
   return {
     show,
     isOpen: () => asked.length > 0,
-    /** They are put aside; the answer brings them back. */
+    /** Hides the questions. The returned function shows them again. */
     putAside() {
       const [before, nodes] = [asked, [...node.childNodes]];
       asked = [];
@@ -85,7 +85,7 @@ export function openingQuestions(node: HTMLElement, { say, shown, copyOf }: Arou
   };
 }
 
-/** Empty while none is answered. */
+/** The answers as one message; empty while no question is answered. */
 function answersTo(asked: Pick<Asked, 'question' | 'picked' | 'own'>[]): string {
   const lines = asked.flatMap(({ question, picked, own }) => {
     const answer = [...picked, own.trim()].filter(Boolean).join(', ');

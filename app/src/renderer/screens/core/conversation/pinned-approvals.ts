@@ -1,4 +1,4 @@
-// What waits for the owner's decision stands above the conversation, unless the board shows it.
+// The approvals above the conversation. Those on the board are left out.
 import { iconEl } from '../../../look/icons.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { fill, h } from '../../host/index.ts';
@@ -10,9 +10,9 @@ import { t } from '../words.ts';
 interface Circumstances {
   waiting: Approval[];
   isOnBoard(approval: Approval): boolean;
-  /** Of the board's runs. */
+  /** The runs of the owner's current request. */
   runs: ReadonlySet<string>;
-  /** When the last request left; 0 when none has. */
+  /** When the last request was sent; 0 if there was none. */
   requestAt: number;
   workMode: WorkMode;
   isUnfolded: boolean;
@@ -22,7 +22,7 @@ interface Circumstances {
 const OF_REQUEST_MS = 2000;
 const MOST = 3;
 
-/** Those that count as waiting here, and those of them that are shown. */
+/** `waiting` are counted in the heading; `shown` are those of them that are visible. */
 function approvalsToPin(now: Circumstances): { waiting: Approval[]; shown: Approval[] } {
   const { runs, requestAt } = now;
   const elsewhere = now.waiting.filter((approval) => !now.isOnBoard(approval));
@@ -30,7 +30,7 @@ function approvalsToPin(now: Circumstances): { waiting: Approval[]; shown: Appro
     ({ run_id, created_at }) =>
       (run_id && runs.has(run_id)) || (requestAt && serverMs(created_at) >= requestAt - OF_REQUEST_MS),
   );
-  // whoever chose no approvals is not met by old ones
+  // with "no approvals" chosen, the owner sees only those of the current request
   const waiting = now.workMode === 'full' ? mine : elsewhere;
   if (now.isUnfolded) return { waiting, shown: waiting };
   if (mine.length) return { waiting, shown: mine.slice(0, MOST) };
@@ -53,7 +53,7 @@ export function pinnedApprovals(
   const list = h('ul');
   const rows = rowsById<Approval>(list, (approval) => {
     const asking = h('strong', { dir: 'auto', 'data-row-name': '' });
-    // the team may come later
+    // the agent's name is unknown until the team is loaded
     const update = () => void (asking.textContent = nameOf(approval.agent_id ?? '') || t('title'));
     update();
     return { row: h('li', asking, rowOf(approval)), update };
@@ -74,7 +74,7 @@ export function pinnedApprovals(
     rows.show(shown);
   }
 
-  // what changed under the pointer shows once it has left
+  // paints what had to wait while the pointer was on an approval button
   node.onmouseleave = paint;
   return { node, paint };
 }

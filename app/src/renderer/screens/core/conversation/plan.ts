@@ -1,17 +1,17 @@
-// The request that is being organised, until agents are at work on it.
+// The plan for the owner's request. It exists until agents are at work on it.
 export interface PlanPart {
   title: string;
   kind: string;
 }
 
 export interface Plan {
-  /** When the request left. */
+  /** When the request was sent. */
   at: number;
-  /** The receipt, or the first answer. */
+  /** The manager's first words on the request. */
   text: string;
-  /** What is being done for it now. */
+  /** What happens for it at the moment. */
   step: string;
-  /** Agents, or a plan of parts, took it. */
+  /** Agents have taken it on, or it was split into parts. */
   hasTeam: boolean;
   parts: PlanPart[];
 }
@@ -25,7 +25,7 @@ export function openPlans(changed: () => void) {
     begin() {
       plan = { at: Date.now(), text: '', step: '', hasTeam: false, parts: [] };
     },
-    /** Nothing once the request is no longer being organised. */
+    /** Does nothing if the plan is gone. */
     change(changes: Partial<Plan>) {
       if (!plan) return;
       Object.assign(plan, changes);

@@ -13,7 +13,7 @@ const BUSY: readonly Mode[] = ['thinking', 'delegating', 'answering', 'transcrib
 const SAID: readonly EntryKind[] = ['you', 'answer', 'core', 'error'];
 
 const NEAR_END = 160;
-/** How far the first question may stand below the top of the view. */
+/** Pixels that stay visible above the first question. */
 const ROOM_ABOVE_QUESTIONS = 120;
 
 export type Thread = ReturnType<typeof openThread>;
@@ -22,7 +22,7 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
   const log = openLog();
   let mode: Mode = 'loading';
   let agent = '';
-  /** The words of the bubble that is still being said; a passing remark until the answer itself begins. */
+  /** The last bubble, which is still being written. `isPassing` marks a remark that the answer will replace. */
   let now = { text: '', isPassing: false };
   let heard = '';
   let requestAt = 0;
@@ -52,7 +52,7 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
   const isNearEnd = () => node.scrollHeight - node.scrollTop - node.clientHeight < NEAR_END;
   const modeWords = () => (mode === 'delegating' ? t('delegating', { agent }) : t(mode));
 
-  /** Whoever reads further up stays there, and so does whoever answers questions. */
+  /** Scrolls along with new text, unless the owner reads further up or has questions to answer. */
   function keepingEnd(paint: () => void) {
     const wasNearEnd = isNearEnd();
     paint();
@@ -81,7 +81,7 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
     });
   }
 
-  /** The clock of a request that is on its way. */
+  /** Updates the time since the request was sent. */
   function tick() {
     if (!typing.hidden) setText(clock, requestAt ? sinceClock(requestAt) : '');
   }
@@ -104,7 +104,7 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
     const outcome = log.add(kind, text, extra);
     if (outcome === 'empty') return;
     const isSaid = kind === 'answer' || kind === 'core';
-    // what was being said now stands in the conversation
+    // the log now holds what the bubble in progress said
     if (isSaid || kind === 'error') say('');
     if (outcome === 'told') return;
     if (isSaid || kind === 'error') lastSaid = plain(text);
@@ -139,9 +139,9 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
   }
 
   return {
-    /** Nothing can be said here. */
+    /** Shows why there is nobody to talk to. */
     fail: (note: HTMLElement) => void fill(empty, note),
-    /** There is somebody to talk to. */
+    /** Invites the owner to write, once the manager is found. */
     welcome: () => void fill(empty, emptyNote(t('title'), t('logEmpty'))),
     node,
     status,
@@ -153,7 +153,7 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
     paint: paintLog,
     add,
     say,
-    /** What the bubble says now. */
+    /** The bubble that is still being written. */
     saying: () => now,
     toEnd,
     setMode(next: Mode, who?: string) {
@@ -163,7 +163,7 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
       modeChanged.tell(mode);
       paintNow();
     },
-    /** What the Core does now, within its mode. */
+    /** Shows what the Core does now. Its mode stays. */
     setStep(line: string) {
       setText(status, line);
       if (!typing.hidden) setText(doing, line);
@@ -174,11 +174,11 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
     },
     heard: () => heard,
     requestAt: () => requestAt,
-    /** 0 when none is on its way. */
+    /** `time` is when the request was sent; 0 if there is none. */
     requestLeft(time: number) {
       requestAt = time;
     },
-    /** A reopened conversation is on its way, or has come. */
+    /** Whether an earlier conversation is being loaded. */
     setOpening(opening: boolean) {
       isOpening = opening;
       paintLog();
@@ -198,7 +198,7 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
       say('');
       paintLog();
     },
-    /** Where the owner is, for an agent that is asked for help. */
+    /** The last words on the screen. An agent that is asked for help is told them. */
     place: () => (plain(now.text) || lastSaid).slice(0, 200),
   };
 }
@@ -208,7 +208,7 @@ function show(node: HTMLElement, text: string) {
   setText(node, text);
 }
 
-/** An unchanged text keeps its node, and what is selected in it. */
+/** Leaves an unchanged text alone, so that a selection in it stays. */
 function setText(node: HTMLElement, text: string) {
   if (node.textContent !== text) node.textContent = text;
 }

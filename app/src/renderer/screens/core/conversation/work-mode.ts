@@ -1,4 +1,4 @@
-// How much the agents ask before they act. The platform holds it; this computer only remembers what it last said.
+// How much agents ask before they act. The platform holds this setting; this computer only remembers its last value.
 import { choiceButtons } from '../../../controls/choice-buttons.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
@@ -21,7 +21,7 @@ const QUESTIONS = {
 export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) {
   const stored = storedChoice(KEY) as WorkMode | null;
   let mode: WorkMode = stored && MODES.includes(stored) ? stored : 'ask';
-  /** The platform said so. Until then the mark is only a memory. */
+  /** The platform has confirmed `mode`. Until then it is only remembered from last time. */
   let isConfirmed = false;
   let isChanging = false;
   const begin = ctx.newest();
@@ -55,7 +55,7 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
       if (isWanted()) paint(answer, true);
     } catch (failure) {
       if (!isWanted()) return;
-      paint(before, false); // it may be in force all the same
+      paint(before, false); // the change may have taken effect all the same
       ctx.toast(ctx.errorText(failure), 'error');
       await load();
     } finally {
@@ -76,10 +76,10 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
       const answer = await calls.workMode();
       if (isWanted() && !(isConfirmed && answer === mode)) paint(answer, true);
     } catch {
-      if (isWanted()) paint(mode, false); // every press is sent then
+      if (isWanted()) paint(mode, false); // while unconfirmed, a press on any mode is sent
     }
   }
-  /** A colleague may have changed it, and the owner relies on what stands here. */
+  /** Reads the mode again, since a colleague may have changed it. */
   const follow = async () => void (isChanging || (await load()));
 
   mark(mode);

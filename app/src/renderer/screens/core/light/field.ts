@@ -1,4 +1,4 @@
-// What lies between the light and the agents: dust, their orbit, and a link to each with sparks on it.
+// Draws what surrounds the light: dust, the orbit of the agents, and a line with sparks to each of them.
 import type { Place } from '../team.ts';
 
 export interface Orbit {
@@ -95,7 +95,7 @@ function drawLink(
   const distance = Math.hypot(dx, dy);
   if (distance < lightRadius + r + 20) return;
   const [ux, uy] = [dx / distance, dy / distance];
-  // the name stands under the face of whoever is right above
+  // an agent right above the light has its name below its face, so the line ends earlier
   const short = r + (uy < -0.85 ? 58 : 7);
   const start = { x: center.x + ux * lightRadius * 1.12, y: center.y + uy * lightRadius * 1.12 };
   const end = { x: x - ux * short, y: y - uy * short };

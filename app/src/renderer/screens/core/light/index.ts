@@ -8,7 +8,7 @@ export interface LightOptions {
   orb: HTMLElement;
   /** Where the agents stand on a stage of this size. */
   nodes(width: number, height: number): Orbit;
-  /** `hidden` while something stands in its place. */
+  /** `hidden` while something else covers the light. */
   state(): { mode: Mode; level: number; hidden: boolean };
 }
 
@@ -23,7 +23,7 @@ const ENERGY: Partial<Record<Mode, number>> = {
   loading: 0.5,
 };
 const AT_REST = 0.38;
-/** So that nothing jumps after a pause. */
+/** Longest step of the animation, so that nothing jumps after a pause. */
 const LONGEST_STEP_S = 0.05;
 
 export function coreOrb({ stage, orb, nodes, state }: LightOptions) {
@@ -33,7 +33,7 @@ export function coreOrb({ stage, orb, nodes, state }: LightOptions) {
   try {
     sphere = openSphere(orb);
   } catch (failure) {
-    console.warn('core orb', failure); // the styled sphere stays
+    console.warn('core orb', failure); // the sphere drawn with CSS stays
   }
   let [clock, energy, level, failure] = [12, 0, 0, 0];
   let last = 0;
@@ -67,7 +67,7 @@ export function coreOrb({ stage, orb, nodes, state }: LightOptions) {
   ask();
 
   return {
-    /** One more picture, where nothing may move. */
+    /** Draws one more frame if the system asks for reduced motion. */
     still() {
       if (calm.matches && !isDead) ask();
     },

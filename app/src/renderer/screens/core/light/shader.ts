@@ -1,4 +1,4 @@
-// The ball of glass with its mist, ribbons of light, halo and three rings, for every pixel at once.
+// The shaders of the light: a glass ball with mist and ribbons of light, a halo and three rings.
 
 export const VERTEX = `
 attribute vec2 place;

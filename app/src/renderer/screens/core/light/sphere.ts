@@ -1,4 +1,4 @@
-// The Core's light itself, drawn by the graphics card. Where that can't be had, the styled sphere stays.
+// The Core's light, drawn with WebGL. Without WebGL the sphere drawn with CSS stays.
 import { FRAGMENT, VERTEX } from './shader.ts';
 
 export interface Look {
@@ -10,7 +10,7 @@ export interface Look {
 }
 
 const MOST_PIXELS_EACH = 1.75;
-/** Without a graphics card every pixel costs the page time. */
+/** Without a graphics card each pixel costs the page time, so the light is smaller and moves less often. */
 const SOFTWARE = /swiftshader|llvmpipe|software|basic render/i;
 const SOFTWARE_SIDE = 150;
 const SOFTWARE_PAUSE_MS = 250;

@@ -1,4 +1,4 @@
-// What an agent that has no part in the present request did last, or does now.
+// The latest work of an agent that has no part in the current request.
 import { newCard, type Card } from '../board/card.ts';
 import type { Mission } from '../board/mission.ts';
 import type { AgentRun, Calls, Handoff } from '../routes.ts';
@@ -15,7 +15,7 @@ const STATES: Record<string, string> = {
 export const WEEK_HOURS = 168;
 
 export function latestWork(calls: Calls, mission: Mission) {
-  /** By agent, so that it shows at once the next time. */
+  /** By agent id, so that the work shows at once the next time. */
   const last = new Map<string, Card>();
 
   async function read(member: Member): Promise<Card | undefined> {
@@ -46,7 +46,7 @@ export function latestWork(calls: Calls, mission: Mission) {
     return card;
   }
 
-  /** What it was handed; for work that the owner began, their own last words there. */
+  /** The task that the agent was given. If the owner began the run, it is their last message in it. */
   async function goalOf({ id }: Member, run: AgentRun): Promise<string> {
     const handoffs = await calls.handoffs(WEEK_HOURS, 300).catch(() => []);
     const handed = handoffs.find(

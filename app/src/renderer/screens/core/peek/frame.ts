@@ -9,15 +9,15 @@ export interface Frame {
   picks: HTMLElement;
   view: HTMLElement;
   strip: HTMLElement;
-  /** Where its back button leads. */
+  /** The label of the back button: where it leads. */
   backWord(): string;
   close(): void;
   open(next: Peek, from?: HTMLElement): void;
-  /** After a choice that changes what is shown. */
+  /** Call it after a choice that changes what is shown. */
   repaint(): void;
 }
 
-/** What fills the frame, for as long as one thing is open. */
+/** The content of the frame, for as long as one thing is open. */
 export interface Filling {
   paint(): void;
   end?(): void;

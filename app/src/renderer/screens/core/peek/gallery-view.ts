@@ -1,4 +1,4 @@
-// Everything that was made, large: a tile for each result, and the choice of a group.
+// The gallery in the large view: a tile for each result, and the choice of a group.
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { emptyNote, h, skeletons } from '../../host/index.ts';
 import type { Product, Products } from '../results/products.ts';
@@ -36,7 +36,7 @@ export function galleryView(
     ),
   );
 
-  /** A tile stays while its result does. */
+  /** Called once for each result. `update` shows later changes. */
   function drawTile(product: Product) {
     const picture = h('div.core-media', views.make(product, product.kind ?? 'work'));
     const name = h('strong', { dir: 'auto' }, products.titleOf(product));

@@ -1,4 +1,4 @@
-// Everything that the agents made in the last week: what of it is worth showing, once each, and its group.
+// The results in the gallery: all that agents made in the last week and that is worth showing, each once, in groups.
 import { hasEnded, kindOf, nameOf, newCard, type Card } from '../board/card.ts';
 import type { Mission } from '../board/mission.ts';
 import { isMachineName } from '../results/addresses.ts';
@@ -31,7 +31,7 @@ interface Parts {
   mission: Mission;
   team: Team;
   products: Products;
-  /** One that gave no picture has nothing to show. */
+  /** A page that gave no picture is left out. */
   pages: Pick<PagePictures, 'isBlank'>;
   manager(): Manager | undefined;
   conversation(): string;
@@ -50,7 +50,7 @@ export function openGallery(
 
   const addressOf = ({ url }: Product) => products.site.absolute(url);
 
-  /** Without answers, recordings of replies, foreign pages and drafts of what was made in the end. */
+  /** Leaves out written answers, voice replies, pages of other sites, and drafts of a page or film that exists. */
   function worthShowing(card: Card): Product[] {
     const kind = kindOf(card, mission.kinds());
     const made = products
@@ -110,7 +110,7 @@ export function openGallery(
       Array.from({ length: WORKERS }, async () => {
         for (let job = jobs.shift(); job; job = jobs.shift()) {
           const card = newCard(job, 0);
-          await mission.readFiles(card).catch(() => {}); // the others still show
+          await mission.readFiles(card).catch(() => {}); // the results of other agents still show
           for (const product of worthShowing(card)) {
             const address = addressOf(product);
             if (!gathered.has(address)) gathered.set(address, product);

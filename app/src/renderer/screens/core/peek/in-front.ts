@@ -1,11 +1,11 @@
-// Which of the large views is open, what it is about, and whom the text box speaks to meanwhile.
+// Which large view is open, what it shows, and which agent the text box speaks to meanwhile.
 import { hasEnded, nameOf, type Card } from '../board/card.ts';
 import type { Wanted } from '../news.ts';
 import { typeOfAddress, type Product } from '../results/products.ts';
 import type { Member } from '../member.ts';
 import type { Group } from './gallery.ts';
 
-/** At most one is open. `back` is the one it returns to. */
+/** The open large view. `back` is the view that it returns to. */
 export type Peek = { back?: Peek; pick?: string; isQuiet?: boolean } & (
   | { of: 'card'; card: string }
   | { of: 'agent'; member: Member; isLoading: boolean; failure?: string }
@@ -14,7 +14,7 @@ export type Peek = { back?: Peek; pick?: string; isQuiet?: boolean } & (
   | { of: 'system'; id: string }
 );
 
-/** Whom the text box speaks to while an agent is in front. */
+/** The agent in the large view, who gets what the owner writes. */
 export interface Target {
   card: Card | undefined;
   member: Member | undefined;
@@ -22,14 +22,14 @@ export interface Target {
 }
 
 interface Work {
-  /** Of the board, in order. */
+  /** The cards of the board, in order. */
   cards(): Card[];
   /** What an agent without a card did last. */
   latestOf(agentId: string): Card | undefined;
   memberOf(agentId: string): Member | undefined;
 }
 
-/** What opens, with the way back from it. Nothing for an address that is none of the web's. */
+/** The view that opens, with its way back. Undefined for anything but a web address. */
 export function peekAt(wanted: Wanted, before: Peek | undefined, work: Work): Peek | undefined {
   switch (wanted.of) {
     case 'system':
@@ -54,7 +54,7 @@ export function peekAt(wanted: Wanted, before: Peek | undefined, work: Work): Pe
   }
 }
 
-/** None for a card that is no longer on the board, and for an agent that has done nothing yet. */
+/** Undefined if the card has left the board, or if the agent has done nothing yet. */
 export function cardOf(peek: Peek | undefined, { cards, latestOf }: Work): Card | undefined {
   if (peek?.of === 'card') return cards().find(({ id }) => id === peek.card);
   return peek?.of === 'agent' ? latestOf(peek.member.id) : undefined;

@@ -16,7 +16,7 @@ import { GROW_MS, workView, type WorkParts } from './work-view.ts';
 const READ_MS = 2500;
 
 interface Parts extends WorkParts, MapParts {
-  /** Lies under the view. */
+  /** The large view covers it. */
   stage: HTMLElement;
   calls: Calls;
   manager(): Manager | undefined;
@@ -32,7 +32,7 @@ export function openPeekView(parts: Parts, { changed }: CoreNews) {
   let peek: Peek | undefined;
   let shown: (Filling & { frame: Frame }) | undefined;
   let isReading = false;
-  /** Gets the focus back. */
+  /** Gets the focus back when the view closes. */
   let opener: HTMLElement | null = null;
   const node = h('section.core-peek', { hidden: true, ariaLabel: t('details') });
 
@@ -51,7 +51,7 @@ export function openPeekView(parts: Parts, { changed }: CoreNews) {
     paint();
     if (from) grow(view, from);
     void read();
-    // whoever writes meanwhile goes on writing
+    // an owner who is writing keeps the focus
     const current = isInStrip && strip.querySelector<HTMLElement>('[aria-current]');
     if (isInside || stage.contains(focused)) (current || head.querySelector('button'))?.focus();
     changed.tell();
@@ -85,7 +85,7 @@ export function openPeekView(parts: Parts, { changed }: CoreNews) {
     if (hadFocus) opener?.focus();
   }
 
-  /** Without a way back. */
+  /** Closes the view without returning to an earlier one. */
   function leave() {
     if (peek) peek.back = undefined;
     close();
@@ -94,7 +94,7 @@ export function openPeekView(parts: Parts, { changed }: CoreNews) {
   const backWord = () =>
     t(peek?.back?.of === 'gallery' ? 'gallery' : mission.cards().length ? 'backTeam' : 'title');
 
-  /** What an agent without a card does, and what a system's record holds; all else comes with the board. */
+  /** Reads what doesn't come with the board: the work of an agent without a card, and the record of a system. */
   async function read() {
     const own = peek;
     if (own?.of === 'system') return systems.load(own.id);
@@ -144,7 +144,7 @@ export function openPeekView(parts: Parts, { changed }: CoreNews) {
       if (peek) peek.isQuiet = true;
       changed.tell();
     },
-    /** To the card before or after. Tells whether there are cards to step through. */
+    /** Opens the card before or after this one. Returns false if no card is open. */
     step(by: 1 | -1): boolean {
       if (peek?.of !== 'card') return false;
       const next = besides(peek, by, work);

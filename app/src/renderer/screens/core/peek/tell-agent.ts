@@ -1,4 +1,4 @@
-// Words for the agent in front: to its run while that goes on, else through the manager.
+// Sends the owner's words to the agent in the large view: into its run while that goes on, else through the manager.
 import { isUnsure } from '../../../shared/unanswered.ts';
 import { errorText } from '../../host/index.ts';
 import type { Conversation } from '../conversation/index.ts';
@@ -9,7 +9,7 @@ import { asSent, plain } from '../text.ts';
 import { t } from '../words.ts';
 import type { Target } from './in-front.ts';
 
-/** The platform takes no longer note into a run. */
+/** The longest note that the platform accepts for a run. */
 const LONGEST_NOTE = 2000;
 
 interface Ways {
@@ -24,7 +24,7 @@ export async function tellAgent({ calls, thread, conversation }: Ways, target: T
   thread.add('you', message, { full: message });
   if (card?.run && card.agent && !hasEnded(card) && message.length <= LONGEST_NOTE) {
     const told = await calls.steer(card.agent, card.run, message).catch((failure: unknown) => {
-      // through the manager it would be said twice
+      // the note may have arrived; through the manager it would be said twice
       return isUnsure(failure) && errorText(failure);
     });
     if (told === true) return thread.add('agent', t('toldAgent', { agent: name }));

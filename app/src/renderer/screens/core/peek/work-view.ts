@@ -1,4 +1,5 @@
-// One agent's work, or one result, large: what came of it, else how far it is, and what waits for the owner.
+// The large view of an agent's work or of one result. It shows the result, else the progress, and what waits for the
+// owner.
 import { h, openAddress, type ScreenContext } from '../../host/index.ts';
 import { isChoosing, type Approvals } from '../approvals.ts';
 import type { Board } from '../board/index.ts';
@@ -43,7 +44,7 @@ export interface WorkParts {
 
 type OfWork = Peek & { of: 'card' | 'agent' | 'product' };
 
-/** `cardNow` is the work it is about, as last read. */
+/** `cardNow` returns the shown work as it was last read. */
 export function workView(
   parts: WorkParts,
   own: OfWork,
@@ -162,7 +163,7 @@ export function workView(
       return [last ? h('img.core-large', { alt: '', src: last }) : null, previewPane.loader()];
     });
     if (!isNew || type !== 'page') return;
-    // once it has grown to its size
+    // after the view has grown to its full size
     ctx.later(GROW_MS + 20, async () => {
       const isWanted = () => view.isConnected && view.dataset.url === url;
       if (!isWanted() || (await previewPane.attach(view, products.site.absolute(url))) || !isWanted()) return;
@@ -196,7 +197,7 @@ export function workView(
     );
   }
 
-  /** From the first moment: who this is, and what can be asked. */
+  /** Shown while there is no work to show: who the agent is, and that it can be asked. */
   function showWho({ member, isLoading, failure }: Peek & { of: 'agent' }) {
     const words = isLoading ? t('peekLoading') : (failure ?? t('peekAsk'));
     fillWhenDifferent(view, ['who', member.id, words], () =>
@@ -210,7 +211,7 @@ export function workView(
     );
   }
 
-  /** The other cards of the board. */
+  /** The strip of all cards on the board, to switch between them. */
   function paintStrip() {
     const cards = mission.cards();
     const shown = cards.length > 1 ? cards : [];

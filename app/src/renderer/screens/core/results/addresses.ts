@@ -1,4 +1,4 @@
-// Which of the addresses that agents write name something they made, and where the platform's own site lies.
+// Tells which addresses in agents' texts are results of their work, and which belong to the platform's own site.
 
 export interface Site {
   /** The platform's public origin. */
@@ -44,7 +44,7 @@ export const isSound = ({ title, url }: { title: string; url: string }) =>
 export const isAppBuilder = (url: string) => EDITOR_OR_PREVIEW.test(url);
 export const isAppEditor = (url: string) => EDITOR.test(url);
 
-/** A drawing or a screenshot that a tool named by itself. */
+/** A name that a tool made up for a drawing or a screenshot. */
 export const isMachineName = (title: string) => /^([\da-f]{16,}|genimg_)/i.test(title);
 
 const bareHost = (host: string) => host.replace(/^www[.]/, '');
@@ -63,13 +63,13 @@ export function siteAddresses({ origin, second = '' }: Site) {
   const isOwnOrigin = (url: URL) =>
     url.protocol === own.protocol && bareHost(url.host) === bareHost(own.host);
 
-  /** What the page can open. The editor of an app shows nothing yet; its preview does. */
+  /** The full address. An app's editor has nothing to show yet, so its preview is opened instead. */
   const absolute = (address: string) => {
     const full = address.startsWith('/') ? own.origin + address : address;
     return full.replace(EDITOR, '$1/preview');
   };
 
-  /** The platform's files as paths, which load signed in. */
+  /** Turns the address of a platform file into a path. Paths are loaded with the owner's session. */
   function path(address: string) {
     const url = urlOf(address);
     return url && isOwnOrigin(url) && url.pathname.startsWith('/api/') ? url.pathname + url.search : address;
@@ -85,14 +85,14 @@ export function siteAddresses({ origin, second = '' }: Site) {
     return url && isOwnOrigin(url) && (url.pathname === '/' || PUBLIC_PAGE.test(url.pathname));
   }
 
-  /** Neither an interface, nor a working file, nor a page that was there before. */
+  /** Leaves out API addresses, working files, and public pages of the platform's site. */
   function isResult(address: string): boolean {
     if (INTERFACES.test(address) || NOBODYS.test(address) || isPublicPage(address)) return false;
     if (address.includes('agent_code_') ? !FROM_CODE.test(address) : WORKING_FILE.test(address)) return false;
     return !STORED.test(address) || ANY_ENDING.test(address);
   }
 
-  /** Those that a text names and `known` lacks. */
+  /** The results that a text names and `known` lacks. */
   function resultsIn(text: string, known: readonly { url: string }[]): Made[] {
     const found = new Map<string, Made>();
     for (const [match] of text.matchAll(ADDRESS)) {

@@ -1,4 +1,4 @@
-// Current pictures of the pages that agents build. One queue in the main process takes them, so they are asked for seldom.
+// Pictures of the pages that agents build. The main process takes them one after another, so they are asked for seldom.
 import { qv2 } from '../../../shared/qv2.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import { sceneOf } from '../board/scenes.ts';
@@ -19,7 +19,7 @@ export function pagePictures(
   { changed }: CoreNews,
 ) {
   const shots = new Map<string, string>();
-  /** They gave no picture, and never have. */
+  /** Pages that have never given a picture. */
   const blank = new Set<string>();
   const due = new WeakMap<HTMLElement, number>();
   const asking = new WeakSet<HTMLElement>();

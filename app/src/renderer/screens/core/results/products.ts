@@ -1,4 +1,4 @@
-// What stands for an agent's work: its results in order, the one that was asked for first, and their names.
+// The results of an agent's work, with their names. What was asked for comes first.
 import { isDoc } from '../../../../shared/document-blocks.ts';
 import { decoded } from '../../../../shared/web-address.ts';
 import { hasEnded, kindWord, type Card, type WorkKind } from '../board/card.ts';
@@ -17,20 +17,23 @@ export interface Product {
   text?: string;
   /** The pictures of a reel. */
   reel?: string[];
-  /** For what a business system's record holds itself. */
+  /** Set if the result is part of a business system's record. */
   system?: BusinessSystem;
   /** A picture behind a film. */
   back?: string;
   /** What its agent was asked for. */
   goal?: string;
-  /** In the gallery. */
+  /** From here on: only for the gallery. `by` is the agent's name. */
   by?: string;
   at?: number;
   isLive?: boolean;
   kind?: WorkKind;
 }
 
-/** All that a drawing of it shows. What a system's record holds changes under one address. */
+/**
+ * What is compared to see whether a result must be drawn again. Parts of a system's record keep their address when they
+ * change.
+ */
 export const lookOf = ({ url, text, system, type }: Product) => [
   url,
   text?.length,
@@ -72,7 +75,7 @@ const withoutSlash = (url: string) => url.replace(/\/$/, '');
 
 export type Products = ReturnType<typeof openProducts>;
 
-/** What the record of a business system itself holds, as a result. */
+/** Makes a result of a part of a business system's record. */
 export function ofSystem(system: BusinessSystem, type: SystemViewKind): Product {
   const { id, name, phone, createdAt } = system;
   const title = {
@@ -83,11 +86,11 @@ export function ofSystem(system: BusinessSystem, type: SystemViewKind): Product 
   return { url: `${type}:${id}`, title, type, system, by: name, at: createdAt, kind: 'document' };
 }
 
-/** `systems` are the records read so far. */
+/** `systems` are the records of business systems read so far. */
 export function openProducts(site: SiteAddresses, systems: ReadonlyMap<string, BusinessSystem> = new Map()) {
   /** Addresses that failed to load. */
   const dead = new Set<string>();
-  /** What the pages call themselves. */
+  /** The titles of pages, by address. */
   const pageNames = new Map<string, string>();
 
   function of(card: Card, kind: WorkKind): Product[] {
@@ -110,7 +113,7 @@ export function openProducts(site: SiteAddresses, systems: ReadonlyMap<string, B
     if (own) products.push(own);
     const rank = ({ url, type }: Product) => {
       if (ORDER[type] < 0) return ORDER[type];
-      if (type === 'page' && !site.isOurs(url)) return 9; // a page that was only read
+      if (type === 'page' && !site.isOurs(url)) return 9; // a page of another site, which the agent only read
       if (isAppEditor(url)) return 8;
       return type === WANTED[kind] ? 0 : ORDER[type];
     };
@@ -160,7 +163,7 @@ export function openProducts(site: SiteAddresses, systems: ReadonlyMap<string, B
   };
 }
 
-/** What stands on a card's tile. */
+/** The result that a card's tile shows. */
 export function onTile(card: Card, kind: WorkKind, products: Product[]): Product | undefined {
   const [first] = products;
   if (!first) return undefined;

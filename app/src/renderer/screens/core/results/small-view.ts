@@ -7,16 +7,16 @@ import type { CoreNews } from '../news.ts';
 import type { PagePictures } from './page-pictures.ts';
 import { isSoundProduct, type Product, type Products } from './products.ts';
 
-/** A picture of about this shape fills a tile; any other stands whole. */
+/** Width divided by height. A picture within these limits fills the tile; any other is shown whole. */
 const FILLS = { from: 1.25, to: 2.1 };
-/** An e-mail as a whole page. */
+/** A picture of an e-mail that is narrower than this is a whole page. */
 const SHEET = 0.9;
 
 interface Deps {
   ctx: ScreenContext;
   products: Products;
   pages: PagePictures;
-  /** Draws what the record of a business system holds itself. */
+  /** Draws a part of a business system's record. Undefined for any other result. */
   ofSystem(product: Product, isSmall: boolean): HTMLElement | undefined;
 }
 
@@ -57,7 +57,7 @@ export function smallViews({ ctx, products, pages, ofSystem }: Deps, { changed, 
 
   function paper(text: string) {
     const page = h('div.core-paper', md(text));
-    // a link leads to the stage, never out of the Core
+    // links open on the stage, never outside the Core
     page.addEventListener(
       'click',
       (event) => {
@@ -89,7 +89,7 @@ export function smallViews({ ctx, products, pages, ofSystem }: Deps, { changed, 
   return { make, paper, source, ofSystem };
 }
 
-/** Most films open with a still or a fade. */
+/** Skips the beginning, since most films open with a still or a fade. */
 function loopWithoutOpening(video: HTMLVideoElement) {
   const start = () => {
     video.currentTime = Math.min(0.8, video.duration / 4) || 0;

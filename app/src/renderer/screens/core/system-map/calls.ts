@@ -8,7 +8,7 @@ export type CallRequest = { phone: string; name: string } | { customer_id: strin
 export interface NumberStatus {
   state: string;
   number: string;
-  /** Only when an attempt starts: what the owner keys in during the call. */
+  /** The code that the owner types during the call. Only sent when a call starts. */
   code: string;
 }
 

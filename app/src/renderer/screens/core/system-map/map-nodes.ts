@@ -1,4 +1,4 @@
-// What the map of a business system says: its columns, and in each what was made, how far it is, and what opens large.
+// The content of a business system's map: for each column what was made, how far it is, and what opens large.
 import type { WorkKind } from '../board/card.ts';
 import { ofSystem, type Product } from '../results/products.ts';
 import { t } from '../words.ts';
@@ -12,13 +12,13 @@ export interface MapNode {
   title: string;
   line: string;
   state?: PartState;
-  /** Opens large. */
+  /** Opens large when the node is pressed. */
   product?: Product;
 }
 
 type Works = (part: SystemPart | undefined) => Product[];
 
-/** By column. `worksOf` are the results that a part's agent has left. */
+/** The nodes of the map, by column. `worksOf` returns the results that a part's agent made. */
 export const nodesOf = (
   system: BusinessSystem,
   worksOf: Works,

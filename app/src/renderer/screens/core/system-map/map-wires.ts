@@ -15,7 +15,7 @@ export function mapWires(isRtl: boolean) {
           columns[pair + 1]!.flatMap((other) => {
             const [a, b] = [one.getBoundingClientRect(), other.getBoundingClientRect()];
             const isBeside = isRtl ? a.left >= b.right : a.right <= b.left;
-            if (!isBeside) return []; // columns that are stacked have none
+            if (!isBeside) return []; // stacked columns have no lines between them
             const [x1, x2] = isRtl ? [a.left, b.right] : [a.right, b.left];
             const [y1, y2] = [a.top + a.height / 2 - box.top, b.top + b.height / 2 - box.top];
             const middle = (x1 + x2) / 2 - box.left;
@@ -29,7 +29,7 @@ export function mapWires(isRtl: boolean) {
         ),
       );
       const next = JSON.stringify(wires);
-      if (next === drawn) return; // the dots keep their pace
+      if (next === drawn) return; // drawing the same lines anew would restart their moving dots
       drawn = next;
       node.replaceChildren(...wires.map(wire));
     },

@@ -31,7 +31,7 @@ interface Events {
 
 export type SystemMap = ReturnType<typeof systemMap>;
 
-/** One map, for as long as the large view shows that system. */
+/** The map lives as long as the large view shows that system. */
 export function systemMap(
   { ctx, systems, systemCalls, phone, views }: MapParts,
   id: string,
@@ -74,7 +74,7 @@ export function systemMap(
       try {
         place.append(qrSvg(address, 120));
       } catch {
-        // too long for a code
+        // the address is too long for a QR code
       }
     });
     return place;
@@ -98,7 +98,7 @@ export function systemMap(
     ];
     const toPeople = () => people.scrollIntoView({ behavior: prefersStillness() ? 'instant' : 'smooth' });
     const press = product ? () => open(product, view ?? made) : node.of === 'people' && toPeople;
-    if (view && press) view.onclick = press; // the button below it is for the keyboard
+    if (view && press) view.onclick = press; // the mouse may press the picture too; the keyboard has the button below
     const made: HTMLElement = h(
       'article.core-node',
       { dataset: { kind, state } },
@@ -124,7 +124,7 @@ export function systemMap(
     return ['posts', 'film', 'picture', 'page'].includes(of) ? small(product, kind) : null;
   }
 
-  /** What stands below it. */
+  /** Details and buttons below a node. */
   function moreOf({ of }: MapNode, system: BusinessSystem): Child {
     const { page, mail, whatsapp, phone: agent } = system;
     const sent = (n: number) => (n ? h('small', t('sysSent', { n })) : null);
@@ -182,7 +182,7 @@ export function systemMap(
     const fresh = customers.filter((one) => systems.isFresh(one.id)).length;
     const ways = [mail, whatsapp, agent].map(Boolean);
     const now = [shownCustomers(system).shown, systems.person(), systems.chat(), page.url, ways, fresh];
-    // a stage that is being chosen must not be drawn anew
+    // a list in which the owner is choosing a stage must not be redrawn
     if (!people.querySelector('select:focus'))
       whenPeople(now, () =>
         repaint(people, () =>

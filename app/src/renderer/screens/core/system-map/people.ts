@@ -19,7 +19,7 @@ import type { Systems } from './systems.ts';
 
 const STEP_ICONS: Record<string, WorkKind> = { call: 'phone', whatsapp: 'whatsapp', mail: 'mail' };
 const KNOWN_STATES = ['queued', 'sent', 'ringing', 'talking', 'done'];
-/** By then the map was read again, and a call that goes on stands in the button's place. */
+/** How long the call button stays busy. By then the map was read again and shows the call instead of the button. */
 const SHOWN_MS = 4000;
 const isOnCall = ({ kind, state }: CustomerStep) => kind === 'call' && ['ringing', 'talking'].includes(state);
 

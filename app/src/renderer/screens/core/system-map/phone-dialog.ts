@@ -21,12 +21,12 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
   const pause = (ms: number) => new Promise<void>((go) => void ctx.later(ms, go));
   const agentName = (id: string) => systems.of(id)?.phone?.name || t('sysPhone');
 
-  /** `then` is the request that found this step missing; it is made again once that is done. */
+  /** `then` repeats the request that failed because this step was missing. */
   function dial(id: string, first: Step, then?: () => unknown) {
     const heading = h('span');
     const body = h('div.core-phone');
     const dialog = ctx.dialog({ title: heading, body, class: 'core-phone-dialog' });
-    /** One for each step shown; its checks end with it. */
+    /** A new object for each step, so that the checks of an earlier step end. */
     let shown = {};
     const isShown = (step: object) => step === shown && dialog.node.open;
 
@@ -122,7 +122,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
       let line = '';
       for (let round = 0; round < ROUNDS; round++) {
         if (round) await pause(BETWEEN_ROUNDS_MS);
-        await systemCalls.system(id).catch(() => undefined); // this joins the number to the business
+        await systemCalls.system(id).catch(() => undefined); // reading the system connects the number to the business
         if (then) break;
         try {
           await systemCalls.callMe(id);
@@ -204,7 +204,10 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
     }
   }
 
-  /** True when the call was asked for, or what it lacks is being asked. From inside a form a failure goes back there. */
+  /**
+   * True if the call was requested, or if the owner is now asked for what it lacks. With `isInForm` other failures are
+   * thrown, for the form to show.
+   */
   async function callPerson(id: string, request: CallRequest, isInForm = false): Promise<boolean> {
     try {
       const { isLater, at } = await systemCalls.call(id, request);

@@ -2,7 +2,7 @@ import { errorText } from '../../host/index.ts';
 import { messageOf } from '../../../../shared/error-mark.ts';
 import { t } from '../words.ts';
 
-/** Why the platform didn't call or didn't prove a number. The first that a failure names counts. */
+/** Reasons why the platform didn't call or didn't verify a number. The first one that a failure names counts. */
 const WHY = {
   phone_not_readable: 'eNumber',
   number_in_use: 'eUsed',
@@ -26,7 +26,7 @@ export function refusalWords(failure: unknown): string {
   return code ? t(WHY[code]) : errorText(failure);
 }
 
-/** For a number that is typed without its country. */
+/** The country of a number that is typed without one. */
 export function country(zone: string, language: string): string {
   if (/^Asia\/(Jerusalem|Tel_Aviv)$/.test(zone)) return 'IL';
   try {

@@ -2,7 +2,7 @@
 import { serverMs } from '../../../shared/platform-time.ts';
 import { asList, asNumber, asRecord, asText, listIn } from '../../host/index.ts';
 
-/** What of a record is shown like a result. */
+/** Parts of a system's record that are shown like results. */
 export type SystemViewKind = 'posts' | 'call' | 'audience';
 
 export const STAGES = ['new', 'contacted', 'interested', 'won', 'lost'] as const;
@@ -82,7 +82,7 @@ const readRow = (entry: unknown): SystemRow => {
   return { id: asText(id), name: asText(name) };
 };
 
-/** Nothing when the answer holds no list. */
+/** Undefined if the answer holds no list. */
 export const readSystems = (answer: unknown) =>
   Array.isArray(asRecord(answer).systems)
     ? listIn(answer, 'systems')
@@ -193,14 +193,14 @@ export function partState(part: Pick<SystemPart, 'status'> | undefined): PartSta
 
 const TRIALS_OF_BUILDING_MS = 15 * 60_000;
 
-/** People first; a trial of the time when it was built is no news. */
+/** Real customers come first. Tests from the time when the system was built are left out. */
 export function shownCustomers({ customers, createdAt }: Pick<BusinessSystem, 'customers' | 'createdAt'>) {
   const people = customers.filter(({ isTest }) => !isTest);
   const trials = customers.filter(({ isTest, at }) => isTest && at - createdAt >= TRIALS_OF_BUILDING_MS);
   return { people, shown: [...people, ...trials] };
 }
 
-/** As people write it. */
+/** A phone number as people write it. */
 export function writtenNumber(number: string): string {
   const digits = number.replace(/[^\d+]/g, '');
   if (digits.startsWith('+972')) {
@@ -211,7 +211,7 @@ export function writtenNumber(number: string): string {
   return digits.replace(/^(\+1)(\d{3})(\d{3})(\d{4})$/, '$1 $2 $3 $4');
 }
 
-/** "Welcome, {{first_name}}!" has nobody to greet here. */
+/** Removes the placeholders for names: "Welcome, {{first_name}}!" becomes "Welcome!". */
 export const withoutNames = (subject: string) =>
   subject
     .replace(/\s*\{\{[^}]*\}\}/g, '')

@@ -11,7 +11,7 @@ import { t } from '../words.ts';
 import type { SystemCalls } from './calls.ts';
 import { partState, type BusinessSystem, type SystemPart, type SystemRow } from './system.ts';
 
-/** Their agents leave files; posts and the phone agent are in the record itself. */
+/** Parts whose results are files. Posts and the phone agent are in the system's record. */
 const WITH_FILES = ['video', 'image', 'mail', 'site', 'app'];
 const NEWS_MS = 60 * 60_000;
 const WEEK_HOURS = 168;
@@ -29,9 +29,9 @@ interface Parts {
   systemCalls: SystemCalls;
   mission: Mission;
   products: Products;
-  /** Hears what is new. */
+  /** Gets a note about everything new. */
   thread: Thread;
-  /** All that was read, by id. */
+  /** The records read so far, by system id. */
   records: Map<string, BusinessSystem>;
 }
 
@@ -40,7 +40,7 @@ export function openSystems(
   { changed, wanted }: CoreNews,
 ) {
   let list: SystemRow[] = [];
-  /** A piece of work on the board is read with it; an earlier one once. */
+  /** Results by handoff. Those on the board are read again each time, earlier ones only once. */
   const works = new Map<string, { isEarlier: boolean; products: Product[] }>();
   const fresh = new Map<string, number>();
   let isBusy = false;
@@ -130,7 +130,7 @@ export function openSystems(
     of: (id: string) => records.get(id),
     all: () => [...records.values()],
     failure: () => failure,
-    /** The one that the present request builds. */
+    /** The system that the current request builds. */
     current: () => list.find(({ id }) => mission.runs().has(id))?.id ?? '',
     worksOf: (part: SystemPart | undefined) => works.get(part?.handoff ?? '')?.products ?? [],
     hasNews: () => Date.now() - newsAt < NEWS_MS,

@@ -1,4 +1,4 @@
-// What a system's record itself shows: its posts, its phone agent and its audience.
+// Draws what a system's record itself holds: its posts, its phone agent and its audience.
 import { iconEl } from '../../../look/icons.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import { copyButton } from '../../kits/account/index.ts';
@@ -77,7 +77,7 @@ export function systemViews(ctx: ScreenContext, site: SiteAddresses, phone: Phon
     );
   }
 
-  /** Nothing for a result that is a file or a page. */
+  /** Undefined for a result that is a file or a page. */
   return ({ type, system }: Product, isSmall: boolean): HTMLElement | undefined => {
     if (!system) return undefined;
     if (type === 'posts') return posts(system);

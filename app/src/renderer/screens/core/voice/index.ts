@@ -1,4 +1,4 @@
-// The Core's voice and ears: answers read aloud, a live conversation, and one recorded utterance where that isn't to be had.
+// The Core's voice: answers read aloud, a live conversation, and a recording where no live conversation is possible.
 import { iconEl } from '../../../look/icons.ts';
 import {
   forSpeech,
@@ -76,7 +76,7 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
     }
   }
 
-  /** False when the owner is to be recorded instead. */
+  /** Resolves to false if the owner is to be recorded instead. */
   async function startLive(): Promise<boolean> {
     const ticket = await ctx.qv2.screen.coreLive().catch(() => undefined);
     if (ctx.signal.aborted) return true;
@@ -159,12 +159,12 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
     paint();
   }
 
-  /** A request that is still being worked on keeps its mode. */
+  /** Back to idle, unless a request is still being worked on. */
   function rest() {
     if (!['delegating', 'thinking'].includes(thread.mode())) thread.setMode('idle');
   }
 
-  /** Presses of the button meanwhile do nothing. */
+  /** While `start` runs, presses of the button do nothing. */
   async function starting(start: () => Promise<unknown>) {
     isStarting = true;
     try {
@@ -174,7 +174,7 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
     }
   }
 
-  /** Resolves once it runs. */
+  /** Resolves once the recording runs. */
   async function startRecording() {
     const agent = manager();
     if (recording || !agent || ctx.signal.aborted) return;

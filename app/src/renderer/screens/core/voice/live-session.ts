@@ -7,22 +7,22 @@ import { openPlayback } from './playback.ts';
 import type { LiveMessage } from './voice.ts';
 
 const READY_WITHIN_MS = 10_000;
-/** 100 ms. */
+/** 100 ms, in samples. */
 const LEAST_SENT = 2400;
-/** 2 s, while the platform is not ready. */
+/** 2 s in samples, kept while the platform isn't ready. */
 const MOST_HELD = 48_000;
-/** While the Core speaks, only an owner who speaks up is heard; the rest is its echo. */
+/** While the Core speaks, quieter sound is taken for its echo and sent as silence. */
 const SPEAKS_UP = 0.06;
 
 interface Events {
   ready(): void;
-  /** The platform can't hold it; the owner is recorded instead. */
+  /** The platform can't hold a live conversation; the owner is recorded instead. */
   unavailable(): void;
   /** The connection is gone. */
   closed(wasReady: boolean): void;
   ended(reason: string): void;
   hearing(): void;
-  /** What the owner says, as far as it is understood. */
+  /** What the owner says, as far as it is understood yet. */
   heardSoFar(words: string): void;
   heardOut(): void;
   heard(words: string): void;
@@ -44,14 +44,14 @@ export function openLiveSession(
   const socket = new WebSocket(url);
   let isReady = false;
   let isClosed = false;
-  /** Of the Core's answers; none while it is -1. */
+  /** The number of the Core's current answer; -1 if there is none. */
   let turn = -1;
   let heard = '';
   let saying = '';
   let held: Float32Array[] = [];
   let heldCount = 0;
 
-  // a socket that the page may not open fires an error and no close, and one that is silent fires nothing
+  // a blocked socket fires an error but no close, and a silent one fires nothing, so there is a time limit
   const patience = setTimeout(lose, READY_WITHIN_MS);
   socket.onopen = () => send({ type: 'start', lang, ticket });
   socket.onclose = socket.onerror = lose;

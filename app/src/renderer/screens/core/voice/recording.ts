@@ -1,4 +1,4 @@
-// Where no live conversation can be had: one utterance, which ends by itself when the owner falls silent.
+// Records one utterance where no live conversation is possible. It ends by itself when the owner falls silent.
 import type { Microphone } from '../../../shared/microphone.ts';
 import type { ScreenContext } from '../../host/index.ts';
 
@@ -35,7 +35,7 @@ export function recordUtterance(ctx: ScreenContext, microphone: Microphone, even
   const stop = () => recorder.state !== 'inactive' && recorder.stop();
   const stopMeasuring = ctx.every(MEASURE_MS, measure, { whileHidden: true });
   recorder.ondataavailable = ({ data }) => data.size && pieces.push(data);
-  /** Nothing when nobody spoke. */
+  /** Undefined if nobody spoke. */
   const sound = new Promise<Blob | undefined>((resolve) => {
     recorder.onstop = () => {
       stopMeasuring();

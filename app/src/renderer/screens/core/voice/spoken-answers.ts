@@ -1,4 +1,4 @@
-// The opening of each answer, read aloud while the owner wants it.
+// Reads the opening of each answer aloud, if the owner wants that.
 import { iconEl } from '../../../look/icons.ts';
 import { playSpeech, type Spoken } from '../../../shared/speech-player.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
@@ -11,7 +11,7 @@ const KEY = 'core.voice';
 export function spokenAnswers(ctx: ScreenContext, isLive: () => boolean, silenced: () => void) {
   let isOn = (storedChoice(KEY) ?? '1') === '1';
   let playing: Spoken | undefined;
-  /** The last wish to speak, which a silence or a newer answer ends. */
+  /** Replaced by each silence and each newer answer, so that late sound isn't played. */
   let wish = {};
   const button = h('button.ghost', { type: 'button', dataset: { act: 'voice' } });
 

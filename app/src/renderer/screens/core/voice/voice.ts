@@ -1,6 +1,6 @@
-// What the conversation needs of the Core's voice.
+// What the conversation needs from the Core's voice.
 
-/** What goes up on the live socket. */
+/** Messages that are sent to the live conversation. */
 export type LiveMessage =
   { type: 'text'; text: string } | { type: 'team_answer'; text: string; failed: boolean; waiting?: true };
 
@@ -11,7 +11,7 @@ export interface Voice {
   quiet(): void;
   /** A live conversation is open, or being opened. */
   isLive(): boolean;
-  /** It hears what it is told. */
+  /** The live conversation is connected, and `tell` reaches it. */
   isReady(): boolean;
   tell(message: LiveMessage): void;
 }
