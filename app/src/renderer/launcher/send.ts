@@ -52,7 +52,7 @@ export function typed() {
   if (!field().value) cameBack = '';
 }
 
-/** The owner goes on, so the bar doesn't leave by itself. */
+/** Call it when the owner goes on typing: the launcher then doesn't close by itself. */
 export function stay() {
   clearTimeout(leaving);
 }
@@ -71,7 +71,7 @@ function giveBack(one: Unsent) {
   if (!bringBack()) say(one.why, 'bad');
 }
 
-/** Answers whether something has come back into the bar. */
+/** Puts a failed message back into the empty field. Returns whether there was one. */
 export function bringBack(): boolean {
   const one = field().value ? undefined : unsent.shift();
   if (!one) return false;

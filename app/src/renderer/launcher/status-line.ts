@@ -1,4 +1,4 @@
-// The line under the text. It takes no room while it says nothing.
+// The status line under the text field. It takes no room while it is empty.
 import { $ } from '../shared/element.ts';
 import { localize } from '../shared/localized-nodes.ts';
 
@@ -14,7 +14,10 @@ export function sayNothing() {
   isUnseenFailure = false;
 }
 
-/** A failure that came after the bar had gone stays for its next showing. */
+/**
+ * Clears the status line, except for a failure that came after the launcher was closed: that is shown at the next
+ * opening.
+ */
 export function clearWhatWasSeen() {
   if (!isUnseenFailure) sayNothing();
   isUnseenFailure = false;

@@ -1,4 +1,4 @@
-// The window's line icons by name. Most shapes come from one icon package, the others are drawn here.
+// The app's line icons by name. Most come from an icon package, the others are drawn here.
 import archive from 'lucide-static/icons/archive.svg';
 import arrowDownLeft from 'lucide-static/icons/arrow-down-left.svg';
 import arrowUpRight from 'lucide-static/icons/arrow-up-right.svg';
@@ -69,7 +69,7 @@ import volume from 'lucide-static/icons/volume-2.svg';
 import x from 'lucide-static/icons/x.svg';
 import zap from 'lucide-static/icons/zap.svg';
 
-/** What stands inside a box of 24 by 24 units. */
+/** The content of each SVG, in a box of 24 by 24 units. */
 const drawings = {
   branch:
     '<circle cx="6" cy="5.5" r="2.5"/><circle cx="6" cy="18.5" r="2.5"/><circle cx="18" cy="8" r="2.5"/><path d="M6 8v8M18 10.5c0 4-4.5 6-9.6 7.2"/>',
@@ -155,7 +155,7 @@ const filled: ReadonlySet<string> = new Set<IconName>(['play', 'send', 'sparkle'
 
 export const names = Object.keys(drawings);
 
-/** Markup of our own, safe to write into the page. An unknown name gives the chevron. */
+/** The icon's SVG as text, safe to insert into the page. An unknown name gives the chevron. */
 export function iconSvg(name: string, size = 18): string {
   const known = (Object.hasOwn(drawings, name) ? name : 'chevron') as IconName;
   return framed(drawings[known], size, filled.has(known));
@@ -171,10 +171,13 @@ function framed(drawing: string, size: number, isFilled = false) {
   );
 }
 
-/** One flies along the text, the other shows which side a panel is on. */
+/**
+ * Icons that are mirrored in right-to-left languages: the paper plane flies in the reading direction, "panel" shows the
+ * side of the side pane.
+ */
 const pointing = new Set(['send', 'panel']);
 
-/** Long lists ask for the same icon in every row, and a copy is much cheaper than parsing. */
+/** Icons drawn so far. Long lists use the same icon in every row, and copying one is much cheaper than parsing it. */
 const drawnIcons = new Map<string, HTMLElement>();
 
 export function iconEl(name: string, size = 18): HTMLElement {
@@ -188,7 +191,7 @@ export function iconEl(name: string, size = 18): HTMLElement {
   return icon.cloneNode(true) as HTMLElement;
 }
 
-/** An icon of the same package that only a screen needs, and that comes with it. */
+/** Draws an icon of the same package that only one screen needs and imports itself. */
 export function drawnIcon(svg: string, size = 18): HTMLElement {
   const icon = document.createElement('span');
   icon.className = 'icon';
@@ -196,7 +199,7 @@ export function drawnIcon(svg: string, size = 18): HTMLElement {
   return icon;
 }
 
-/** Draws what the markup names with `data-icon`, at the size of `data-icon-size`. */
+/** Fills the elements marked `data-icon`, at the size of `data-icon-size`. */
 function paintIcons(root: ParentNode = document) {
   for (const place of root.querySelectorAll<HTMLElement>('[data-icon]')) {
     const icon = iconEl(place.dataset.icon ?? '', Number(place.dataset.iconSize) || undefined);
@@ -205,7 +208,7 @@ function paintIcons(root: ParentNode = document) {
   }
 }
 
-/** A change of language may have come with new elements. */
+/** Draws the icons now and after a change of language, which may add new elements. */
 export function startIcons() {
   paintIcons();
   window.addEventListener('desktop-language-change', () => paintIcons());

@@ -1,4 +1,4 @@
-// The choice of theme, and the marks on the page's root element that the style sheets select on.
+// The chosen theme, and the attributes on the root element that the style sheets use.
 import { themeKey } from '../../shared/own-origin.ts';
 import { storeChoice, storedChoice } from '../shared/stored-choices.ts';
 

@@ -1,4 +1,4 @@
-// Runs in the head of each page, so that the right theme stands before the first paint.
+// Runs in the head of each page, so that the theme is set before the first paint.
 import { themeKey } from '../../shared/own-origin.ts';
 import { applyTheme, chosenTheme, prefersLight } from './theme-marks.ts';
 

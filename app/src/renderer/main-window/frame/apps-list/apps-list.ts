@@ -1,4 +1,4 @@
-// The apps of the open business. Each opens its preview in a signed-in window.
+// The apps of the open business in the sidebar. A click opens an app's preview in a signed-in window.
 import { route } from '../../../../shared/platform-path.ts';
 import type { AppRecord } from '../../../../shared/records/panel.ts';
 import { failedNote } from '../../../controls/load-notes.ts';
@@ -19,7 +19,7 @@ import { findApps } from './app-rules.ts';
 
 const ROWS = '[data-app-id]';
 
-/** The apps whose window is on its way. */
+/** The ids of apps whose window is about to open. */
 const opening = new Set<string>();
 
 const search = () => $<HTMLInputElement>('agent-search');
@@ -38,13 +38,13 @@ export function startAppsList() {
   onAppCatalogue(paintApps);
 }
 
-/** With the panel open, one reading serves both. A failure is shown from the catalogue. */
+/** Reads the apps again after a failure. If the apps panel is open, its own read updates this list too. */
 function readAgain() {
   if (currentView() === 'apps_title') refreshPanel();
   else void readApps();
 }
 
-/** What is known shows at once; the panel reads again as it opens. */
+/** Shows the apps known so far. Opening the apps panel reads them again. */
 export function paintApps() {
   if (isAppsMode()) replaceRows($('side-apps'), listContent(), 'appId');
 }
@@ -65,7 +65,7 @@ function appRow(app: AppRecord) {
     t(published ? 'publish.published' : 'publish.notPublished'),
   );
   row.dataset.appId = app.id;
-  // not "disabled", which would drop the focus
+  // not `disabled`, which would drop the focus
   if (opening.has(app.id)) row.ariaDisabled = 'true';
   row.append(iconEl('grid', 15), el('bdi', 'name', app.name?.trim() || app.id), dot);
   return row;
@@ -99,7 +99,7 @@ function noApps() {
   return note;
 }
 
-/** The arrow leads to the first app that was found; Enter opens it. */
+/** The down arrow moves from the search field to the first app found; Enter opens that app. */
 function leaveSearch(event: KeyboardEvent) {
   const opens = event.key === 'Enter' && search().value.trim() !== '';
   if (!isAppsMode() || isComposing(event) || !(opens || event.key === 'ArrowDown')) return;

@@ -1,4 +1,4 @@
-// Which of the two the sidebar shows. The page's style follows the mark on the body.
+// Switches the sidebar between agents and apps. The styles follow the class `side-mode-apps` on the body.
 import { $ } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
@@ -32,7 +32,7 @@ function goToApps() {
   return destinations.go('btn-apps');
 }
 
-/** The folded strip has room for the agents only. */
+/** Expands the collapsed sidebar, which has room for the agents only. */
 function unfold() {
   if (sideFold.folded()) sideFold.set(false);
 }
@@ -50,7 +50,7 @@ function setMode(mode: keyof typeof tabs) {
   paintApps();
 }
 
-/** Of two tabs, either arrow leads to the other. */
+/** There are only two tabs, so both arrow keys lead to the other one. */
 function stepTabs({ key, target }: KeyboardEvent) {
   const other = target === $(tabs.agents) ? tabs.apps : tabs.agents;
   const next = { ArrowLeft: other, ArrowRight: other, Home: tabs.agents, End: tabs.apps }[key];

@@ -1,4 +1,4 @@
-// Quick actions: the conversations, agents, businesses, commands, panels and screens in one searched list.
+// The command palette: conversations, agents, businesses, commands, panels and screens in one searchable list.
 import './command-palette.css';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -22,7 +22,7 @@ import { joinFieldAndRows, searchField } from './searched-rows.ts';
 import { showShaded } from './shaded-dialog.ts';
 
 const listedConversations = 8;
-/** More than its height can show. */
+/** Rows drawn at first; more than fit into view. */
 const firstSight = 14;
 
 export function openCommandPalette() {
@@ -35,7 +35,7 @@ export function openCommandPalette() {
   status.role = 'status';
   dialog.append(search, list, status);
 
-  // closing gives the focus back, so the choice finds the window as the owner left it
+  // the dialog closes and returns the focus before the choice runs
   const choose = ({ choice }: PaletteEntry) => {
     dialog.close();
     return runChoice(choice);
@@ -51,7 +51,7 @@ export function openCommandPalette() {
   };
   joinFieldAndRows(search, list, '.palette-row');
   walkByArrows(list, '.palette-row');
-  // the field would use its first Escape to empty itself
+  // by default the first Escape would only empty the search field
   search.onkeydown = (event) => {
     if (event.key !== 'Escape' || isComposing(event)) return;
     event.preventDefault();
@@ -62,7 +62,10 @@ export function openCommandPalette() {
   oncePaintedOrUsed(dialog, paint);
 }
 
-/** Rows out of sight don't hold up the first picture, but are there for the first key. */
+/**
+ * Runs `run` after the first paint, or at the first key if that comes earlier. Rows out of view then don't delay the
+ * opening.
+ */
 function oncePaintedOrUsed(dialog: HTMLElement, run: () => void) {
   const waiting = new AbortController();
   const runOnce = () => {

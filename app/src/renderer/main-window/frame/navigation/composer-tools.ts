@@ -1,4 +1,4 @@
-// The plus button at the start of the composer, and the requests it begins for the owner.
+// The plus button in the composer, and the requests that it prepares for the owner.
 import { commandOf } from '../../../commands.ts';
 import { openMenu, type MenuItem } from '../../../controls/floating-menu.ts';
 import { $ } from '../../../shared/element.ts';
@@ -15,7 +15,7 @@ export function startComposerTools() {
   destinations.offer('btn-create-image', () => prepareCapability('create_image'));
   const button = $('btn-composer-tools');
   button.onclick = () => openMenu(button, tools(), { side: 'above', label: t('tools') });
-  // the frame around it would hand the focus to the box, and so close the menu that this press is to close
+  // the composer's frame would move the focus to the text field, which closes the menu before this click can
   button.onmousedown = (event) => event.stopPropagation();
 }
 
@@ -33,7 +33,7 @@ function tool(id: DestinationId): MenuItem {
   return destinations.has(id) && { icon, label: t(label), run: () => runChoice(id) };
 }
 
-/** Begins the request in the composer, for the owner to complete. What is typed there already stays. */
+/** Starts a request in the composer for the owner to complete. Text that is already there stays. */
 async function prepareCapability(key: 'build_system' | 'create_image'): Promise<void> {
   if (!place.agentId) {
     const first = firstAgentId();

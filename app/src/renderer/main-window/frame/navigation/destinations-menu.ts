@@ -1,4 +1,4 @@
-// The "···" menu: every place that works and that the sidebar doesn't show already.
+// The "···" menu: every available place that the sidebar doesn't already show.
 import { menuGroups, type DestinationRow } from '../../../commands.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, button, el } from '../../../shared/element.ts';
@@ -23,7 +23,7 @@ const isOpen = () => menu().matches(':popover-open');
 let navAdvancedOpen = false;
 let timeClockEnabled = false;
 
-/** The trigger opens and closes it by the page's markup, and the browser closes it on a press elsewhere. */
+/** The page's HTML makes the button open and close the menu, and the browser closes it on a click elsewhere. */
 export function startDestinationsMenu() {
   menu().addEventListener('beforetoggle', ({ newState }) => {
     const opens = newState === 'open';
@@ -44,7 +44,10 @@ export function closeNavMenu() {
   menu().hidePopover();
 }
 
-/** The trigger tells which panel is open. The light goes to the bell when the panel is the bell's. */
+/**
+ * The button shows the title of the open panel, and is highlighted. For "Waiting for you" the bell is highlighted
+ * instead.
+ */
 function setNavLabel(titleKey: WordKey | '') {
   localize($('nav-label'), () => t(titleKey || 'nav_menu_label'));
   trigger().classList.toggle('has-destination', titleKey !== '');
@@ -65,7 +68,7 @@ function fillMenu() {
   void refreshTimeClockFeature();
 }
 
-/** Against the window, by one rule for both directions of writing. */
+/** Places the menu below its button, inside the window, in either writing direction. */
 function placeMenu() {
   const { left, bottom } = trigger().getBoundingClientRect();
   const width = Math.min(440, innerWidth - 24);
@@ -94,7 +97,7 @@ function paintRows() {
   if (focused) (list.querySelector<HTMLElement>(`[data-row="${focused}"]`) ?? $('nav-search')).focus();
 }
 
-/** The usable rows that hold the search text in their name or description. A group without any is left out. */
+/** The available rows whose name or description contains the search text. Empty groups are left out. */
 function findRows(searchText: string) {
   const query = searchable(searchText).trim();
   const isFound = ({ id, label, about }: DestinationRow) =>
@@ -129,7 +132,7 @@ function navRow({ id, icon, label, about }: DestinationRow) {
     el('span', 'row-words', () => t(label)),
   );
   if (id === 'btn-inbox') row.append(menuCount());
-  // the page's own tooltip would cover the next row at every step of the arrows
+  // `title`, because our own tooltip would cover the next row while moving by arrow keys
   return localize(row, () => t(about), 'title');
 }
 
@@ -180,7 +183,7 @@ function drawnLines() {
   return [...tops].map((top) => rows.filter(({ offsetTop }) => offsetTop === top));
 }
 
-/** The menu never waits for the answer. */
+/** Asks whether the business uses the time clock. The menu opens without waiting for the answer. */
 async function refreshTimeClockFeature() {
   if (!destinations.has('btn-time-clock')) return;
   const here = stillHere('business');

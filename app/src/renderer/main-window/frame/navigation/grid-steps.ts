@@ -1,4 +1,4 @@
-/** Where a key leads from `at`, in lines of cells that may differ in length. It goes round at both ends. */
+/** The cell that a key leads to from `at`, in lines of cells that may differ in length. Wraps around at both ends. */
 export function stepInGrid<Cell>(lines: Cell[][], at: Cell, key: string, rtl: boolean): Cell | undefined {
   const cells = lines.flat();
   const line = lines.findIndex((one) => one.includes(at));

@@ -1,5 +1,5 @@
-// The ways to everywhere else: side links, the "···" menu, the palette, the shortcuts and the composer's tools. They
-// only lead somewhere or prepare the composer; none sends a message.
+// All ways to other places: sidebar links, the "···" menu, the command palette, the shortcuts and the composer's tools.
+// They only open something or prepare the composer; none sends a message.
 import './navigation.css';
 import './sidebar-head.css';
 import { $ } from '../../../shared/element.ts';

@@ -2,7 +2,7 @@ import { makeDialog } from '../../../controls/dialogs.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 
-/** A dialog that asks nothing: its cross, Escape and a press beside it all close it. */
+/** A dialog that only shows a list: its close button, Escape and a click outside all close it. */
 export function listDialog(title: WordKey, className: string) {
   const dialog = makeDialog({ title: () => t(title) }, `list-dialog ${className}`);
   const closeButton = iconButton(

@@ -1,5 +1,6 @@
-// F6 leads to the next part of the window, such as a list, a drawing or a group of choices: by Tab alone it would take as
-// many presses as this one has controls. The first F6 beside a placed page is the shell's, and leads there.
+// F6 moves the focus to the next part of the window, such as a list or a toolbar; Tab would stop at every control on
+// the way. Some screens are pages of their own, placed above this one: if one is visible, the first F6 is handled by
+// the shell and leads there.
 import { goToNewestMessage } from '../../chat/transcript/index.ts';
 import { isPageInSight, topOverlay } from '../../ground/layout/index.ts';
 import { $ } from '../../../shared/element.ts';
@@ -10,7 +11,7 @@ const TRANSCRIPT = '.transcript';
 const STOP = 'a[href], button, input, select, textarea, summary, [tabindex]';
 
 export function startNextPart() {
-  /** The keys have just come back from the placed page, so that the next F6 doesn't lead there again. */
+  /** True when the focus has just returned from the placed page, so that the next F6 doesn't lead there again. */
   let hasLeftPage = false;
   let isPressing = false;
   const pointer = (type: string, isDown: boolean) =>
@@ -30,7 +31,7 @@ export function startNextPart() {
   });
 }
 
-/** To the first control there, round at both ends. */
+/** Focuses the first control of the next part, or of the previous one. Wraps around at both ends. */
 function goOn(isBack: boolean) {
   const whole = topOverlay() ?? $('view-main');
   const focused = document.activeElement ?? whole;
@@ -45,7 +46,7 @@ function goOn(isBack: boolean) {
   if (!transcript || !goToNewestMessage(transcript)) there[first]?.focus();
 }
 
-/** A conversation is one, whatever its messages hold. */
+/** The part that a control belongs to. A conversation is one part, whatever its messages contain. */
 const partOf = (control: Element) => control.closest(TRANSCRIPT) ?? control.parentElement?.closest(PART);
 
 const isStop = (control: HTMLElement | SVGElement) =>

@@ -1,4 +1,4 @@
-// What the palette lists, and what a search keeps of it.
+// The entries of the command palette, and the search through them.
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { commandOf, destinationIds, menuGroups, type DestinationId } from '../../../commands.ts';
 import { SCREENS } from '../../../screens/registry.ts';
@@ -8,14 +8,14 @@ import { searchable } from '../../../words/searchable.ts';
 
 export interface PaletteEntry {
   label: () => string;
-  /** Stands behind the label, more quietly. */
+  /** Muted text after the label. */
   detail?: () => string;
-  /** An icon's name, or the agent whose picture stands there. */
+  /** The name of an icon, or an agent whose picture is shown. */
   picture: string | Agent;
-  /** More words that find it. */
+  /** More words that a search finds. */
   aliases: string;
   group?: WordKey;
-  /** Listed only for a search, so that the palette opens short. */
+  /** Only listed in a search, which keeps the palette short at first. */
   searchedOnly?: true;
   choice: DestinationId | (() => unknown);
 }
@@ -27,7 +27,10 @@ const entryOf = (id: DestinationId, picture = commandOf(id).icon): PaletteEntry 
   aliases: commandOf(id).palette?.[1] ?? '',
 });
 
-/** What is listed before anything is typed: "New conversation" first of all, the others below people and places. */
+/**
+ * The commands listed before anything is typed, in order. "New conversation" comes first in the palette, the others
+ * after people and places.
+ */
 export const COMMANDS = destinationIds
   .flatMap((id) => {
     const [place] = commandOf(id).palette ?? [];
@@ -35,7 +38,7 @@ export const COMMANDS = destinationIds
   })
   .sort((one, other) => one.place - other.place);
 
-/** The menu's rows and the screens that have none, but for what a command has the name of. */
+/** The menu's rows, and the screens that have none. Places with the name of a command are left out. */
 export function placeEntries(): PaletteEntry[] {
   const inMenu = menuGroups.flatMap(({ heading, rows }) =>
     rows.map(({ id }) => ({ ...entryOf(id), group: heading })),
@@ -49,7 +52,7 @@ export function placeEntries(): PaletteEntry[] {
     .map((place) => ({ ...place, searchedOnly: true }));
 }
 
-/** What matches keeps its place: a hand that knows the way finds the same entry first every time. */
+/** The matching entries in their usual order, so that the same search always gives the same first entry. */
 export function findEntries(entries: PaletteEntry[], searchText: string): PaletteEntry[] {
   const query = searchable(searchText).trim();
   if (!query) return entries.filter(({ searchedOnly }) => !searchedOnly);

@@ -1,4 +1,5 @@
-// "Quit" belongs to the tray. On a desktop without one, the account's menu, the palette and the sign-in have it.
+// "Quit" is in the tray's menu. On a desktop without a tray it is offered in the account menu, the palette and the
+// sign-in view.
 import { menuButton } from '../../../controls/floating-menu.ts';
 import { $ } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -23,7 +24,7 @@ export function startQuit() {
   $('btn-settings').before(menu);
   $('btn-quit').onclick = quit;
   const look = async () => void (menu.hidden = $('btn-quit').hidden = hasTray = await qv2.hasTray());
-  // a tray may come after the app at login, and go at any time
+  // the tray may appear after the app at login, and disappear at any time
   window.addEventListener('focus', look);
   void look();
 }

@@ -4,10 +4,13 @@ import { destinations, type DestinationId } from '../../ground/layout/index.ts';
 
 let run = 0;
 
-/** How many so far. */
+/** How many choices were run so far. */
 export const choicesRun = () => run;
 
-/** The menu or palette is gone by the time its choice fails, so the activity line says it. */
+/**
+ * Runs a choice of a menu or the palette. These are closed by the time it fails, so the activity line shows the
+ * failure.
+ */
 export async function runChoice(choice: DestinationId | (() => unknown)): Promise<void> {
   run++;
   try {

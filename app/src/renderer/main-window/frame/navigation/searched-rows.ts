@@ -1,4 +1,4 @@
-// A search field with the rows it finds, as the menu and the palette have it.
+// A search field joined with the rows that it finds, for the menu and the palette.
 import { el } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { localize } from '../../../words/bound-texts.ts';
@@ -7,13 +7,16 @@ import { t, type WordKey } from '../../../words/lookup.ts';
 export function searchField(placeholder: WordKey): HTMLInputElement {
   const field = el('input');
   Object.assign(field, { type: 'search', autocomplete: 'off', spellcheck: false, autofocus: true });
-  // an empty field keeps the window's direction, for its placeholder
+  // an empty field keeps the window's direction, which its placeholder needs
   field.addEventListener('input', () => (field.dir = field.value ? 'auto' : ''));
   const words = () => t(placeholder);
   return localize(localize(field, words, 'placeholder'), words, 'ariaLabel');
 }
 
-/** The arrows lead from the field into the list, Enter takes the first of its `rows`, and typing on goes to the field. */
+/**
+ * Arrow keys move from the field into the list, Enter clicks the first row, and typing in the list returns to the
+ * field.
+ */
 export function joinFieldAndRows(field: HTMLInputElement, list: HTMLElement, rows: string) {
   field.addEventListener('keydown', (event) => {
     if (isComposing(event) || !['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) return;

@@ -1,9 +1,9 @@
-// A dialog that holds pointer and focus without making the page inert. `showModal()` has the style of every element
-// worked out anew, at the opening and again at the closing: with a long conversation that is most of what either costs.
+// A modal dialog without `showModal()`. That call recalculates the style of every element, at the opening and at the
+// closing, which is slow with a long conversation.
 import { raiseCover } from '../../../controls/top-layer.ts';
 import { el } from '../../../shared/element.ts';
 
-/** Shows it until it is closed, then takes it out of the page. Tab goes round its `stops`; the first has the focus. */
+/** Shows the dialog until it is closed, then removes it. Tab cycles through `stops`; the first gets the focus. */
 export function showShaded(dialog: HTMLDialogElement, stops: HTMLElement[]) {
   const shade = el('div', 'dialog-shade');
   shade.onmousedown = (press) => void (press.target === shade && press.preventDefault());
@@ -14,7 +14,7 @@ export function showShaded(dialog: HTMLDialogElement, stops: HTMLElement[]) {
     const at = stops.findIndex((stop) => stop === event.target);
     stops.at((at + (event.shiftKey ? -1 : 1)) % stops.length)?.focus();
   });
-  // what finishes loading behind it may ask for the focus, and would get the rest of the typing
+  // a view that finishes loading behind the dialog may take the focus, and with it what the owner is typing
   const takeFocusBack = ({ target }: FocusEvent) => {
     if (dialog.open && !dialog.contains(target as Node)) stops[0]?.focus();
   };

@@ -1,4 +1,4 @@
-// The sheet of every shortcut that works.
+// The dialog that lists all available shortcuts.
 import './shortcut-sheet.css';
 import { showDialog } from '../../../controls/dialogs.ts';
 import { el } from '../../../shared/element.ts';
@@ -11,7 +11,7 @@ export function openShortcuts() {
   const { dialog, closeButton } = listDialog('kb_title', 'shortcut-sheet');
   const list = el('dl');
   list.append(...workingShortcuts().map(shortcutRow));
-  // in place of its tooltip, the sheet's first sight is the list
+  // without its tooltip, which would cover the list as soon as the button has the focus
   delete closeButton.dataset.tip;
   closeButton.autofocus = true;
   dialog.append(list);

@@ -1,4 +1,4 @@
-// The window's shortcuts: one table for the keys and for the sheet that lists them.
+// The window's shortcuts, in one table for the keys and for the dialog that lists them.
 import type { PlacedPageName } from '../../../../shared/page-rect.ts';
 import {
   isOwnKey,
@@ -26,7 +26,7 @@ export interface Shortcut {
   keys: string;
   also?: string;
   label: WordKey;
-  /** Without one the composer, the conversation or the shell takes the keys. */
+  /** What the shortcut does. Without it, the composer, the conversation or the shell handles the keys. */
   choice?: DestinationId | (() => unknown);
   everywhere?: true;
 }
@@ -62,13 +62,14 @@ export function workingShortcuts(): Shortcut[] {
   return SHORTCUTS.filter(({ choice }) => typeof choice !== 'string' || destinations.has(choice));
 }
 
-/** Longer than the other page holds them. It may be gone, and tell nothing any more. */
+/** Longer than the other page holds back its keys. If that page is gone, it never reports them. */
 const mostLateMs = 5000;
 
-/** They are heard on the way down, so that a list or the composer doesn't also act on the arrow of Alt+↓. */
+/** Listens in the capture phase, so that a list or the composer doesn't also react to Alt+↓. */
 export function startShortcuts() {
   document.addEventListener('keydown', onKey, { capture: true });
-  // the keys come here one after the other, also those that the other page still had
+  // a shortcut pressed in another page is sent here; keys typed right after it arrive late, so our own keys wait for
+  // them
   let release = () => {};
   qv2.onShortcut((press, from) => {
     release();
@@ -88,9 +89,9 @@ function onKey(event: KeyboardEvent) {
   event.stopPropagation();
 }
 
-/** Nothing when the press is no shortcut now. */
+/** Runs the shortcut for this key press; undefined if there is none now. */
 function act(press: KeyPress): Promise<void> | undefined {
-  if (updateState()?.required) return undefined; // nothing leads past the gate
+  if (updateState()?.required) return undefined; // during a required update only the update can be used
   const pressed = keysOf(press);
   const isPressed = ({ keys, also }: Shortcut) => [keys, also].includes(pressed);
   const { choice, everywhere } = workingShortcuts().find(isPressed) ?? {};
@@ -101,8 +102,8 @@ function act(press: KeyPress): Promise<void> | undefined {
 }
 
 /**
- * The owner was in another page, whose keys have come here with the press. When it only opened a palette or a sheet, and
- * that closes without a choice, they go back.
+ * Runs a shortcut that the owner pressed in another page. If it opened a palette or dialog that is closed without a
+ * choice, the focus returns to that page.
  */
 async function pressedElsewhere(press: KeyPress, from: PlacedPageName | '') {
   const focused = document.activeElement;
@@ -112,14 +113,17 @@ async function pressedElsewhere(press: KeyPress, from: PlacedPageName | '') {
   const stop = onOverlays(() => {
     if (isOverlayOpen()) return;
     stop();
-    // by then the focus has been given back
+    // delayed until the closing dialog has returned the focus
     setTimeout(() => {
       if (choices === choicesRun() && document.activeElement === focused) void qv2.focusPage(from);
     });
   });
 }
 
-/** In the sidebar's order, round at both ends. Those it doesn't draw just now come last. */
+/**
+ * Opens the next or previous agent in the sidebar's order, wrapping around. Agents that the sidebar doesn't show come
+ * last.
+ */
 function stepAgent(delta: 1 | -1) {
   const { manager, agents } = state.roster;
   const listed = agents.map(({ agent }) => agent.id);

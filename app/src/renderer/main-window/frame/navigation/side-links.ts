@@ -1,4 +1,4 @@
-// The everyday places above the agents. The owner's arrangement orders and hides them by their ids.
+// The links to everyday places above the agents. The owner's own arrangement refers to their ids.
 import { commandOf } from '../../../commands.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, button, el } from '../../../shared/element.ts';
@@ -10,7 +10,7 @@ import { shortCount } from './waiting-count.ts';
 
 interface SideLink {
   to: DestinationId;
-  /** Where they aren't those of its destination. */
+  /** Set only where they differ from those of the destination. */
   id?: string;
   label?: WordKey;
   when?: () => boolean;
@@ -38,12 +38,12 @@ export function startSideLinks() {
   });
 }
 
-/** The owner sees a link to it right now. */
+/** Whether the sidebar currently shows a link to this place. */
 export function isOnSidebar(destination: DestinationId): boolean {
   return SIDE_LINKS.some((link) => link.to === destination && elementOf(link).checkVisibility());
 }
 
-/** 0 shows nothing. */
+/** Shows a number at a sidebar link; 0 removes it. */
 export function showLinkCount(destination: DestinationId, count: number) {
   const link = SIDE_LINKS.find(({ to }) => to === destination);
   if (!link) return;

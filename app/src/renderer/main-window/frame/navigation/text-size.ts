@@ -1,4 +1,4 @@
-// The control for the size of text. The main process keeps the size and applies it to every window.
+// The control for the text size. The main process stores the size and applies it to every window.
 import { button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
@@ -6,7 +6,7 @@ import { lookupLanguage, t, type WordKey } from '../../../words/lookup.ts';
 
 type ZoomAction = Parameters<typeof qv2.zoom>[0];
 
-/** Make it once. It reads the size whenever it comes into sight, and follows the keys and the wheel while it is. */
+/** Call it only once. It reads the size whenever it becomes visible, and follows changes by keys and mouse wheel. */
 export function textSizeControl(): HTMLElement {
   const size = el('output');
   const control = el('div', 'text-size');

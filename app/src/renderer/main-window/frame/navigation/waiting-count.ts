@@ -1,4 +1,4 @@
-// How many things wait for the owner, on the bell and in the menu's row.
+// The number of things that wait for the owner, on the bell and in the "···" menu.
 import { $, el } from '../../../shared/element.ts';
 import { formatNumber } from '../../../words/figures.ts';
 
@@ -19,7 +19,7 @@ export function menuCount(): HTMLElement {
   return count;
 }
 
-/** For a badge: nothing for 0, and never more than three signs. */
+/** The text of a badge: empty for 0, and at most three characters. */
 export const shortCount = (count: number) => (count > mostShown ? `${mostShown}+` : countText(count));
 
 const countText = (count = waiting) => (count ? formatNumber(count) : '');

@@ -1,4 +1,4 @@
-// The owner's plan, and their invitation to others.
+// The owner's plan, and the dialog for inviting others.
 import './plan.css';
 
 export { openInvite } from './invite.ts';

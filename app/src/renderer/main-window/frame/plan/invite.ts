@@ -1,4 +1,4 @@
-// The owner's personal link, ways to share it, and what it has earned.
+// The dialog with the owner's invitation link, ways to share it, and the credits earned by it.
 import type { InviteCard } from '../../../../shared/records/basics.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { makeDialog, showDialog } from '../../../controls/dialogs.ts';
@@ -13,7 +13,7 @@ import { t, tf } from '../../../words/lookup.ts';
 
 const shareTargets = { whatsapp: 'WhatsApp', email: '', linkedin: 'LinkedIn', x: 'X' };
 
-/** It serves the next opening until that one's own read answers. */
+/** The last known answer. It is shown at the next opening until the new one arrives. */
 let referral: InviteCard | undefined;
 
 export function openInvite() {

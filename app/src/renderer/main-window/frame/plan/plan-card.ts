@@ -1,4 +1,5 @@
-// The plan and the credits left, at the foot of the sidebar. Once closed it comes back only when the owner is needed.
+// The card at the foot of the sidebar with the plan and the remaining credits. Once closed, it returns only when
+// credits run low or the payment needs attention.
 import type { AccountPlanSummary } from '../../../../shared/records/basics.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { meter } from '../../../controls/meter.ts';
@@ -24,23 +25,23 @@ let wordedName: string | undefined;
 let showInCard: ((summary: AccountPlanSummary) => void) | undefined;
 
 export function startPlanCard() {
-  // after the steps that the chat waits for, and without holding any up
+  // waits until the chat is ready, without delaying it
   whenSignedIn(() => void paintPlan(), { wait: true });
   document.addEventListener('visibilitychange', lookIfDue);
 }
 
-/** For whoever has changed the plan. A plan that can't be read hides the card. */
+/** Call it when the plan may have changed. If it can't be read, the card is hidden. */
 export async function paintPlan(): Promise<void> {
-  await Promise.allSettled([underWay]); // it may answer the plan from before the change
+  await Promise.allSettled([underWay]); // an answer on its way may still hold the old plan
   await Promise.allSettled([readPlan()]);
 }
 
-/** Shares an answer that is under way. The card follows it, whoever asked. */
+/** Reads the plan; callers share an answer that is on its way. The card is updated too. */
 export function readPlan(): Promise<AccountPlanSummary> {
   return (underWay ??= askAndShow().finally(() => (underWay = undefined)));
 }
 
-/** As the platform words it, once the card has read that; until then `plan`, its id, in words. */
+/** The platform's name for the plan once it is known; until then a name made from the id in `plan`. */
 export const accountPlanName = (plan: string) => wordedName || planLabel(plan);
 
 async function askAndShow() {
@@ -60,7 +61,7 @@ async function askAndShow() {
   }
 }
 
-/** For whoever has just read it elsewhere, so that the card beside it says the same. */
+/** Updates the card with a plan that was read elsewhere, so that both show the same. */
 export function showPlan(summary: AccountPlanSummary) {
   wordedName = summary.planLabel;
   (showInCard ??= buildCard())(summary);

@@ -1,14 +1,14 @@
-// The plan and its credits in words and figures.
+// The names and figures of the plan and its credits.
 import type { AccountPlanSummary } from '../../../../shared/records/basics.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
-/** The platform's name for it, else its id in words. */
+/** The platform's name for the plan, or one made from its id. */
 export function planName(summary: Pick<AccountPlanSummary, 'plan' | 'planLabel'>): string {
   return summary.planLabel || planLabel(summary.plan);
 }
 
-/** pro_monthly reads "Pro Monthly". */
+/** Makes a name from an id: "pro_monthly" becomes "Pro Monthly". */
 export function planLabel(plan: string): string {
   const id = plan.toLowerCase() || 'free';
   if (id === 'free') return t('plan_free');

@@ -1,4 +1,5 @@
-// The one question before something is done again that may have been done, whichever screen, panel or window asked for it.
+// Asks before a request is repeated that may already have been carried out. One dialog for all screens, panels and
+// windows.
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { isolated } from '../../../words/isolated.ts';

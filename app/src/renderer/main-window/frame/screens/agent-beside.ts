@@ -9,7 +9,7 @@ import { agentFor } from './agent-for-screen.ts';
 
 const listedAgents = () => state.roster.agents.map(({ agent }) => agent);
 
-/** An agent that the owner opens while the screen's own is looked for stays. */
+/** If the owner opens another agent meanwhile, that one stays. */
 export async function openAgentBeside(screen: ScreenRow, isStillOpen: () => boolean) {
   if (!state.roster.read) await loadSidebar({ quiet: true });
   if (!isStillOpen()) return;
@@ -20,7 +20,10 @@ export async function openAgentBeside(screen: ScreenRow, isStillOpen: () => bool
   else await ensureChatAgent();
 }
 
-/** The id of the open agent; while none is, the manager or the first of the list is opened. Empty when there is none. */
+/**
+ * Makes sure that an agent is open: if none is, the manager or the first one. Returns its id, or an empty text if there
+ * is no agent.
+ */
 export async function ensureChatAgent(): Promise<string> {
   const first = firstAgentId();
   if (!place.agentId && first) await loadIntoChat(first);

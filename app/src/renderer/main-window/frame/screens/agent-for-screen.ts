@@ -1,9 +1,9 @@
-// Which agent stands for a department.
+// Chooses the agent for a department.
 import { isMarketingAgent } from '../../../../shared/marketing-agent.ts';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import type { Department } from '../../../screens/registry.ts';
 
-/** Looked for in the role, when no agent is tagged with the department. */
+/** Words looked for in an agent's role if no agent is tagged with the department. */
 const DEPT_WORDS: Record<Department, string[]> = {
   marketing: ['marketing', 'שיווק', 'תוכן', 'content'],
   sales: ['sales', 'מכירות', 'מכירה'],
@@ -12,7 +12,7 @@ const DEPT_WORDS: Record<Department, string[]> = {
   operations: ['operations', 'תפעול', 'משאבי אנוש', 'human resources'],
 };
 
-/** Each department is tried whole, by tag and by role, before the next. */
+/** Tries each department completely, by tag and then by role, before the next one. */
 export function agentFor(departments: Department[], agents: Agent[]): Agent | undefined {
   return departments.map((department) => deptAgent(department, agents)).find(Boolean);
 }

@@ -1,4 +1,4 @@
-// The stage of the business screens: one at a time, alone or with the agent that fits beside it.
+// Shows the business screens: one at a time, alone or with a suitable agent beside it.
 import './screens.css';
 import { SCREENS, screenNames } from '../../../screens/registry.ts';
 import { startLiveTeam } from './live-team.ts';

@@ -1,4 +1,4 @@
-// The team canvas as a screen: a page of its own, kept on the pane's rectangle.
+// The live team as a screen. It is a page of its own ("the canvas") that the main process places over the pane.
 import type { PageRect } from '../../../../shared/page-rect.ts';
 import type { Screen } from '../../../screens/registry.ts';
 import { appInfo } from '../../../shared/app-info.ts';
@@ -12,7 +12,7 @@ import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { embedFailed, screens } from './screen-pane.ts';
 
-/** The owner has just opened it: its page gets their keys as soon as it is in sight. */
+/** True after the owner has opened it: the page then gets the keyboard focus when it is shown. */
 let takesKeys = false;
 
 const show = (rect?: PageRect) =>
@@ -33,13 +33,16 @@ const page = placedPage({
 
 const canvas: Screen = {
   mount(root) {
-    takesKeys = !isOverlayOpen(); // in another language it is only built anew
+    takesKeys = !isOverlayOpen(); // a change of language only rebuilds it, and the focus stays
     page.keepOn(root);
     return { destroy: page.release };
   },
 };
 
-/** Hides the canvas until the answer is called, for a drag whose pointer it would swallow. */
+/**
+ * Hides the canvas until the returned function is called. Needed while dragging, because the canvas would take the
+ * pointer events.
+ */
 export const stepCanvasAside = page.stepAside;
 
 export function startLiveTeam() {
@@ -52,13 +55,13 @@ export function startLiveTeam() {
 }
 
 async function openFromCanvas(agentId: string, conversationId: string) {
-  void qv2.focusPage('window'); // or what the owner types next would be a command to the team
+  void qv2.focusPage('window'); // otherwise the canvas would keep the focus and take the next keys as commands
   const here = stillHere('conversation');
   if (!agentById(agentId)) await addToList(agentId);
   if (here()) await catchUpWith(agentId, conversationId);
 }
 
-/** The canvas also shows agents that the sidebar doesn't. One that can't be read opens without its name. */
+/** Adds an agent that the canvas shows but the sidebar doesn't. If it can't be read, it opens without a name. */
 async function addToList(agentId: string) {
   const { roster } = state;
   const answer = await qv2Here()

@@ -1,4 +1,4 @@
-// The pane's elements: a title bar, and under it the place of the screen.
+// The elements of the screen pane: a title bar, and below it the place for the screen.
 import { iconButton } from '../../../controls/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, button, el } from '../../../shared/element.ts';
@@ -30,7 +30,7 @@ export function buildScreenFrame(press: Record<'task' | 'reload' | 'close', () =
   return {
     pane,
     title,
-    /** Always a new element, so that nothing a screen did to the last one, or still does, is seen. */
+    /** Replaces the host element each time, so that nothing a previous screen did, or still does, is visible. */
     newHost(...content: Node[]): HTMLElement {
       const host = Object.assign(el('div'), { id: 'embed-host' });
       host.append(...content);

@@ -1,4 +1,4 @@
-// Which screen is open, and its life: loaded, built, built anew, gone when something else takes the main area.
+// Decides which screen is open, and loads, builds, rebuilds and removes it.
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { wayOf } from '../../../screens/host/paths.ts';
 import {
@@ -46,17 +46,17 @@ import { buildScreenFrame, type ScreenFrame } from './screen-frame.ts';
 import { screenWindow } from './screen-window.ts';
 import { handEmbedTask } from './task-for-agent.ts';
 
-/** One for each opening; whatever waited compares it with the open one. */
+/** A new object for each opening. Code that has waited compares it with the open one. */
 interface Opening {
   name: ScreenName;
-  /** Until the screen has got it. */
+  /** Removed once the screen has received it. */
   argument?: unknown;
   mounted?: MountedScreen;
-  /** Of the newest try to build it. */
+  /** The element in which the screen was last built. */
   host?: HTMLElement;
 }
 
-/** Opened again, a screen stands at once: a second `import()` would only answer a frame later. */
+/** Loaded screens. A second `import()` would answer only a frame later; this way a screen reopens at once. */
 const loaders = new Map<ScreenName, Late<Screen>>();
 const screenHost = late(() => import('../../../screens/host/mount.ts'));
 let built: ScreenFrame | undefined;
@@ -64,7 +64,7 @@ let open: Opening | undefined;
 let cameFrom: Element | null = null;
 
 export const screens = {
-  /** From now on the screen can be opened, and the ways to it show. */
+  /** Makes a screen available, and shows the links to it. */
   offer(name: ScreenName, load: LoadScreen) {
     if (!loaders.has(name)) destinations.offer(SCREENS[name].button, () => goTo(name));
     loaders.set(name, late(load));
@@ -75,9 +75,9 @@ export const screens = {
 export function startScreenPane() {
   onMainArea(() => open && mainArea() !== areaOf(open.name) && leave());
   sidePane.shareRoomWith(() => (open && mainArea() !== 'screen' ? widthFor(mainArea()) : 0));
-  // the chat gives way in a narrow window, and comes back beside the screen
+  // a narrow window hides the chat, a wide one shows it beside the screen again
   window.addEventListener('resize', () => open && giveMainArea(areaOf(open.name)));
-  // in a later turn, when everybody else has heard of the change
+  // rebuilds after all other listeners have handled the change
   const afterwards = (rebuild: (opening: Opening) => unknown) => {
     const opening = open;
     if (!opening) return;
@@ -85,23 +85,23 @@ export function startScreenPane() {
     setTimeout(() => opening === open && rebuild(opening));
   };
   window.addEventListener('desktop-language-change', () => afterwards(mount));
-  // the canvas is loaded again by the main process
+  // the main process reloads the live team itself
   onPlace('business', () => open?.name !== 'team' && afterwards(({ name }) => show(name)));
   const webScreens = late(() => {
     fetchWebScreenWords(lookupLanguage());
     return import('../../../web-screens/host/index.ts');
   });
-  // what is left of the last business, the owner has let go
+  // the owner has already agreed to leave the unsaved work of the previous business
   onPlace('business', () => void webScreens.tell((it) => it.endSleepingScreens()));
-  // what the web screens share is longer than any whole screen
+  // the code shared by the web screens is larger than any single screen
   loadAtIdle(webScreens, { isLong: true });
-  // a hand that hasn't rested since the start may be on its way to one of them
+  // loads it earlier if the pointer moves to a link of a web screen before the page was idle
   for (const { button: way, paths } of Object.values(SCREENS)) {
     const load = () => void Promise.allSettled([webScreens.use(() => {})]);
     if (paths) document.getElementById(way)?.addEventListener('pointerenter', load, { once: true });
   }
   onAccountEnd(() => {
-    if (open) unmount(open); // or an answer on its way would be stored again
+    if (open) unmount(open); // otherwise a late answer could still be stored
     forgetChoices(ANSWERS_PREFIX);
     forgetChoices(MAKING_PREFIX, { but: OWNED_PREFIX });
     CORE_PREFIXES.forEach((prefix) => forgetChoices(prefix));
@@ -109,8 +109,8 @@ export function startScreenPane() {
 }
 
 /**
- * Replaces the open screen. Resolves once it is built or its failure shown; one that isn't offered changes nothing. A web
- * screen takes a path as its argument: `openEmbed('phone', '/voice-agents?numbers=1')`.
+ * Opens a screen in place of the current one. Resolves once it is built or its failure is shown; does nothing if the
+ * screen isn't available. A web screen takes a path as its argument: `openEmbed('phone', '/voice-agents?numbers=1')`.
  */
 export async function openEmbed(name: ScreenName, argument?: unknown): Promise<void> {
   if (!loaders.has(name)) return;
@@ -122,7 +122,7 @@ export async function openEmbed(name: ScreenName, argument?: unknown): Promise<v
   await shown;
 }
 
-/** Where a link to the platform's website leads. */
+/** Opens a link to the platform's website: in a screen of ours if there is one for it, else in a signed-in window. */
 async function openPath(path: string): Promise<void> {
   const offered = screenNames.filter(screens.has);
   const way = wayOf(
@@ -139,7 +139,7 @@ export function closeEmbed() {
   if (open) giveMainArea('chat');
 }
 
-/** In the place of the screen, if that is still the open one. */
+/** Shows the failure in place of the screen, if that is still open. */
 export function embedFailed(name: ScreenName, failure: unknown) {
   const opening = open;
   if (opening?.name !== name) return;
@@ -150,7 +150,7 @@ export function embedFailed(name: ScreenName, failure: unknown) {
   frame().newHost(note);
 }
 
-/** The live team has no title bar, so the way there also leads back. */
+/** The live team has no close button, so its link also closes it. */
 function goTo(name: ScreenName) {
   const leadsBack = name === 'team' && open?.name === name && frame().pane.checkVisibility();
   return leadsBack ? closeEmbed() : openEmbed(name);
@@ -172,7 +172,7 @@ function areaOf(name: ScreenName): MainArea {
   return hasRoomFor(wanted) ? wanted : 'screen';
 }
 
-/** They come while the page makes room for the screen. What fails, `mount` tells. */
+/** Starts loading the files while the page makes room for the screen. `mount` reports failures. */
 function fetchFiles(name: ScreenName) {
   void Promise.allSettled([loaders.get(name)!.use(() => {})]);
   if (SCREENS[name].paths) fetchWebScreenWords(lookupLanguage());
@@ -215,7 +215,7 @@ async function mount(opening: Opening) {
       ),
     });
     opening.argument = undefined;
-    // it may have led elsewhere at once
+    // the new screen may have opened another one at once
     if (opening.host === host) opening.mounted = mounted;
     else mounted.destroy?.();
   } catch (failure) {
@@ -229,7 +229,7 @@ function unmount(opening: Opening) {
   try {
     mounted?.destroy?.();
   } catch (failure) {
-    reportError(failure); // the screen still leaves
+    reportError(failure); // the screen is removed all the same
   }
 }
 
@@ -248,7 +248,7 @@ async function reload() {
   try {
     await open.mounted.refresh();
   } catch (failure) {
-    console.error('A screen was not refreshed', failure); // it keeps what it shows
+    console.error('A screen was not refreshed', failure); // the screen keeps its old content
   }
 }
 

@@ -1,4 +1,4 @@
-// What the window lends to its screens, which import nothing of it.
+// The window's functions that screens may use. Screens import nothing from the window.
 import type { ScreenWindow } from '../../../screens/host/screen.ts';
 import { cancelSignIn, checkSignIn, signInWords, whenConnected } from '../../chat/cards/index.ts';
 import { attachComposerGhost, boxDraft, editBox } from '../../chat/composer/index.ts';
@@ -12,7 +12,7 @@ import { ensureChatAgent } from './agent-beside.ts';
 
 type OfPane = Pick<ScreenWindow, 'openScreen' | 'openPath' | 'buildAnew' | 'backToChat'>;
 
-/** What a screen began may end after its leave, and then leads the owner nowhere. */
+/** Work that a screen has started may end after it was closed; then it must no longer open anything. */
 export function screenWindow(pane: OfPane, isOpen: () => boolean): ScreenWindow {
   const ledWhileOpen =
     <Values extends unknown[]>(lead: (...values: Values) => unknown) =>

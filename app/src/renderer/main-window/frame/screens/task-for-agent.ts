@@ -4,7 +4,7 @@ import { editBox, editLater } from '../../chat/composer/index.ts';
 import { destinations } from '../../ground/layout/index.ts';
 import { ensureChatAgent } from './agent-beside.ts';
 
-/** Names the screen in front of the composer's text. Nothing is sent: the owner writes the rest. */
+/** Starts a task in the composer with the name of the screen. Nothing is sent: the owner writes the rest. */
 export async function handEmbedTask(title: string, screen: MountedScreen | undefined) {
   if (!(await ensureChatAgent())) return void destinations.go('btn-new-agent');
   const edit = editLater();
@@ -16,6 +16,6 @@ async function placeIn(screen: MountedScreen | undefined) {
   try {
     return await screen?.placeOf?.();
   } catch {
-    return ''; // the screen's name alone will do
+    return ''; // the screen's name is enough
   }
 }

@@ -1,4 +1,4 @@
-// One window for every setting. Each change is saved on its own, where the setting lives.
+// One window for all settings. Each change is saved at once, where the setting is stored.
 import { $ } from '../../../shared/element.ts';
 import { late, loadAtIdle } from '../../../shared/late.ts';
 import { prepareSheet } from '../../../controls/sheets.ts';

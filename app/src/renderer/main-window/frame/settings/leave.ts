@@ -9,6 +9,6 @@ export function closeSettings() {
 
 export function leaveTo(place: Parameters<typeof runChoice>[0]) {
   closeSettings();
-  // once the window has given the focus back, so that it returns there again
+  // delayed until closing the settings has returned the focus, so that the new place can return it there later
   queueMicrotask(() => void runChoice(place));
 }

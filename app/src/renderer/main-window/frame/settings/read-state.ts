@@ -1,4 +1,4 @@
-// What rows show is read anew at every opening. Until a read has answered, its rows can't be changed.
+// The data behind the settings' rows. It is read again at every opening, and its rows are locked until then.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
@@ -6,15 +6,15 @@ import { qv2Here } from '../../ground/businesses/index.ts';
 export type ReadState = { is: 'waiting' | 'known' } | { is: 'failed'; failure: unknown };
 
 export interface Reading<Value> {
-  /** The last one known, also while a later read waits or has failed. */
+  /** The last known value, even while a newer read is under way or has failed. */
   value(): Value | undefined;
   state(): ReadState;
   onChange(listener: () => void): void;
-  /** Never fails: its state tells. The rows stay as they are until the answer. */
+  /** Never throws: `state` holds the result. The rows keep their content until the answer. */
   readAgain(): Promise<void>;
-  /** For the answer of a write, or an event; it wins over a read that is still under way. */
+  /** Sets the value from an event or the answer to a save. It replaces any read still under way. */
   take(value: Value): void;
-  /** What a write has changed of the known value. */
+  /** Applies the changes of a save to the known value. */
   merge(changes: Partial<Value>): void;
 }
 
@@ -22,10 +22,13 @@ const all: { state(): ReadState; readAgain(): Promise<void>; doubt(): void }[] =
 
 let own: BusinessCalls | undefined;
 
-/** The rows are built once, and show the business that was open when the owner opened the settings. */
+/**
+ * The calls of the business that was open when the settings were opened. The rows are built only once and must not
+ * switch between businesses.
+ */
 export const ownCalls = () => (own ??= qv2Here());
 
-/** One answer that any number of rows show. */
+/** A value from the platform that any number of rows can share. */
 export function reading<Value>(read: () => Promise<Value>): Reading<Value> {
   const changed = listeners();
   let value: Value | undefined;
@@ -64,7 +67,7 @@ export function reading<Value>(read: () => Promise<Value>): Reading<Value> {
   };
 }
 
-/** Whatever was known may have been changed elsewhere since. */
+/** Marks all values as outdated when the settings are opened: they may have changed elsewhere. */
 export function doubtAll() {
   own = qv2Here();
   for (const one of all) one.doubt();
@@ -74,7 +77,7 @@ export function readAll() {
   for (const one of all) void one.readAgain();
 }
 
-/** Reads mostly fail together, so one retry serves them all. */
+/** Retries all failed reads at once, since they mostly fail together. */
 export async function readFailed(): Promise<void> {
   await Promise.all(all.filter((one) => one.state().is === 'failed').map((one) => one.readAgain()));
 }

@@ -1,4 +1,4 @@
-// A row of the settings is described as data, and built here.
+// Builds a row of the settings from a description.
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
 import { onOff } from '../../../controls/on-off.ts';
@@ -18,7 +18,7 @@ import { readFailed, type Reading } from './read-state.ts';
 
 export interface Row {
   element: HTMLElement;
-  /** The words whose English texts find it too. */
+  /** Texts whose English versions the search also finds. */
   keys: WordKey[];
 }
 
@@ -27,24 +27,24 @@ interface RowData<Value> {
   label: WordKey;
   about?: WordKey;
   search?: WordKey[];
-  /** It holds for this computer only. */
+  /** The setting applies to this computer only. */
   local?: boolean;
-  /** Its control stands under the text, as wide as the row. */
+  /** The control stands below the text, across the whole row. */
   wide?: boolean;
 
   reads?: Reading<Value>;
-  /** The row is there only while this is known to hold. */
+  /** The row is shown only if this returns true. */
   shownIf?(value: Value): boolean;
-  /** In the place of `about`. */
+  /** A description that depends on the value, in place of `about`. */
   says?: Line<Value>;
   status?: Line<Value>;
 
   toggle?: Toggle<Value>;
   field?: Field<Value>;
   action?: Action<Value>;
-  /** A row that has nothing else is absent until the place is offered. */
+  /** A button that opens another place. A row with nothing else is hidden until that place is available. */
   leads?: { id?: string; label?: WordKey; to: DestinationId | (() => unknown) };
-  /** For any other control. The answer paints it. */
+  /** Builds any other control. The returned function paints the value. */
   fill?(parts: SettingRow): Painter<Value> | void;
 }
 
@@ -55,7 +55,7 @@ interface Line<Value> {
   text(value: Value): string;
 }
 
-/** Every `write` hands what was saved to the row's reading, which paints it. */
+/** `write` must pass the saved value to the row's reading, which paints it. */
 interface Toggle<Value> {
   id: string;
   isOn(value: Value): boolean;
@@ -70,7 +70,7 @@ interface Field<Value> {
   maxLength: number;
   text(value: Value): string;
   placeholder?(value: Value): string;
-  /** Emptied, it goes back without a write. */
+  /** An emptied field returns to its old text without saving. */
   required?: boolean;
   write(text: string): Promise<void>;
   refusal?: WordKey;
@@ -81,7 +81,7 @@ interface Action<Value> {
   label: WordKey;
   icon?: string;
   danger?: boolean;
-  /** It changes something, and gets the mark of a write. */
+  /** The action changes something, so it gets the mark of a saved change. */
   saves?: boolean;
   locked?(value: Value): boolean;
   run(): unknown;
@@ -122,7 +122,9 @@ export function row<Value = never>(data: RowData<Value>): Row {
   return { element, keys: [label, ...(about ? [about] : []), ...(data.search ?? [])] };
 }
 
-/** Until the first answer. Its sheet lets it appear late, so that a quick answer comes without it. */
+/**
+ * Shows "Loading …" until the first answer. The style sheet delays it, so that it doesn't flash with a quick answer.
+ */
 function sayLoading<Value>(place: HTMLElement, reads: Reading<Value>) {
   paint();
   reads.onChange(paint);
@@ -135,7 +137,7 @@ function sayLoading<Value>(place: HTMLElement, reads: Reading<Value>) {
   }
 }
 
-/** Locks the row's controls while it isn't read; after a failure the row says so and offers another try. */
+/** Locks the row's controls until its value was read. If that fails, the row says so and offers a retry. */
 export function showReadState<Value>(row: HTMLElement, reads: Reading<Value>) {
   paint();
   reads.onChange(paint);
@@ -165,7 +167,7 @@ function unreadNote(failure: unknown) {
   return note;
 }
 
-/** For when what had the focus goes: Tab continues from this row. */
+/** Moves the focus to the row when the focused element is removed, so that Tab continues from there. */
 export function focusWithin(row: HTMLElement) {
   row.tabIndex = -1;
   (row.querySelector<HTMLElement>(':is(button, input):enabled') ?? row).focus();
@@ -197,8 +199,8 @@ function addToggle<Value>(
 }
 
 /**
- * Leaving the field saves it, and Enter only leaves it, so nothing is written twice. What was typed half-way when the window
- * ended is there again.
+ * Saves when the owner leaves the field. Enter only leaves the field, so that nothing is saved twice. Unfinished text
+ * is restored in the next window.
  */
 function addField<Value>(
   { row, slot, text: about }: SettingRow,
@@ -222,7 +224,7 @@ function addField<Value>(
   input.onkeydown = (event) => {
     if (isComposing(event)) return;
     if (event.key === 'Escape' && isEdited()) {
-      event.preventDefault(); // what is typed only half isn't meant, and the window stays
+      event.preventDefault(); // Escape only discards the typed text; the settings stay open
       event.stopPropagation();
       end();
       sayWhy(input, null);
@@ -250,7 +252,7 @@ function addField<Value>(
     saved = field.text(value);
     if (isInHand) copy?.over({ text: saved });
     else {
-      // of the account and the business that are open by now
+      // the working copy belongs to the account and business that are open now
       copy = openCopy(panelCopy('settings', 'setting', id), { text: saved });
       input.value = copy.value().text;
       line?.remove();
@@ -282,7 +284,7 @@ function addWay(
     () => leaveTo(to),
   );
   if (id) way.id = id;
-  // beside the slot: a way to somewhere else stays open while the row can't be read
+  // outside the slot, which is disabled when the row can't be read: the button works all the same
   slot.after(way);
   if (typeof to !== 'function') showOnceOffered(isAll ? row : way, to);
 }

@@ -1,10 +1,10 @@
 import { MASTERS, type WordKey } from '../../../words/lookup.ts';
 import { searchable } from '../../../words/searchable.ts';
 
-/** None for a search that is empty. */
+/** The single words of a search. */
 export const searchWords = (search: string) => searchable(search).split(/\s+/).filter(Boolean);
 
-/** Every word occurs in what is shown or in the English texts, so an English word finds its row in any language. */
+/** Whether every word occurs in the visible or the English text, so that English words find a row in any language. */
 export function isHit(words: string[], shown: string, keys: WordKey[]): boolean {
   const text = searchable([shown, ...keys.map((key) => MASTERS.en[key])].join(' '));
   return words.every((word) => text.includes(word));

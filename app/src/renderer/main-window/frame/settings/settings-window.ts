@@ -1,5 +1,5 @@
-// The sections on one side, the rows of one on the other, and a search through all of them.
-// Its first frame holds only what is in sight; the other sections and all reads follow that frame.
+// The settings window: the sections on one side, the rows of one section on the other, and a search through all.
+// To open quickly, the first frame draws only the visible section; the others and all reads follow.
 import { onOutdated } from '../../../shared/outdated.ts';
 import './settings.css';
 import { iconLabel } from '../../../controls/icon-label.ts';
@@ -21,17 +21,17 @@ const lastSectionKey = 'qv.settings.section';
 interface BuiltSection extends Section {
   item: HTMLElement;
   page: HTMLElement;
-  /** Undefined until its page was filled. */
+  /** The section's rows; undefined until they are first needed. */
   built?: Row[];
 }
 
 let built: BuiltSection[] = [];
 let current: string | null = null;
 let isScrolled = false;
-/** A row that comes or goes with its answer joins or leaves a search. */
+/** Repaints when a row appears or disappears with its value, since that may change the search results. */
 let rowChanges: MutationObserver | undefined;
 
-/** While the owner does something else: the browser shows sooner what it has laid out before. */
+/** Builds the window while the app is idle, and lays it out once, so that it opens faster later. */
 export function prepareSettings() {
   built = build();
   current = storedChoice(lastSectionKey);
@@ -42,7 +42,7 @@ export function prepareSettings() {
   classList.add('hidden');
 }
 
-/** At the section last used, or for this once at `section`. */
+/** Opens the section used last, or `section` for this time only. */
 export function openSettings(section?: SectionName) {
   current = section ?? storedChoice(lastSectionKey);
   if (!isSettingsOpen()) {
@@ -71,7 +71,7 @@ function showCurrent() {
   backToTop();
 }
 
-/** Asked only where it is due: the question lays out the window before its time. */
+/** `isScrolled` avoids touching `scrollTop` without need, which would force an early layout. */
 function backToTop() {
   if (isScrolled) $('settings-pane').scrollTop = 0;
 }
@@ -101,7 +101,7 @@ function paint() {
 const isListed = (section: BuiltSection) =>
   !section.mayBeEmpty || rowsOf(section).some(({ element }) => !element.hidden);
 
-/** Answers whether any row is left. */
+/** Hides the rows that don't match. Returns whether any row is left. */
 function markMisses({ title, built: rows = [] }: BuiltSection, words: string[]): boolean {
   const hits = rows.filter(({ element, keys }) => {
     const hit = !words.length || isHit(words, `${t(title)} ${shownText(element)}`, [title, ...keys]);
@@ -121,9 +121,9 @@ function shownText(element: HTMLElement): string {
 
 function build(): BuiltSection[] {
   const all = sections.map(buildSection);
-  // the rows show what a change without an answer has done
+  // a change whose answer was lost may have been saved, so the rows are read again
   onOutdated(() => isSettingsOpen() && readAll());
-  // one stop of the Tab key, and a screen reader knows how to go on from there
+  // a tab list: a single stop of the Tab key, and known to screen readers
   const list = el('nav', 'settings-sections');
   list.role = 'tablist';
   list.ariaOrientation = 'vertical';
@@ -165,7 +165,7 @@ function buildSection(section: Section): BuiltSection {
   return { ...section, item, page };
 }
 
-/** Fills its page when they are first asked for. */
+/** Builds the section's rows when they are first needed. */
 function rowsOf(section: BuiltSection): Row[] {
   if (section.built) return section.built;
   section.built = section.rows();

@@ -15,7 +15,7 @@ export function usageLine({ used, total, daysToReset: n }: Month): string {
   );
 }
 
-/** In percent of the highest day. A day without a call keeps a stub, so that it can be pointed at. */
+/** Heights in percent of the highest day. An empty day keeps a small bar, so that it can be pointed at. */
 export function barHeights(values: number[]): number[] {
   const highest = Math.max(1, ...values);
   return values.map((value) => Math.max(3, Math.round((value / highest) * 100)));

@@ -1,4 +1,4 @@
-// A second conversation beside the open one. Whatever needs a decision is answered in the main pane.
+// A second conversation beside the open one. Requests for a decision are answered only in the main pane.
 import { late } from '../../../shared/late.ts';
 import { t } from '../../../words/lookup.ts';
 import { addToConversationMenu } from '../../chat/conversations/index.ts';

@@ -1,5 +1,5 @@
-// One visit of a conversation in the split pane: reading it, following its runs, sending into it. What comes after the
-// visit has ended paints nothing.
+// One visit to a conversation in the split pane: reads it, follows its runs, and sends messages. After `end`, late
+// answers are ignored.
 import { cut } from '../../../../shared/cut.ts';
 import type { ConversationMessages } from '../../../../shared/records/chat.ts';
 import { KEEP_EV, type Followed, type RunEvent, type RunSettled } from '../../../../shared/run-events.ts';
@@ -18,7 +18,7 @@ export type SideConversation = ReturnType<typeof visitSideConversation>;
 
 export interface SideSurroundings {
   transcript: Transcript;
-  /** The words of the activity line; told at every change of the busy state too. */
+  /** Gets the text of the activity line, and is also called whenever the busy state changes. */
   onActivity(words: Words, working: boolean): void;
   retry(): unknown;
 }
@@ -33,12 +33,15 @@ export function visitSideConversation(
   const ours = qv2Here();
   const replies = makeReplyStream(transcript);
   const seen = new Set<string>();
-  /** The rows of a message that wasn't sent; they go when the next one is tried. */
+  /** The rows that report a message that wasn't sent. They are removed when the next one is sent. */
   const unsent: HTMLElement[] = [];
   let ended = false;
   let busy = false;
   let words: Words = '';
-  /** Before this visit has a follower of its own, events come from an earlier one and would begin in mid-sentence. */
+  /**
+   * False until this visit follows the run itself. Earlier events belong to a previous visit, and would start in the
+   * middle of a sentence.
+   */
   let listening = false;
 
   function say(nextWords: Words, nextBusy = busy) {
@@ -79,7 +82,7 @@ export function visitSideConversation(
     listening = true;
   }
 
-  /** Never fails; answers whether the platform took the message. */
+  /** Never throws. Returns whether the platform has accepted the message. */
   async function send(message: string, id?: string): Promise<boolean> {
     for (const row of unsent.splice(0)) row.remove();
     say(thinking, true);
@@ -112,13 +115,15 @@ export function visitSideConversation(
     say(conversationWaitsHere(conversationId) ? cardWaits : wordsFor(event) || words, true);
   }
 
-  /** A card on this computer may have begun or ceased to wait. */
+  /** Call it when a request on this computer may have started or stopped waiting. */
   function hearCards() {
     if (conversationWaitsHere(conversationId)) say(cardWaits);
     else if (words === cardWaits) say(busy ? () => t('working') : '');
   }
 
-  /** What waited may have been answered elsewhere. Then the conversation has gone on since. */
+  /**
+   * Checks whether the owner has answered elsewhere what this conversation waited for; if so, it has continued since.
+   */
   async function lookAgain() {
     if (busy || words !== needsYou) return;
     const { conversations = [] } = await ours.listConversations(agentId);
@@ -134,7 +139,7 @@ export function visitSideConversation(
   function settle(settled: RunSettled) {
     const { kind, error, messages, active_run } = settled;
     const streamed = replies.takeAll();
-    // nothing is known to be over, so the pane stays busy
+    // the run may still be going on, so the pane stays busy
     if (kind === 'lost') return say(contactLost);
     if (error) {
       transcript.add(failureLine(() => `${t('transcript_not_refreshed')} ${friendlyError(error)}`));
@@ -153,28 +158,34 @@ export function visitSideConversation(
     hearEvent,
     settle,
     hearCards,
-    /** A look that fails is made again at the next beat. */
+    /** If the check fails, the next call repeats it. */
     hearBeat: () => void lookAgain().catch(() => {}),
-    /** For as long as nothing newer is to be said. */
+    /** Shows a text until the next one replaces it. */
     say: (aside: Words) => say(aside),
-    /** A message has to wait. After a lost contact no reply will come, and the line says what to do instead. */
+    /**
+     * Says that a message must wait. If the connection to the run was lost no reply will come, and the line already
+     * says what to do.
+     */
     sayBusy: () => words === contactLost || say(() => t('split_busy')),
     isBusy: () => busy,
     end() {
       ended = true;
-      replies.finish(); // a paint that waits for its frame would land in the next conversation
+      replies.finish(); // a late frame would otherwise paint into the next conversation
     },
   };
 }
 
 const thinking = () => t('thinking');
 const needsYou = () => t('split_needs_you');
-/** The same of a card on this computer, which ends without the platform's word. */
+/**
+ * The same text for a request on this computer. A function of its own, because only this text is removed when the
+ * request ends.
+ */
 const cardWaits = () => needsYou();
 const contactLost = () => t('run_lost');
 const writing = () => t('run_writing');
 
-/** Empty when the event changes nothing on the line. */
+/** The activity line's text for an event; empty if the event doesn't change it. */
 function wordsFor(event: RunEvent): Words {
   const { event_type: type, metadata } = event;
   if (type === 'assistant_stream_delta') return writing;

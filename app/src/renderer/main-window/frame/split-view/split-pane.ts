@@ -1,4 +1,4 @@
-// The elements of the second conversation: head, messages, one line of activity, a box to write in.
+// The elements of the split pane: title bar, messages, activity line and text field.
 import { iconButton } from '../../../controls/icon-button.ts';
 import { $, el, type Words } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
@@ -54,7 +54,7 @@ export function buildSplitPane(on: Record<'swap' | 'close' | 'send' | 'typed', (
     event.preventDefault();
     on.send();
   };
-  send.onmousedown = (event) => event.preventDefault(); // the caret stays in the box
+  send.onmousedown = (event) => event.preventDefault(); // keeps the caret in the text field
 
   return {
     element,

@@ -1,4 +1,4 @@
-// Which conversation stands beside the open one: opening, closing, and the two changing places.
+// Opens and closes the second conversation, and swaps it with the main one.
 import './split-view.css';
 import type { ConversationSummary } from '../../../../shared/records/chat.ts';
 import type { Followed } from '../../../../shared/run-events.ts';
@@ -24,7 +24,7 @@ interface Split {
   agentId: string;
   conversation: Named;
   visit: SideConversation;
-  /** What is typed in the pane is the draft of its conversation, so it goes wherever that goes. */
+  /** The typed text is the draft of its conversation, and moves with it to the other pane. */
   box: SecondBox;
 }
 
@@ -39,15 +39,18 @@ export function followSplit() {
   onLocalWaiting(() => split?.visit.hearCards());
   qv2.onApprovalsChanged(() => split?.visit.hearBeat());
   onPlace('business', closeSplit);
-  // a new sign-in ends every follower without a word
+  // a new sign-in silently stops following all runs
   whenSignedIn(() => void (split?.visit.isBusy() && load(split.agentId, split.conversation)), {
     wait: false,
   });
-  // one conversation is never open twice
+  // the same conversation is never shown twice
   onPlace('entered', () => shows(place.agentId, place.conversationId) && closeSplit());
 }
 
-/** A screen or panel gives the chat its place back. Resolves once the conversation is painted or its failure shown. */
+/**
+ * Opens a conversation in the split pane; an open screen or panel is closed. Resolves once the conversation is painted
+ * or its failure shown.
+ */
 export async function openSplit(agentId: string, conversation: Named): Promise<void> {
   if (!agentId || !conversation.id || isOpen(agentId, conversation.id)) return;
   const reading = load(agentId, conversation);
@@ -74,7 +77,7 @@ function swapSplit() {
   const { agentId, conversation } = split;
   const main = { ...place };
   const title = state.openAgent.conversations.find(({ id }) => id === main.conversationId)?.title;
-  void selectAgent(agentId, conversation.id); // which closes the pane
+  void selectAgent(agentId, conversation.id); // this also closes the split pane
   if (main.conversationId) void load(main.agentId, { id: main.conversationId, title });
   $('input').focus();
 }
@@ -142,7 +145,7 @@ function build() {
   return (built = { pane, view });
 }
 
-/** What the buttons of a message act on. */
+/** Connects the buttons below a message with the split pane. */
 function chatView(pane: SplitPane): ChatView {
   const sidePlace = {
     get agentId() {

@@ -6,7 +6,7 @@ import { stepCanvasAside } from '../screens/index.ts';
 
 const COLUMN_MIN = 320;
 const DIVIDER = 7;
-/** Any narrower, the canvas turns into its layout for phones. */
+/** Below this width the live team switches to its phone layout. */
 const CANVAS_MIN = 780;
 
 export function startColumnWidth() {

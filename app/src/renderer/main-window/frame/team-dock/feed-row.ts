@@ -1,4 +1,4 @@
-// One thing that happens in the team: who asked whom for what, and how it stands.
+// A row of the team's activity feed: who asked whom for what, and the status.
 import type { TeamFeedItem, TeamFeedPerson } from '../../../../shared/records/team.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -8,7 +8,7 @@ import { arrow, joined } from '../../../words/figures.ts';
 import { agentFace } from '../../chat/agents/index.ts';
 
 export function feedRow({ key, st, stLabel, when, from, to, text }: TeamFeedItem): HTMLElement {
-  // the canvas knows which agent the row stands for, and asks the window to open it
+  // only the canvas knows which agent the row stands for, so it opens the agent
   const row = button('list-row team-feed-item', undefined, () => qv2.teamFeedOpen(key).catch(() => {}));
   row.role = 'listitem';
   row.dataset.key = key;

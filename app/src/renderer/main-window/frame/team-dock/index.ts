@@ -1,4 +1,4 @@
-// What the chat column gains beside a screen: its divider and, beside the live team, what is happening now.
+// Additions to the chat column beside a screen: its divider and, beside the live team, the activity feed.
 import './team-dock.css';
 import { toast } from '../../../controls/toast.ts';
 import { tellUnfinished } from '../../../controls/unfinished.ts';
@@ -26,7 +26,7 @@ function placeIn(business: string) {
 
 const told = new Set<string>();
 
-/** A task for many agents fails as often. */
+/** Shows a failure only once: a task for many agents fails once for each. */
 function tellOnce(place: string, why: string) {
   const words = place + why;
   if (told.has(words)) return;

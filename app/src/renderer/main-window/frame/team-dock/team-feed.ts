@@ -1,4 +1,4 @@
-// "What's happening now" on top of the chat column. The canvas computes the feed, so the two always agree.
+// The activity feed at the top of the chat column. The canvas computes its content, so that both always agree.
 import type { TeamFeed } from '../../../../shared/records/team.ts';
 import { keepWork } from '../../../controls/stored-work.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -20,10 +20,10 @@ let built: ReturnType<typeof buildPanel> | undefined;
 export function startTeamFeed() {
   qv2.onTeamFeed((feed) => {
     paint(feed);
-    // the texts stand on the canvas's own disk, which a sign-out empties
+    // the drafts are stored by the canvas itself, and a sign-out deletes them; this only makes the sign-out ask
     keepWork('team', { name: 'team_live_title', value: feed.hasDrafts || undefined });
   });
-  // the canvas is loaded anew for both, and then hands over its next feed
+  // both reload the canvas, which then sends a new feed
   window.addEventListener('desktop-language-change', forget);
   onPlace('business', forget);
 }

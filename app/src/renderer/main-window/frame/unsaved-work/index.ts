@@ -1,4 +1,4 @@
-// The question about unsaved work, also when the app is to end.
+// Asks about unsaved work before the owner leaves a view, signs out or quits.
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { mayLeaveSent } from '../../../controls/open-dialog.ts';
 import { endSettledCopies } from '../../../controls/settled-copies.ts';
@@ -19,7 +19,7 @@ import {
 import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
-/** The first that there is gives the question its title and buttons. */
+/** The kinds of unsaved work. The first that applies sets the title and the buttons. */
 const KINDS = ['unsaved', 'uncopied', 'coming'] as const;
 const STAY = { unsaved: 'unsaved_stay', uncopied: 'cancel', coming: 'coming_stay' } as const;
 const LEAVE = { unsaved: 'unsaved_leave', uncopied: 'coming_leave', coming: 'coming_leave' } as const;
@@ -45,9 +45,10 @@ export function startUnsavedWork() {
     });
   });
 
-  forgetChoices(TYPED_PREFIX, { but: WORK_PREFIX }); // texts as earlier versions kept them
+  forgetChoices(TYPED_PREFIX, { but: WORK_PREFIX }); // texts stored by earlier versions
   findStoredWork(() => endSettledCopies().then(storedWorkNames));
-  findStoredWork(() => storedRecordingTitles().catch(() => [])); // a refused storage holds none
+  // if the storage is unavailable, there are no recordings
+  findStoredWork(() => storedRecordingTitles().catch(() => []));
   onAccountEnd(forgetWork);
   onAccountEnd(forgetRecordings);
 
@@ -59,7 +60,7 @@ export function startUnsavedWork() {
   });
   qv2.onEnding(async ({ asks }) => {
     void qv2.answerEnding('heard');
-    writeWork(); // also where nobody is asked, such as when the computer shuts down
+    writeWork(); // even when nothing is asked, such as at a shutdown of the computer
     if (asks) return void qv2.answerEnding((await mayDropWork()) ? 'end' : 'stay');
     await unsavedAfter();
     void qv2.answerEnding('end');

@@ -1,4 +1,4 @@
-// What really ran in the open conversation, beside what the agent wrote about it.
+// The activity log: what really ran in the open conversation, beside what the agent wrote about it.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 

@@ -1,6 +1,6 @@
-// How a run and its tools are judged and quoted.
+// How the status of runs and tools is judged, and how their texts are shortened.
 
-/** Any other outcome of a tool, also none, is not good. */
+/** The outcomes of a tool that count as success. Any other, or none, counts as failure. */
 export const OK_STATES = new Set(
   `ok success succeeded completed sent executed done accepted started queued scheduled created updated running
   published saved deleted`.split(/\s+/),
@@ -12,7 +12,7 @@ const WAITING = ['blocked', 'awaiting_approval', 'awaiting_user_input', 'pending
 export const toneOf = (status = '') =>
   GOOD.includes(status) ? 'good' : WAITING.includes(status) ? 'waiting' : 'bad';
 
-/** On these channels the text that starts a run is the platform's own. */
+/** On these channels the platform itself writes the text that starts a run, so it isn't shown. */
 export const showsTrigger = (channel = '') =>
   !['agent_task', 'approval_continuation', 'agent_heartbeat'].includes(channel);
 

@@ -1,4 +1,4 @@
-// The panel: each run of the open conversation with the tools it used and how they ended.
+// The activity log: each run of the open conversation, with the tools that it used and their outcomes.
 import './runs-log.css';
 import type { ActivityLogRun } from '../../../../shared/records/chat.ts';
 import { iconLabel } from '../../../controls/icon-label.ts';

@@ -1,4 +1,5 @@
-// The panel. Its lines are kept by id, so a beat of the watcher disturbs nothing that the owner has begun in them.
+// The panel of all businesses. Its rows are kept by id, so that an update doesn't disturb what the owner is doing in
+// them.
 import './all-businesses.css';
 import type { BusinessStanding, BusinessWaitingItem } from '../../../../shared/records/business.ts';
 import { panelRead } from '../../../controls/panel-read.ts';
@@ -31,16 +32,16 @@ export { words } from './words.ts';
 
 const NEEDS = 5;
 
-// These end with the page, and so with the account.
+// kept in memory: they end when the page closes, and so with the account
 let overview: BusinessStanding[] | undefined;
-/** `needs`, `older`, `quiet`, and the ids of businesses. */
+/** The unfolded parts: `needs`, `older`, `quiet`, and ids of businesses. */
 const opened = new Set<string>();
 let readings = 0;
 let saves = 0;
-/** Of the panel that is shown. */
+/** Redraws the open panel; undefined while it is closed. */
 let repaint: (() => void) | undefined;
 
-/** One id always has one kind of line. */
+/** The same id always has the same kind of line. */
 interface Line {
   id: string;
   make(): LiveRow<never>;
@@ -153,9 +154,9 @@ async function readOverview(): Promise<void> {
   const [own, savesBefore] = [++readings, saves];
   const answer = await qv2.businessAll();
   if (own !== readings) return;
-  // it may be older than what the owner saved while it was on its way
+  // the owner saved something meanwhile, and the answer may be older than that
   if (saves !== savesBefore) return readOverview();
-  // in place, so that a save that is still under way changes the record that is shown
+  // updated in place, so that a save still under way changes the record that is shown
   const held = new Map(overview?.map((business) => [business.id, business]));
   overview = (answer.businesses ?? []).map((fresh) => renew(held.get(fresh.id), fresh));
   takeWaiting(answer.waiting);

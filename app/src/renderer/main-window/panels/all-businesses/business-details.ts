@@ -1,4 +1,4 @@
-// An opened business. A save changes the held record, and `update` brings each part that differs up to date.
+// The details of an expanded business. Saves change the shared record; `update` redraws the parts that differ.
 import type { BusinessGoal, BusinessMatter, BusinessStanding } from '../../../../shared/records/business.ts';
 import { meter } from '../../../controls/meter.ts';
 import { actionButton } from '../../../controls/panel-card.ts';
@@ -86,7 +86,7 @@ export function details(business: BusinessStanding, onSaved: () => void) {
   };
 }
 
-/** Drawn anew only when its facts differ. */
+/** A part that is redrawn only when `facts` have changed. */
 function part(spec: string, facts: () => unknown, content: () => Child) {
   const node = h(spec);
   const draw = whenDifferent();
@@ -129,7 +129,7 @@ function weekOf(business: BusinessStanding) {
 function mattersOf(business: BusinessStanding, onSaved: () => void) {
   const heading = h('h3', () => t('biz_matters'));
   const list = h('ul');
-  // it stays when the last matter goes, to catch the focus
+  // the element stays when the last matter is done, to take the focus
   const node = h('.biz-matters', { tabIndex: -1 }, heading, list);
   const rows = rowsById(list, matterRow, node);
 

@@ -1,4 +1,4 @@
-// One business: the one thing to know about it now, and its details once it is opened.
+// The row of a business: its most important fact and, once expanded, its details.
 import type { BusinessStanding } from '../../../../shared/records/business.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
@@ -14,7 +14,7 @@ import { runsOnItsOwn, status } from './standing.ts';
 import { t } from './words.ts';
 
 interface Shown {
-  /** The held record: the same object at every update. */
+  /** The same object at every update. */
   business: BusinessStanding;
   isOpen: boolean;
   waiting: number;

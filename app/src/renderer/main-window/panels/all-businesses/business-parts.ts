@@ -1,4 +1,4 @@
-// What the lines and the details of a business both show.
+// Parts used by both the row and the details of a business.
 import type { BusinessNumber, BusinessStanding } from '../../../../shared/records/business.ts';
 import { h } from '../../../shared/h.ts';
 import { joined } from '../../../words/figures.ts';
@@ -8,7 +8,7 @@ import { businessDisplayName, businesses } from '../../ground/businesses/index.t
 import { amount, change } from './figures.ts';
 import { t, words } from './words.ts';
 
-/** The switcher's name for it, which follows a renaming first. */
+/** The business's name as the switcher shows it, which is the first to reflect a renaming. */
 export const nameOfBusiness = (id = '', name = '') =>
   businessDisplayName(businesses.items.find((one) => one.id === id) ?? { id, name });
 

@@ -1,4 +1,4 @@
-// A business's figures of the week: which are worth showing, and how each reads.
+// The weekly figures of a business: which are shown, and how they are formatted.
 import type { BusinessGoal, BusinessNumber, BusinessStanding } from '../../../../shared/records/business.ts';
 import { formatMoney } from '../../../words/figures.ts';
 
@@ -14,12 +14,15 @@ const ORDER = [
   'mail_received',
 ];
 const GOOD_WHEN_LOWER = ['work_failed', 'waiting_for_answer', 'mail_unread'];
-/** Below this a percentage says more than happened. */
+/** For smaller numbers a percentage would exaggerate the change. */
 const COMPARED_FROM = 10;
 
 const rank = ({ key }: BusinessNumber) => (ORDER.includes(key) ? ORDER.indexOf(key) : ORDER.length);
 
-/** What waits for the owner is no figure: it is the list at the top. */
+/**
+ * The figures worth showing, in order. The number of things that wait for the owner is left out: the list at the top
+ * shows them.
+ */
 export const counted = ({ numbers }: BusinessStanding) =>
   (numbers?.numbers ?? [])
     .filter(({ key, now, before }) => key !== 'waiting_for_owner' && (now || before))
@@ -43,7 +46,7 @@ export function amount(value: number | null | undefined, language: string, unit?
   return formatMoney(number, language, { currency: unit, maximumFractionDigits: 0 });
 }
 
-/** `percent` is missing for a goal that has no bar. */
+/** `percent` is undefined for a goal without a bar. */
 export function goalProgress({ target, current, progress }: BusinessGoal) {
   const isCounted = Number.isFinite(target) && Number(target) > 0 && Number.isFinite(current);
   const reached = isCounted ? (Number(current) / Number(target)) * 100 : Number(progress) || 0;

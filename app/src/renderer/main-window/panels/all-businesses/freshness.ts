@@ -3,7 +3,7 @@ import { serverMs } from '../../../shared/platform-time.ts';
 
 const FRESH_DAYS = 14;
 
-/** What has no readable time is never folded away. */
+/** An item without a readable time always counts as fresh, so that it is never folded away. */
 export function isFresh({ at }: Pick<BusinessWaitingItem, 'at'>, now = Date.now()): boolean {
   const began = serverMs(at);
   return !began || now - began < FRESH_DAYS * 86_400_000;

@@ -1,4 +1,4 @@
-// The way into a business: first it becomes the open one, then its agent and conversation open.
+// Opens a business, then an agent and a conversation in it.
 import { qv2In } from '../../../shared/qv2.ts';
 import { agentById, listAgent } from '../../chat/agents/index.ts';
 import { boxDraft, editBox } from '../../chat/composer/index.ts';
@@ -13,11 +13,11 @@ export interface Way {
   agentId?: string;
   agentName?: string;
   conversationId?: string;
-  /** For an empty message box; without an agent it is meant for the manager. */
+  /** Put into the message box if that is empty. Without an agent it goes to the manager. */
   draft?: string;
 }
 
-/** After a switch that failed nothing moves, and the switcher says why. */
+/** If switching to the business fails, nothing else opens; the switcher shows the reason. */
 export async function goTo({ businessId, agentId, agentName = '', conversationId, draft }: Way) {
   if (businessId && businessId !== businesses.selected) {
     await switchBusiness(businessId);
@@ -31,8 +31,8 @@ export async function goTo({ businessId, agentId, agentName = '', conversationId
 }
 
 /**
- * For what only names its agent, such as a request on this computer: that agent may work in another business, which then
- * opens first. Nothing moves when it doesn't open.
+ * For things that only name an agent, such as a request on this computer. If the agent belongs to another business,
+ * that is opened first; if this fails, `go` isn't run.
  */
 export async function inBusinessOf(agentId: string, go: () => Promise<void>) {
   const businessId = await businessOf(agentId);
@@ -40,7 +40,7 @@ export async function inBusinessOf(agentId: string, go: () => Promise<void>) {
   if (businessId === businesses.selected) await go();
 }
 
-/** The open one also when no business knows the agent. */
+/** The business that has this agent; the open one if none has. */
 async function businessOf(agentId: string): Promise<string> {
   const { selected, items } = businesses;
   if (!agentId || items.length < 2 || agentById(agentId)) return selected;

@@ -1,4 +1,5 @@
-// What needs the owner in any business, and where each one stands. Only the count runs before the panel is opened.
+// Shows what needs the owner in any business, and how each one is doing. Before the panel is opened, only the count is
+// loaded.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 import { freshCount, onWaitingAnywhere, startWaitingAnywhere } from './waiting-anywhere.ts';

@@ -1,4 +1,4 @@
-// One thing that waits, in whichever business. An approval is decided and a question answered right on its line.
+// A row for one thing that waits, in any business. Approvals and questions can be answered in the row itself.
 import type { BusinessWaitingItem } from '../../../../shared/records/business.ts';
 import { panelRow } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -28,7 +28,7 @@ const KINDS = new Map<string | undefined, { icon: string; word: Parameters<typeo
   ['access', { icon: 'plug', word: 'biz_t_access' }],
 ]);
 
-// By id, beside the list: the owner may leave the panel and come back while a decision or an answer is on its way.
+// kept by id outside of the rows: the owner may close and reopen the panel while an answer is being sent
 const decisions = new Map<string, Note>();
 const answering = new Set<string>();
 
@@ -38,7 +38,7 @@ export function needRow(): LiveRow<BusinessWaitingItem> {
   const glyph = h('span.icon');
   const { row, text, actions } = panelRow(glyph);
   const gist = h('.need-gist');
-  // a click anywhere opens; for the keyboard this is the button, since the words may have one of their own
+  // a click anywhere on the line opens it; the keyboard uses this button, since the text may contain one of its own
   const where = h('button.need-where', { type: 'button' });
   const strip = h('.need-strip');
   const draw = whenDifferent();
@@ -132,7 +132,7 @@ function answerStrip(strip: HTMLElement, item: () => BusinessWaitingItem) {
   };
 }
 
-/** What comes of it is shown by the conversation, which takes the panel's place. */
+/** Sends the answer and opens the conversation, which shows the result. */
 async function answer(item: BusinessWaitingItem, label: string) {
   answering.add(item.id);
   const isOver = await answerInConversation(item, label, () => open(item)).finally(() =>

@@ -1,5 +1,5 @@
-// The two controls of a business's daily review: whether it runs, and whether it acts on its own. Starting it spends
-// credits every day, so either one asks first.
+// The controls of a business's daily review: whether it runs, and whether it acts on its own. A review spends credits
+// every day, so starting one asks first.
 import type { BusinessStanding, ReviewChanges } from '../../../../shared/records/business.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { makeToggle } from '../../../controls/fields.ts';
@@ -18,7 +18,7 @@ import { fmtDate, relTime } from '../../../words/relative-time.ts';
 import { reviewWords, runsOnItsOwn } from './standing.ts';
 import { t } from './words.ts';
 
-/** `update` shows what the record says now; `onSaved` runs once a save has changed it. */
+/** `update` shows the current record; `onSaved` is called after a save has changed it. */
 export function businessAutonomy(business: BusinessStanding, onSaved: () => void) {
   const { toggle, box } = makeToggle(false);
   const lately = h('.biz-lately');
@@ -43,7 +43,7 @@ export function businessAutonomy(business: BusinessStanding, onSaved: () => void
   const draw = whenDifferent();
   localize(box, () => t('biz_auto'), 'ariaLabel');
 
-  // the switch shows what is saved, so it moves with the answer
+  // the switch moves only when the change was saved
   box.onchange = () => {
     box.checked = runsOnItsOwn(business);
     if (box.checked) void save({ autonomous: false });
@@ -75,7 +75,7 @@ export function reviewRow(business: BusinessStanding, onSaved: () => void) {
   const standing = h('span.biz-review-state');
   const control = button('ghost', undefined, () => {
     if (business.review?.on) return save({ on: false });
-    // an autonomy that was left stored would come back with a review that promises to ask
+    // resets `autonomous`: a stored "on" would contradict this text, which promises that the review asks first
     ask(
       () => t('biz_review_hint', { name: leadName(business) }),
       () => t('biz_review_start'),
@@ -99,7 +99,7 @@ export function reviewRow(business: BusinessStanding, onSaved: () => void) {
   return { node, update };
 }
 
-/** The question and a failure show in `box`. */
+/** Saves changes of the review. Its question and failures appear in `box`. */
 function reviewSaver(
   business: BusinessStanding,
   box: HTMLElement,

@@ -1,4 +1,4 @@
-// What there is to say about a business in one line, and whether there is anything at all.
+// Sums up a business in one line, and tells whether there is anything to say.
 import type { BusinessMatter, BusinessStanding } from '../../../../shared/records/business.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { counted } from './figures.ts';
@@ -23,7 +23,7 @@ export function status(
   return { text: text || plainText(business.about) };
 }
 
-/** Nobody has set it up. */
+/** Whether the business hasn't been set up yet. */
 export const bare = (business: BusinessStanding) =>
   !business.unread &&
   !business.about &&
@@ -31,7 +31,7 @@ export const bare = (business: BusinessStanding) =>
   !business.matters?.length &&
   !ownGoal(business);
 
-/** When all are quiet there is nothing to fold them under, and all are listed. */
+/** Separates active businesses from quiet ones. If no business is active, all are listed. */
 export function splitByActivity(businesses: BusinessStanding[], waitingIn: (id: string) => number) {
   const isQuiet = (one: BusinessStanding) =>
     bare(one) && !counted(one).length && !one.review?.on && !waitingIn(one.id);

@@ -1,4 +1,4 @@
-// What waits in all businesses, as last heard, and what the owner has settled since. No view.
+// The things that wait in all businesses, and those that the owner has settled since the last answer. Has no view.
 import type { BusinessWaitingItem } from '../../../../shared/records/business.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -8,11 +8,11 @@ import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { onSettled } from '../waiting/index.ts';
 import { isFresh } from './freshness.ts';
 
-/** So long a list may have been on its way. One that names a settled thing later than that is believed. */
+/** A list may be this old when it arrives. If a later one still names a settled thing, it really waits again. */
 const ON_ITS_WAY_MS = 60_000;
 
 const changed = listeners();
-/** When, by id. A settled thing no longer counts, but stays in the list until the next one comes. */
+/** The time at which a thing was settled, by id. It no longer counts, but stays in the list until the next answer. */
 const settled = new Map<string, number>();
 let items: BusinessWaitingItem[] | undefined;
 
@@ -28,10 +28,13 @@ export function startWaitingAnywhere() {
   whenSignedIn(() => requestIdleCallback(() => void catchUp(), { timeout: 2000 }), { wait: true });
 }
 
-/** The watcher's first beat may be over before the page listens, and its next is minutes away. */
+/**
+ * Reads the list once at the start: the main process's first update may have come before this page listened, and the
+ * next is minutes away.
+ */
 async function catchUp() {
   if (items || businesses.items.length < 2) return;
-  const answer = await qv2.businessAll().catch(() => null); // then the count comes with that next beat
+  const answer = await qv2.businessAll().catch(() => null); // if this fails, the next update brings the list
   if (answer && !items) takeWaiting(answer.waiting);
 }
 
@@ -46,7 +49,7 @@ export function settle(id: string) {
   changed.tell();
 }
 
-/** Of one business, or of all. */
+/** The number of fresh things that wait, in one business or in all. */
 export const freshCount = (businessId?: string) =>
   waitingItems().filter(
     (item) => isFresh(item) && !isSettled(item.id) && (!businessId || item.business_id === businessId),

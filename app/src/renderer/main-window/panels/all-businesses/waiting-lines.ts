@@ -1,8 +1,11 @@
-// Which of the waiting things get a line, and what a line says.
+// Selects the waiting things that are shown, and writes their lines.
 import type { BusinessWaitingItem } from '../../../../shared/records/business.ts';
 import { plainText } from '../../../shared/plain-text.ts';
 
-/** Every business has its turn before any has a second, so that a busy one hides no other. In the order of the list. */
+/**
+ * Selects `n` items: the first of each business, then the second of each, and so on, so that a busy business doesn't
+ * hide the others. Keeps the order of the list.
+ */
 export function first<Item extends Pick<BusinessWaitingItem, 'business_id'>>(
   items: Item[],
   n: number,
@@ -23,7 +26,7 @@ export function first<Item extends Pick<BusinessWaitingItem, 'business_id'>>(
 export function lineText({ type, text, bottom_line }: Partial<BusinessWaitingItem>): string {
   if (type === 'question' && bottom_line) return plainText(bottom_line);
   if (type === 'access') return plainText(text);
-  // an approval may name an address or an amount, in which every sign counts
+  // `plainText` would change an approval's text, which may hold an address or an amount
   const words = type === 'approval' ? (text?.trim().split(' — ')[0] ?? '') : plainText(text);
   return words.replace(/^(?:\p{Extended_Pictographic}|\ufe0e|\ufe0f|\u200d|\s)+/u, '') || words;
 }

@@ -1,4 +1,4 @@
-// The screens that agents made on the platform. Each opens in a signed-in window of its own.
+// The screens that agents have made on the platform. Each opens in a signed-in window of its own.
 import './tasks.css';
 import type { AgentScreen } from '../../../../shared/records/panel.ts';
 import { oneWrite } from '../../../controls/one-write.ts';
@@ -30,7 +30,7 @@ export function openAgentScreens() {
 
 function screenRow() {
   const { row, text, actions } = panelRow(iconEl('chart', 16));
-  // its click is the row's
+  // no handler: the click reaches the row
   const control = actions.appendChild(h('button', { type: 'button' }, () => t('open_file')));
   row.classList.add('agent-screen');
 

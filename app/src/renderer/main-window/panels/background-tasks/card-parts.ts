@@ -1,4 +1,4 @@
-// What the rows of runs, tasks and screens are made of.
+// Parts shared by the rows of runs, tasks and screens.
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
@@ -20,7 +20,7 @@ export const cardButton = (icon: string, label: WordKey, onClick: () => unknown)
 export const relabel = (control: HTMLButtonElement, icon: string, label: WordKey) =>
   fill(control, iconEl(icon, 12), () => t(label));
 
-/** The button has done its work and sends nothing more. Its row takes the focus. */
+/** Disables a button that has done its work, and moves its focus to the row. */
 export function finish(control: HTMLButtonElement, label?: () => string) {
   if (control === document.activeElement)
     control.closest<HTMLElement>('.panel-row')?.focus({ preventScroll: true });

@@ -1,4 +1,4 @@
-// What agents do while nobody chats with them, and the screens they made.
+// The agents' background tasks, and the screens that they have made.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 import type { TasksTab } from './tasks-panel.ts';
@@ -6,7 +6,7 @@ import type { TasksTab } from './tasks-panel.ts';
 const tasks = lateWithWords(() => import('./tasks-panel.ts'));
 const screens = lateWithWords(() => import('./agent-screens.ts'));
 
-/** Without a tab, on the one that was chosen last. */
+/** Without a tab, the one chosen last is opened. */
 export const openTasks = (tab?: TasksTab) => tasks.open((it) => it.openTasks(tab));
 
 export function startTasks() {

@@ -1,4 +1,4 @@
-// The live runs of all agents, read again every few seconds while they are on screen.
+// The current runs of all agents, read again every few seconds while visible.
 import type { RunSummary } from '../../../../shared/run-events.ts';
 import { oneWrite } from '../../../controls/one-write.ts';
 import { panelRow } from '../../../controls/panel-parts.ts';
@@ -23,12 +23,12 @@ interface LiveRun extends RunSummary {
   topic: string;
 }
 
-/** The runs that were asked to stop. That outlasts their rows, which go with the tab. */
+/** The ids of runs that were asked to stop, kept even when the tab is closed. */
 const stopping = keptFor('business', () => new Set<string>());
 
 export function runningWorkView() {
   const own = qv2Here();
-  /** By run. */
+  /** The titles of conversations, by run id. */
   const topics = new Map<string, string>();
   let last: RunSummary[] = [];
   let turn = 0;
@@ -60,7 +60,7 @@ export function runningWorkView() {
     return { runs: named, unread: failed.length };
   }
 
-  /** A run whose topic can't be read is shown without it. */
+  /** If a title can't be read, its run is shown without one. */
   function readTopics(runs: RunSummary[]) {
     return Promise.allSettled(
       [...new Set(runs.map((run) => run.agent_id))].map(async (agentId) => {
@@ -73,7 +73,7 @@ export function runningWorkView() {
 
   function paint({ runs, unread }: { runs: LiveRun[]; unread: number }) {
     list.show(runs);
-    // nobody knows that nothing runs until every agent was read
+    // if some agents couldn't be read, "nothing runs" might be wrong
     list.node.hidden = !runs.length && unread > 0;
     partial.hidden = !unread;
     localize(partial, () =>

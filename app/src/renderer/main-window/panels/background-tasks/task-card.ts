@@ -1,4 +1,4 @@
-// One task, and what the owner can do with it. A change shows in its row, so that a paused task doesn't vanish from view.
+// A task and its buttons. A change is shown in the row, so that a paused task doesn't disappear from view.
 import type { AgentTask } from '../../../../shared/records/panel.ts';
 import { oneWrite, sayWhy } from '../../../controls/one-write.ts';
 import { panelRow } from '../../../controls/panel-parts.ts';
@@ -16,7 +16,7 @@ import { t } from './words.ts';
 
 const asAction = { marks: false };
 
-/** `amongFailed`: it stands in the list of failed tasks, whatever its status says. */
+/** `amongFailed`: the task is in the list of failed tasks, whatever its status says. */
 export function taskCard(amongFailed: boolean): LiveRow<AgentTask> {
   const { row, text, actions } = panelRow(iconEl('clock', 16));
 

@@ -1,13 +1,13 @@
-// What a task's record means to the owner.
+// Interprets the record of a task.
 import type { AgentTask } from '../../../../shared/records/panel.ts';
 
 const BOOKKEEPING =
   /^(Agent heartbeat|Continue after approval|Monitor build job|Sub-agent:|Review sub-agent result)/i;
 
-/** A task that the platform made for itself. */
+/** Whether the platform made this task for itself. */
 export const isBookkeeping = ({ title }: AgentTask) => BOOKKEEPING.test(title?.trim() ?? '');
 
-/** Without the ids that the platform writes into it. */
+/** The title without the ids that the platform adds. */
 export const taskTitle = ({ title }: AgentTask) =>
   (title ?? '').replace(/\s*\b[\da-f]{24,}\b/gi, '').slice(0, 220);
 
@@ -17,7 +17,7 @@ export const hasFailed = ({ status, dead_lettered }: AgentTask) =>
 export const isDone = ({ status = '' }: AgentTask) =>
   ['completed', 'complete', 'done', 'succeeded'].includes(status);
 
-/** How the task is brought back, if it can be. What is expected lets the platform refuse one that has changed. */
+/** How the task can be reactivated, if at all. The expected ids let the platform refuse if the task has changed. */
 export function reactivationOf(task: AgentTask, failed: boolean) {
   const offer = task.owner_repair_action;
   if (offer && typeof offer === 'object') {
@@ -35,12 +35,12 @@ export function reactivationOf(task: AgentTask, failed: boolean) {
   return failed ? ({ label: 'reactivate', body: undefined } as const) : null;
 }
 
-/** So many agents are asked for their runs at each turn. */
+/** The most agents asked for their runs at a time. */
 const MOST_ASKED = 60;
-/** The roster says who has work. It may be half a minute old, so a few of the others are asked too. */
+/** The most idle agents asked at a time. The roster may be half a minute old, so some of them may have started work. */
 const MOST_IDLE_ASKED = 10;
 
-/** Of a large team those who are at work each time, the others by turns. */
+/** The agents to ask this time: all busy ones, and the others in turns. */
 export function askedNow(team: { id: string; isBusy: boolean }[], turn: number): string[] {
   const busy = team.filter(({ isBusy }) => isBusy).slice(0, MOST_ASKED);
   const others = team.filter(({ isBusy }) => !isBusy);

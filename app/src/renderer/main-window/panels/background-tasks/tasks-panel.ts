@@ -1,4 +1,4 @@
-// The business's background work in four tabs: what runs, what is due, what failed, and the open agent's tasks.
+// The business's background work in four tabs: running, upcoming, failed, and the tasks of the open agent.
 import './tasks.css';
 import type { AgentTask } from '../../../../shared/records/panel.ts';
 import { panelList, panelRead, type PanelRead } from '../../../controls/panel-read.ts';

@@ -11,7 +11,7 @@ import { row, type Row } from '../row.ts';
 
 export function accountRows(): Row[] {
   const profile = reading(() => qv2.settingsProfile());
-  // it is known from the sign-in, also while the platform is away
+  // the email is known from the sign-in, even if the platform can't be reached
   const email = reading(async () => state.user?.email ?? '');
   profile.onChange(() => {
     const told = profile.value()?.email;

@@ -6,7 +6,7 @@ import { onThisSystem } from '../../../../words/system-words.ts';
 import { textSizeControl } from '../../navigation/index.ts';
 import { row, type Row } from '../row.ts';
 
-/** The picker of the language stands in the page from its start, and moves into its row. */
+/** The language picker is already in the page's HTML, and is moved into its row. */
 export function appearanceRows(): Row[] {
   return [
     row({

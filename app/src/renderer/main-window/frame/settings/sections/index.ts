@@ -26,11 +26,11 @@ export interface Section {
   icon: string;
   title: WordKey;
   intro?: WordKey;
-  /** A line follows it in the list. */
+  /** A dividing line follows this section in the list. */
   endsGroup?: boolean;
-  /** Only its rows tell whether it is in the list. */
+  /** The section is hidden from the list if none of its rows is shown. */
   mayBeEmpty?: boolean;
-  /** Called once. */
+  /** Builds the rows; called only once. */
   rows(): Row[];
 }
 

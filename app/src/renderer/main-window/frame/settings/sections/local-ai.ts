@@ -1,4 +1,4 @@
-// Other AI programs and MCP servers on this computer: the switch over them, and what was found.
+// Other AI programs and MCP servers on this computer: a switch for all of them, and the list of those found.
 import type { LocalAgent, McpServer } from '../../../../../shared/records/local-ai.ts';
 import { keepFields } from '../../../../controls/kept-fields.ts';
 import { oneWrite } from '../../../../controls/one-write.ts';
@@ -31,7 +31,7 @@ export function localAiRows(): Row[] {
   const list = el('div');
   list.id = 'settings-local-ai-list';
   list.hidden = true;
-  const adding = addingRow(overview.readAgain); // made once, so that what was typed stays
+  const adding = addingRow(overview.readAgain); // built once, so that its typed text stays
   overview.onChange(() => {
     const known = overview.value();
     list.hidden = !known?.enabled;
@@ -39,7 +39,7 @@ export function localAiRows(): Row[] {
     const programs = known.agents.length ? known.agents.map(programRow) : [noProgramsRow()];
     replaceRows(list, [...programs, serversRow(known.servers), adding], 'entry');
   });
-  // the owner comes back from a program's sign-in
+  // the owner may have just signed in to one of the programs
   window.addEventListener('focus', () => {
     const waits = overview.value()?.agents.some(({ signed_in }) => signed_in === false);
     if (waits && isSettingsOpen()) void overview.readAgain();
@@ -105,7 +105,7 @@ function addingRow(readAgain: () => Promise<void>) {
   const fields = el('div', 'local-ai-fields');
   fields.append(name, command, add);
   const kept = keepFields(fields, {
-    id: 'local-ai|program', // of this computer, whichever business is open
+    id: 'local-ai|program', // belongs to this computer, not to a business
     ...{ isRecord: false, name: 'set_local_ai_add', fields: { name, command } },
   });
   slot.append(fields);

@@ -85,7 +85,7 @@ export function notificationRows(): Row[] {
   ];
 }
 
-/** A status that can't be read never locks the switch. */
+/** If the WhatsApp status can't be read, the switch stays usable. */
 async function readNotify(): Promise<Notify> {
   const own = ownCalls();
   const [prefs, status] = await Promise.all([own.settingsNotify(), own.waVerifyStatus().catch(() => null)]);
@@ -95,7 +95,9 @@ async function readNotify(): Promise<Notify> {
 const reaches = ({ channels, whatsappVerified }: Notify, channel: NotifyChannel) =>
   channels.includes(channel) && (channel !== 'whatsapp' || whatsappVerified);
 
-/** The channels are saved as one list, so each save starts from the one that the platform has by then. */
+/**
+ * Saves one after the other. The channels are stored as one list, so each save starts from the platform's latest one.
+ */
 function savesInTurn(notify: Reading<Notify>) {
   let last: Promise<unknown> = Promise.resolve();
   return (change: (prefs: Notify) => Partial<NotifyChoices>): Promise<void> => {

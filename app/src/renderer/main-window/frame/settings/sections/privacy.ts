@@ -13,7 +13,7 @@ export function privacyRows(): Row[] {
       const { status } = await qv2.settingsStartExport();
       exports.take([{ status, requested: '', expires: '' }]);
     } catch (failure) {
-      // it may have been refused because one is being prepared
+      // an export may already be under way, perhaps started elsewhere
       void exports.readAgain();
       throw failure;
     }
