@@ -1,5 +1,5 @@
-// The road of one message to the platform. It belongs to its conversation, wherever the owner is when the answer comes. The
-// reply is the run feature's: only its settle ends the busy state.
+// Sends one message to the platform. The result goes to the message's conversation, even if the owner has moved on. The
+// run feature shows the reply: only a settled run ends the busy state.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { messageOf } from '../../../../shared/error-mark.ts';
 import type { ChatStarted, ChatStartInput, SentMessage } from '../../../../shared/records/chat.ts';
@@ -33,17 +33,17 @@ import { isDelivered, isOpenRead, isOver, leaves, type Outgoing } from './on-its
 import { notePictures, picturesSentWith } from './sent-pictures.ts';
 
 export interface SendOptions {
-  /** The message answers the open question, and may go while the run is still busy. */
+  /** The message answers the open question, so it may be sent during a run. */
   answering?: boolean;
   inputRequestId?: string;
   imageRefs?: string[];
-  /** Of the message, the same for each further try: made at the press, or named for what it is about. */
+  /** The message's id, the same for every retry. It is random, or names what the message is about. */
   id?: string;
 }
 
 export type SendResult = { ok: true; run_id: string } | { ok: false; stale?: true; error: string };
 
-/** Why something wasn't sent: the agent is at work there. */
+/** The error if the agent is already running in that conversation. */
 export const BUSY = 'busy';
 
 type MoreFields = (
@@ -51,7 +51,7 @@ type MoreFields = (
 ) => Promise<Partial<ChatStartInput>>;
 
 const moreFields: MoreFields[] = [];
-/** The rows of a message that wasn't sent; they go when the next one is tried. */
+/** The rows of a message that wasn't sent. They are removed when the next one is sent. */
 const lastFailure = keptFor('conversation', (): HTMLElement[] => []);
 let openConversation: (agentId: string, conversation: string) => Promise<void>;
 
@@ -60,12 +60,12 @@ export function startSendingText(open: typeof openConversation) {
   onPlace('entered', () => hideNotice(unsentKey(openKeys())));
 }
 
-/** `fields` is asked at every send; the message waits for the answer, and it goes along. */
+/** `fields` is called for every message. The message waits for the result and includes it. */
 export function addToSend(fields: MoreFields) {
   moreFields.push(fields);
 }
 
-/** Sends in the open conversation and never throws. `displayText` is what the owner's bubble shows. */
+/** Sends a message in the open conversation. Never throws. `displayText` is shown in the owner's bubble. */
 export async function sendText(
   message: string,
   displayText = '',
@@ -83,15 +83,15 @@ export async function sendText(
 }
 
 interface Elsewhere extends SendOptions {
-  /** Of the business that its agent belongs to. */
+  /** The calls to the business that the agent belongs to. */
   calls: BusinessCalls;
-  /** With its bubble, where the conversation is shown beside the open one. */
+  /** Called instead of a notice, with the message's bubble if its conversation is shown beside the open one. */
   failed?(bubble: HTMLElement | undefined, failure: unknown): void;
-  /** While the agent is at work there, it isn't sent, nor said to it as a correction. */
+  /** If the agent is running there, the message isn't sent, not even as a correction. */
   waitsForTurn?: boolean;
 }
 
-/** Sends in any conversation, open or not, and never throws. */
+/** Sends a message in any conversation, open or not. Never throws. */
 export const sendInto = (
   { agentId, conversationId }: DraftPlace,
   message: string,
@@ -146,13 +146,13 @@ const isHere = ({ agentId, conversation }: Pick<Outgoing, 'agentId' | 'conversat
   isOpen(agentId, conversation);
 
 interface Meeting {
-  /** Of its agent. */
+  /** The business that the agent belongs to. */
   business: string;
   hasPictures: boolean;
   waitsForTurn?: boolean;
 }
 
-/** The agent is at work there already. What its run hasn't taken waits for the next one. */
+/** The agent is already running there. If that run doesn't take the message, it is queued. */
 async function meetRun(
   one: Outgoing,
   runId: string,
@@ -163,7 +163,7 @@ async function meetRun(
   if (isTaken) isDelivered(one);
   else isOver(one);
   if (!isTaken) one.bubble?.remove();
-  // a conversation that is still being read shows its run by itself
+  // if the conversation is still being read, it will show the run by itself
   if (isHere(one) && isOpenRead()) {
     endUnsent(one);
     void showWhatArrived();
@@ -174,7 +174,7 @@ async function meetRun(
   return { ok: true, run_id: runId };
 }
 
-/** It was written while the newest conversation was still being asked for, and goes on with that one. */
+/** The message was written before the agent's newest conversation was known. It is now sent there. */
 async function joinNewest(one: Outgoing, asked: Promise<string> | undefined) {
   const newest = await asked;
   if (!newest) return;
@@ -183,7 +183,7 @@ async function joinNewest(one: Outgoing, asked: Promise<string> | undefined) {
   if (wasHere) void openConversation(one.agentId, newest);
 }
 
-/** Also for a message that a page before this one has sent. The run of an earlier start is followed by nobody yet. */
+/** Also for messages that an earlier page has sent. `isFollowed` is false if nothing follows their run yet. */
 export function hasArrived(
   one: Outgoing,
   { conversationId, runId }: Omit<SentMessage, 'arrived'>,
@@ -199,7 +199,7 @@ export function hasArrived(
     return void showWhatArrived();
   }
   if (one.kind === 'answer' && !one.isListed) transcript().append({ role: 'user', content: one.words });
-  // opened again meanwhile, the conversation may show the run already
+  // the conversation may have been reopened meanwhile, and already follow the run
   if (!state.run.busy || state.run.runId !== runId) followStartedRun(runId);
   setActivity(() => t('thinking'));
 }
@@ -225,27 +225,27 @@ async function payload(one: Outgoing, options: SendOptions): Promise<ChatStartIn
 const runOf = (started: ChatStarted) =>
   started.followed_run_id || started.followup_run_id || started.run_id || '';
 
-/** No turn has begun with it. */
+/** Ends the busy state if the message has begun no run. */
 export function endUnsent(one: Outgoing) {
   if (!isHere(one) || state.run.runId) return;
   changeRun({ busy: false });
   setActivity('');
 }
 
-/** The conversation itself tells whether the message is there. */
+/** Reads the conversation again to show whether the message arrived. */
 async function showWhatArrived() {
   const here = stillHere('conversation');
   const answer = await qv2Here()
     .listMessages(place.agentId, place.conversationId)
     .catch(() => undefined);
-  if (!answer || !here() || state.run.busy) return; // it stays as it was
+  if (!answer || !here() || state.run.busy) return;
   transcript().paint(answer.messages ?? []);
   restoreActiveRun(answer.active_run);
 }
 
 const unsentKey = ({ agentId, conversationId }: DraftPlace) => `unsent ${agentId} ${conversationId}`;
 
-/** Its words are in its own box again, where the owner isn't. */
+/** For a failure in a conversation that isn't open. The message's text is back in that conversation's draft. */
 export function tellElsewhere(
   { agentId, conversation }: Pick<Outgoing, 'agentId' | 'conversation'>,
   failure: unknown,
@@ -256,7 +256,7 @@ export function tellElsewhere(
     title: () => [name, t('send_error')].filter(Boolean).join(' · '),
     body: () => friendlyError(failure),
     ...{ tone: 'bad', everywhere: true, closable: true },
-    // another business has other agents
+    // without a name the agent belongs to another business and can't be opened from here
     ...(name && { action: () => openConversation(agentId, conversation) }),
   });
 }

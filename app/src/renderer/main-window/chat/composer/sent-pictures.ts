@@ -1,12 +1,12 @@
-// The pictures that went along with a message. The platform's list tells what was seen in them, but not how to send them
-// again, also not to a later start.
+// Remembers which pictures were sent with a message, also across restarts, so that it can be sent again with them. The
+// platform's list has only their descriptions.
 import { onAccountEnd } from '../../../shared/account.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 
 const KEY = 'qv.sentPictures';
 const MOST = 100;
 
-/** By the mark of the whole message, in which each picture is described. */
+/** By a hash of the whole message, which includes a description of each picture. */
 let sent: Map<string, string[]> | undefined;
 
 export function startSentPictures() {
@@ -25,7 +25,7 @@ function stored(): [string, string[]][] {
   }
 }
 
-/** The message itself isn't stored a second time. */
+/** A hash, so that the message itself isn't stored a second time. */
 function markOf(message: string): string {
   const text = message.trim();
   let [one, other] = [0, 1];
@@ -45,5 +45,5 @@ export function notePictures(message: string, imageRefs: string[] = []) {
   storeChoice(KEY, JSON.stringify([...all]));
 }
 
-/** Of a message that is sent again as it was. */
+/** The pictures for a message that is sent again unchanged. */
 export const picturesSentWith = (message: string) => known().get(markOf(message)) ?? [];

@@ -1,4 +1,5 @@
-// What another page has sent, an earlier start among them, without hearing an answer yet: it is on its way here too.
+// Messages that another page or an earlier start has sent, and that have no answer yet. They are shown as being sent
+// here too.
 import type { LeavingMessage } from '../../../../shared/records/chat.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { isBegun, isOpen, onRenamed, rename } from '../../ground/place/index.ts';
@@ -13,10 +14,10 @@ import { endUnsent, hasArrived } from './send-text.ts';
 
 const account = () => state.user?.id ?? '';
 
-/** Once in the page's life: after a new sign-in all that there is was sent from here. */
+/** True once the messages of earlier pages were taken up. After a new sign-in, all messages are from this page. */
 let isTakenUp = false;
 
-/** Call it last: it all waits until the first view stands. */
+/** Call this last. It waits until the first view is drawn. */
 export function takeUpMessages() {
   whenSignedIn(() => requestIdleCallback(() => void takeUp(), { timeout: 2000 }), { wait: true });
   qv2.onMessageLeaves((id) => void takeUpNew(id).catch(notTakenUp));
@@ -31,15 +32,15 @@ async function takeUp() {
 
 const notTakenUp = (failure: unknown) => console.error('A message on its way is not shown', failure);
 
-/** Its page is still there, and keeps the words if it fails. */
+/** For a message of another open page, which keeps the text if sending fails. */
 async function takeUpNew(id: string) {
   const one = (await qv2.messagesLeaving(account())).find((other) => other.id === id);
   if (!one) return;
   await hearRest(one, true);
-  await qv2.draftHasLeft(account(), id); // what waits behind it is under its conversation's name by now
+  await qv2.draftHasLeft(account(), id); // by now, whatever waited behind it has moved to the conversation's new key
 }
 
-/** Their page is gone: what didn't arrive is a draft again. */
+/** For messages of pages that are gone. The text of a message that didn't arrive becomes a draft again. */
 async function takeUpLeft() {
   const left = (await qv2.messagesLeaving(account())).filter(({ id }) => !isFromHere(id));
   const unnamed = new Map(
@@ -47,7 +48,7 @@ async function takeUpLeft() {
   );
   onRenamed(({ from }) => void unnamed.delete(from));
   await Promise.all(left.filter(({ id }) => id).map(giveBackUnlessSent));
-  // what belongs to a conversation that never began waits for the next new one, each by itself
+  // the conversation never began: its text moves to the next new one, unless that already has a draft
   for (const [from, agentId] of unnamed) {
     const isFree = !(await drafts.finds({ agentId, conversationId: '' }));
     if (isFree) rename({ agentId, from, to: '' });
@@ -59,7 +60,7 @@ async function giveBackUnlessSent(left: LeavingMessage) {
   const { agentId, conversation, arrived } = await hearRest(left, false);
   const place = { agentId, conversationId: conversation };
   await drafts.finds(place);
-  // killed right after it came back, the app has it in both places
+  // if the app was killed right after the message came back, its text is already in the draft
   if (!arrived && drafts.idAt(place) !== left.id)
     drafts.add(place, left.text, { attachments: attachmentsOf(left.files), message: left.id });
   await qv2.draftHasLeft(account(), left.id);
@@ -74,7 +75,7 @@ async function hearRest({ id, agentId, conversation, text }: LeavingMessage, isF
   const kind = isBegun(conversation) ? 'message' : 'correction';
   const what = { id, agentId, conversation, message: text, words: text, kind } as const;
   const heard = qv2.sentMessage(id);
-  // its conversation may show it already: what is known at once isn't drawn a second time
+  // if the outcome is known within a moment, no bubble is drawn: the conversation may already show the message
   const isKnown = !isFollowed && (await isThereWithin(lookMs, heard));
   const one = isKnown ? { ...what, at: Date.now() } : leaves(what);
   const { arrived, ...run } = await heard;

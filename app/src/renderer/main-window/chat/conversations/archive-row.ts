@@ -9,11 +9,11 @@ interface Archived {
   title: Words;
   sub: Words;
   restoreLabel: Words;
-  /** A failure is told in the row. */
+  /** If it fails, the row says so. */
   restore(): Promise<void>;
 }
 
-/** An agent or a conversation in its archive, with the button that brings it back. */
+/** An archived agent or conversation, with the button that restores it. */
 export function archiveRow({ title, sub, restoreLabel, restore }: Archived) {
   const error = failureLine();
   const words = el('div', 'meta');

@@ -1,4 +1,4 @@
-// Archiving a conversation asks nothing first; it can be taken back for a moment instead.
+// Archives a conversation without asking. The owner can undo it for a moment.
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';

@@ -1,4 +1,4 @@
-// The archived conversations of the whole business, and the way back into their agents' lists.
+// The archived conversations of the whole business, and restoring them.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { ArchivedConversation } from '../../../../shared/records/chat.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
@@ -46,7 +46,7 @@ const emptyNote = () => el('p', 'empty', () => t('arch_empty'));
 function restorable(own: BusinessCalls, conv: ArchivedConversation, takeOut: (row: HTMLElement) => void) {
   const { row, control } = archiveRow({
     title: () => conv.title?.trim() || t('no_title'),
-    // a name in the other direction of writing would draw the time's digits to its side
+    // isolated, as a name in another writing direction would move the digits of the time
     sub: () => joined(conv.agent_name ? isolated(conv.agent_name) : '', relTime(conv.archived_at)),
     restoreLabel: () => t('arch_restore'),
     async restore() {

@@ -11,7 +11,7 @@ export const MAX_GROUPS = 30;
 
 const changed = listeners();
 
-// a change is stored for the business it was made in, whichever is open by then
+// each business has its own keeper, so a change is stored in the business it was made in
 const keeper = keptFor('business', () => {
   const own = qv2Here();
   return makeGroupKeeper({
@@ -26,10 +26,10 @@ export const onGroupsChanged = changed.add;
 export const sidebarGroups = () => keeper().shown();
 export const wereGroupsAsked = () => keeper().wasAsked();
 
-/** An agent may have changed them at the owner's request: they are read again before they are next shown. */
+/** Reads the groups again before they are next shown, as an agent may have changed them. */
 export const doubtSidebarGroups = () => keeper().doubt();
 
-/** Reads them once for each business, and again after a doubt. Never fails. */
+/** Reads the groups once for each business, and again after `doubtSidebarGroups`. Never fails. */
 export const loadSidebarGroups = () => keeper().sync();
 
 export function addGroup(name: string) {

@@ -1,4 +1,4 @@
-// The open agent's conversations as the window knows them: read from the platform, and changed there.
+// The open agent's conversations: reading the list from the platform, and changing it.
 import type { ConversationPatch, ConversationSummary } from '../../../../shared/records/chat.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
@@ -11,30 +11,33 @@ import { patchForMove, type SectionKey } from './conversation-sections.ts';
 
 const traffic = keptFor('agent', () => ({
   changesAnswered: 0,
-  /** By conversation. They lie over the platform's records until it has answered, so a refused one goes back by itself. */
+  /**
+   * By conversation: moves that the platform hasn't answered yet. They are shown on top of its records, so a refused
+   * move disappears by itself.
+   */
   moves: new Map<string, ConversationPatch>(),
-  /** Conversations that the platform is being told the owner has read. A list that is asked for meanwhile may not know. */
+  /** Conversations that are being marked as read. A list read meanwhile may still call them unread. */
   readMarks: new Set<string>(),
 }));
 
 const changed = listeners();
 
-/** Told after every reading and every change. */
+/** Called after every read and every change. */
 export const onConversationsChanged = changed.add;
 
-/** Newest first, as the owner is shown them. */
+/** Newest first, with the moves that the platform hasn't answered yet. */
 export function listedConversations(): ConversationSummary[] {
   return state.openAgent.conversations.map((conv) => ({
     ...conv,
     ...traffic().moves.get(conv.id),
-    // for the platform a run that waits on this computer is still at work
+    // the platform doesn't know that this run waits for the owner on this computer
     ...(conversationWaitsHere(conv.id) && { live_state: 'waiting' }),
   }));
 }
 
 export const listedConversation = (id: string) => listedConversations().find((conv) => conv.id === id);
 
-/** The open agent's newest conversations, newest first. They are kept in the window's state. */
+/** Reads the open agent's newest conversations, newest first, and keeps them in the window's state. */
 export async function readConversations(): Promise<ConversationSummary[]> {
   const here = stillHere('agent');
   const { changesAnswered, readMarks } = traffic();
@@ -42,17 +45,22 @@ export async function readConversations(): Promise<ConversationSummary[]> {
   const conversations = (await qv2Here().listConversations(place.agentId)).conversations ?? [];
   for (const conv of conversations) if (marked.includes(conv.id)) conv.unread = false;
   if (!here()) return conversations;
-  // a list from before a change would take that change off the screen again
+  // the list may be older than a change made meanwhile, so read it again
   if (changesAnswered !== traffic().changesAnswered) return readConversations();
   state.openAgent.conversations = conversations;
   changed.tell();
   return conversations;
 }
 
-/** Whose conversations are listed. Take it before a wait: the owner may go on to another agent. */
+/**
+ * The agent whose conversations are listed now. Call this before a wait, as the owner may open another agent meanwhile.
+ */
 export const listedOf = () => ({ own: qv2Here(), agentId: place.agentId, here: stillHere('agent') });
 
-/** Shows once the platform has answered. Whether it took the change; a refusal is said on the activity line. */
+/**
+ * Sends a change, which shows once the platform has accepted it. False if it was refused; the activity line then says
+ * why.
+ */
 export async function changeConversation(
   id: string,
   patch: ConversationPatch,
@@ -71,7 +79,7 @@ export async function changeConversation(
   }
 }
 
-/** After a failure the next reading of the list finds it unread, and it is tried again. */
+/** If this fails, the next list still says "unread", and the conversation is marked again. */
 export function markRead(conv: string) {
   const { readMarks } = traffic();
   readMarks.add(conv);
@@ -90,7 +98,7 @@ function takeAnswer(id: string, { title, pinned, group, archived }: Conversation
   });
 }
 
-/** Shows at once. */
+/** Shows the move before the platform has answered. */
 export function moveConversationTo(id: string, target: SectionKey) {
   const conv = listedConversation(id);
   const patch = conv && patchForMove(conv, target);

@@ -1,4 +1,4 @@
-// The open agent's conversations, in a panel that drops over the chat.
+// The panel over the chat that lists the open agent's conversations.
 import { onOutdated } from '../../../shared/outdated.ts';
 import { closeMenu } from '../../../controls/floating-menu.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
@@ -30,7 +30,7 @@ let actions: RowActions;
 let convRefreshTimer: number | undefined;
 let lastRunId = '';
 let loads = 0;
-/** Of the list since the panel opened. */
+/** How reading the list went since the panel was opened. */
 let reading: 'under way' | 'done' | { failure: unknown } = 'under way';
 
 export function startConversationPanel(given: RowActions) {
@@ -66,7 +66,7 @@ export function toggleConversationPanel() {
   else showConversationPanel();
 }
 
-/** Opens the panel with the focus in its search over all agents. */
+/** Opens the panel and focuses its search, which covers all agents. */
 export function openConversationSearch() {
   showConversationPanel();
   if (isConversationPanelShown()) searchIn('all agents');
@@ -95,7 +95,7 @@ function setShown(shown: boolean) {
   $('btn-conversations').ariaExpanded = String(shown);
 }
 
-/** What is known already shows while the list is read. */
+/** Shows the known conversations while the list is being read. */
 async function loadConversationPanel() {
   const own = ++loads;
   reading = 'under way';
@@ -108,7 +108,7 @@ async function loadConversationPanel() {
   scheduleConversationRefresh();
 }
 
-/** Shows nothing while it reads, and leaves the list as it is when that fails. */
+/** Reads the list again without showing progress. If that fails, the list stays as it is. */
 export async function refreshConversationPanel() {
   if (!isConversationPanelShown()) return;
   const here = stillHere('agent');
@@ -123,14 +123,14 @@ const readListAndGroups = () =>
     (failure: unknown) => ({ failure }),
   );
 
-/** A list in which nothing worked is not being refreshed. */
+/** Refreshes the list when a run begins: without a working conversation it doesn't refresh regularly. */
 function showRunThatBegan() {
   const { runId } = state.run;
   if (runId && runId !== lastRunId) void refreshConversationPanel();
   lastRunId = runId;
 }
 
-/** For as long as something works or waits. */
+/** Refreshes the list regularly while a conversation is working or waiting. */
 function scheduleConversationRefresh() {
   clearTimeout(convRefreshTimer);
   const isLive = listedConversations().some(({ live_state }) =>
@@ -155,12 +155,12 @@ function paintList() {
   }
   const isFirstSight = !list.querySelector('.conv-item');
   drawSections(list, conversationSections(conversations, sidebarGroups()), actions);
-  // a click beside the rows gives the panel the focus too, and a refresh must not scroll away from there
+  // only when the rows first appear: later, focusing a row could scroll away from where the owner is
   if (!isFirstSight || document.activeElement !== panel) return;
   (list.querySelector<HTMLElement>('.conv-item.active') ?? list.querySelector('.conv-item'))?.focus();
 }
 
-/** Rows wait for the groups, or they would jump into them a moment later. */
+/** Rows are shown only once the groups are known, as they would jump into them otherwise. */
 function noteInPlaceOfList(count: number) {
   if (typeof reading === 'object') return conversationLoadError(reading.failure, loadConversationPanel);
   if (!count && reading === 'done') return el('p', 'empty', t('no_conversations'));

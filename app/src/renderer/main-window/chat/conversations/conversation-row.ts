@@ -1,5 +1,5 @@
-// One conversation of the list, and what can be done with it there. A row outlives the record it was drawn from, so its
-// handlers hold only the id.
+// A conversation in the list, and its menu. The row may outlive the record it was drawn from, so its handlers use only
+// the id.
 import type { ConversationSummary } from '../../../../shared/records/chat.ts';
 import { dragAs } from '../../../controls/dragging.ts';
 import { menuButton, offerMenu, type MenuEntry, type MenuItem } from '../../../controls/floating-menu.ts';
@@ -28,12 +28,12 @@ export interface RowActions {
   archive(conversationId: string): unknown;
 }
 
-/** `false`: nothing for this conversation. */
+/** Returns `false` if there is no entry for this conversation. */
 type MoreEntry = (conv: ConversationSummary, agentId: string) => MenuEntry | false;
 
 const moreEntries: MoreEntry[] = [];
 
-/** Another feature's entry, between "Archive" and the moves. It is asked each time a menu opens. */
+/** Adds another feature's entry between "Archive" and the groups. It is called each time a menu opens. */
 export function addToConversationMenu(entry: MoreEntry) {
   moreEntries.push(entry);
 }
@@ -58,7 +58,7 @@ export function conversationItem(conv: ConversationSummary, actions: RowActions)
   row.classList.toggle('unread', isUnread);
   row.ariaCurrent = isOpen ? 'true' : null;
   row.append(head, facts);
-  row.ariaLabelledByElements = [title, ...unread, facts]; // not by its menu's button
+  row.ariaLabelledByElements = [title, ...unread, facts]; // otherwise the label of the menu button would be part of the row's name
   row.addEventListener('keydown', ({ key }) => key === 'F2' && void rename());
   offerMenu(row, menu);
   dragAs(row, DRAG_TYPE, id);

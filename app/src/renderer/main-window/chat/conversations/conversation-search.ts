@@ -1,4 +1,4 @@
-// The words of the conversations, of one agent or of all. While a query stands in the box, its hits have the list.
+// Searches the conversations of one agent or of all. While there is a query, its results replace the list.
 import { cut } from '../../../../shared/cut.ts';
 import { plainLine } from '../../../../shared/plain-line.ts';
 import type { ConversationSearchHit } from '../../../../shared/records/chat.ts';
@@ -13,9 +13,9 @@ import { relTime } from '../../../words/relative-time.ts';
 import { place } from '../../ground/place/index.ts';
 
 interface Neighbours {
-  /** `writtenAt` is the time of the words that were found. */
+  /** `writtenAt` is the time of the message that was found. */
   openHit(agentId: string, conversationId: string, writtenAt: string): unknown;
-  /** The query is too short: the list is the conversations' again. */
+  /** Shows the list of conversations again, when the query is too short. */
   showList(): void;
 }
 
@@ -24,7 +24,7 @@ const pauseMs = 300;
 let neighbours: Neighbours;
 let convSearchAll = false;
 let convSearchTimer: number | undefined;
-/** Only the newest search may paint. */
+/** Grows with every search, so that the results of an earlier one are ignored. */
 let searches = 0;
 
 const box = () => $<HTMLInputElement>('conv-search');
@@ -44,7 +44,7 @@ export function startConversationSearch(given: Neighbours) {
   paintScope();
 }
 
-/** Sets the scope and hands the box to the owner. */
+/** Sets the scope and focuses the search box. */
 export function searchIn(scope: 'this agent' | 'all agents') {
   convSearchAll = scope === 'all agents';
   paintScope();

@@ -1,4 +1,4 @@
-// Which conversation stands under which heading of the list, and what moving it to another one changes.
+// Sorts the conversations into the sections of the list, and finds what moving one to another section changes.
 import type { ConversationGroup } from '../../../../shared/records/agent.ts';
 import type { ConversationPatch, ConversationSummary } from '../../../../shared/records/chat.ts';
 
@@ -8,11 +8,13 @@ export interface ConversationSection {
   key: SectionKey;
   items: ConversationSummary[];
   group?: ConversationGroup;
-  /** It is the only section, and needs no heading. */
+  /** True for the only section, which needs no heading. */
   bare?: boolean;
 }
 
-/** The pinned ones, each group, the rest. An empty group keeps its section, so that something can be dropped there. */
+/**
+ * Pinned conversations, each group, then the rest. Empty groups are kept, so that conversations can be dropped there.
+ */
 export function conversationSections(
   conversations: ConversationSummary[],
   groups: ConversationGroup[],
@@ -26,12 +28,12 @@ export function conversationSections(
   return [...sections, { key: 'rest', items: inGroup(undefined), bare: !sections.length }];
 }
 
-/** A conversation goes on naming a group that was deleted; that counts as none. */
+/** A conversation may still name a deleted group, which counts as none. */
 export function groupOf(conv: ConversationSummary, groups: ConversationGroup[]) {
   return groups.find(({ id }) => id === conv.group);
 }
 
-/** Null when the conversation is there already. Pinning keeps its group, for the day it is unpinned. */
+/** Null if the conversation is already there. A pinned conversation keeps its group for when it is unpinned. */
 export function patchForMove(conv: ConversationSummary, target: SectionKey): ConversationPatch | null {
   if (target === 'pinned') return conv.pinned ? null : { pinned: true };
   const group = target === 'rest' ? '' : target.slice('g:'.length);

@@ -1,5 +1,5 @@
-// Keeps one business's groups. The platform stores them only as a whole list, which agents and the owner's other devices
-// write too. So a change is held until a new reading has given the list to apply it to, and calls go one at a time.
+// Keeps the groups of one business. The platform stores only the whole list, and agents and the owner's other devices
+// change it too. So the list is read again before each change, and requests are sent one at a time.
 import type { ConversationGroup } from '../../../../shared/records/agent.ts';
 
 export type GroupChange = (groups: ConversationGroup[]) => ConversationGroup[];
@@ -8,7 +8,7 @@ export interface GroupStore {
   read(): Promise<{ groups?: ConversationGroup[] }>;
   write(groups: ConversationGroup[]): Promise<{ groups?: ConversationGroup[] }>;
   onChanged(): void;
-  /** The change went back. */
+  /** The change was refused and is undone. */
   onRefused(failure: unknown): void;
 }
 
@@ -20,7 +20,7 @@ export function makeGroupKeeper(store: GroupStore, retryAfterMs = 6000) {
   let lastTurn = Promise.resolve();
   let retry: ReturnType<typeof setTimeout> | undefined;
 
-  /** Reads unless the list is fresh, then stores what is held. Never fails. */
+  /** Reads the list unless it is fresh, then stores the held changes. Never fails. */
   const sync = (): Promise<void> => (lastTurn = lastTurn.then(takeTurn));
 
   async function takeTurn() {
@@ -57,15 +57,15 @@ export function makeGroupKeeper(store: GroupStore, retryAfterMs = 6000) {
 
   return {
     sync,
-    /** With the changes that the platform has not answered yet. */
+    /** Includes the changes that the platform hasn't answered yet. */
     shown: () => held.reduce((groups, change) => change(groups), stored),
-    /** A reading has ended, well or not. */
+    /** Whether a read has ended, successfully or not. */
     wasAsked: () => wasAsked,
-    /** Changes are held for want of a good reading. */
+    /** Whether changes are waiting for a successful read. */
     waitsForReading: () => !isFresh && held.length > 0,
-    /** Somebody else may have changed the list. */
+    /** Someone else may have changed the list, so it is read again next time. */
     doubt: () => void (isFresh = false),
-    /** Shows at once. Resolves when it is stored, refused or left waiting for a reading. */
+    /** Shows the change at once. Resolves when it was stored or refused, or has to wait for a successful read. */
     change(change: GroupChange) {
       held.push(change);
       isFresh = false;

@@ -1,4 +1,4 @@
-// The open agent's conversations: opening one, beginning one, and the panel in which they are kept in order and found.
+// The open agent's conversations: opening and beginning one, and the panel that lists, groups and searches them.
 import './conversations.css';
 import { destinations, VIEW_REFRESH } from '../../ground/layout/index.ts';
 import { onPlace } from '../../ground/place/index.ts';

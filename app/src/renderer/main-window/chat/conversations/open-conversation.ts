@@ -1,4 +1,4 @@
-// The one way into a conversation. A later opening always wins over one that still waits for the platform.
+// Everything that opens a conversation goes through here. If two openings overlap, the later one wins.
 import { $ } from '../../../shared/element.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { showChat } from '../../ground/layout/index.ts';
@@ -20,36 +20,36 @@ import { readConversations } from './conversation-list.ts';
 import { hideConversationPanel, isConversationPanelShown } from './conversation-panel.ts';
 
 /**
- * Opens an agent on the named conversation, else on the new one that the owner has begun, else on its newest. Resolves
- * once that is painted or its failure shown, and never fails.
+ * Opens an agent with the given conversation, or else with the new one that the owner has begun, or else with its
+ * newest. Resolves once the conversation or its failure is shown. Never fails.
  */
 export function selectAgent(agentId: string, conversationId = ''): Promise<void> {
   showChat();
   return loadIntoChat(agentId, conversationId);
 }
 
-/** The same for a choice that the owner didn't make: a screen or panel that covers the chat stays. */
+/** Like `selectAgent`, but for a choice that the owner didn't make: a screen or panel over the chat stays open. */
 export async function loadIntoChat(agentId: string, conversationId = ''): Promise<void> {
   const isListFresh = agentId === place.agentId && isConversationPanelShown();
   hideConversationPanel();
-  // the one that their last message begins is the newest, though no list has it
+  // a conversation begun by the last message is the newest, even if no list has it yet
   const conversation = conversationId || (drafts.isAtNew(agentId) ? '' : begunWith(agentId));
   moveTo(agentId, conversation);
   if (isBegun(conversation)) return paintStart();
   renderChatLoading();
   if (!conversationId && !drafts.hasBegunNew()) return openNewest();
-  // for the unread mark; the messages don't wait for it, and the panel reads the list again when it opens
+  // read the list for its unread marks; the messages don't wait for it, and the panel reads it again when it opens
   if (!isListFresh) readConversations().catch(() => {});
   if (!conversationId) return paintStart();
   return readAndPaint();
 }
 
-/** Any conversation of the open agent, listed or not. */
+/** Opens any conversation of the open agent, listed or not. */
 export function openConversation(conversationId: string): Promise<void> {
   return selectAgent(place.agentId, conversationId);
 }
 
-/** Not at its end but at the message of that time. */
+/** Opens a conversation at the message written at that time. */
 export async function openAtMessage(agentId: string, conversationId: string, writtenAt: string) {
   const opened = selectAgent(agentId, conversationId);
   const here = stillHere('conversation');
@@ -57,7 +57,10 @@ export async function openAtMessage(agentId: string, conversationId: string, wri
   if (here()) await transcript().leadTo(writtenAt);
 }
 
-/** The owner's way in from elsewhere: what is open already stays as it is. An empty id names the open one. */
+/**
+ * Leads the owner to a conversation from elsewhere. If it is already open, it stays as it is. An empty id means the
+ * open one.
+ */
 export async function goToConversation(agentId: string, conversationId = ''): Promise<void> {
   showChat();
   $('input').focus();
@@ -68,8 +71,8 @@ export async function goToConversation(agentId: string, conversationId = ''): Pr
 }
 
 /**
- * The same when something was written there from elsewhere: what is open already is read again, and its run followed.
- * Draft and place in the text stay.
+ * Like `goToConversation`, after something was written there from elsewhere. If the conversation is already open, it is
+ * read again and its run is followed. Draft and scroll position stay.
  */
 export async function catchUpWith(agentId: string, conversationId: string): Promise<void> {
   const own = qv2Here();
@@ -78,21 +81,21 @@ export async function catchUpWith(agentId: string, conversationId: string): Prom
   if (!wasOpen) return;
   const here = stillHere('conversation');
   const answer = await own.listMessages(agentId, conversationId).catch(() => undefined);
-  if (!answer || !here()) return; // it stays as it was
+  if (!answer || !here()) return;
   transcript().paint(answer.messages ?? []);
   const runId = answer.active_run?.id;
   if (runId && String(runId) !== state.run.runId) restoreActiveRun(answer.active_run);
 }
 
-/** A new sign-in ends every follower without a word, so a run that was going is read and followed anew. */
+/** A new sign-in silently ends all followers of runs, so a conversation with a live run is opened again. */
 export function pickUpRun() {
   const { busy, runPhase } = state.run;
   if (place.conversationId && (busy || runPhase === 'lost')) void openConversation(place.conversationId);
 }
 
-/** The next message begins a conversation. */
+/** Opens a new conversation, which begins with its first message. */
 export function newConversation() {
-  if (!place.agentId) return; // the shortcut also comes while the agents load, or after they didn't
+  if (!place.agentId) return; // the shortcut also works while there are no agents
   showChat();
   moveTo(place.agentId, nextNew(place.agentId));
   paintStart();
@@ -102,7 +105,7 @@ export function newConversation() {
 async function openNewest() {
   const began = performance.now();
   const visit = stillHere('conversation');
-  // a message that was sent while the list was read brings its own conversation up
+  // if a message was sent while the list was being read, its conversation is opened instead
   const here = () => visit() && !conversationKey();
   try {
     const listed = readConversations();

@@ -1,4 +1,5 @@
-// Draws the list in its sections. Rows and boxes that look the same stay, and the focus follows a row that moves.
+// Draws the conversation list in its sections. Unchanged rows and sections keep their elements, and the focus follows a
+// moved row.
 import type { ConversationGroup } from '../../../../shared/records/agent.ts';
 import { takeDrops } from '../../../controls/dragging.ts';
 import { menuButton, offerMenu, type MenuItem } from '../../../controls/floating-menu.ts';

@@ -1,4 +1,4 @@
-// Tells the platform what the owner has read, so that the mark goes on all their devices.
+// Tells the platform which conversations the owner has read, so that they are marked as read on all devices.
 import { isChatShown, onMainArea } from '../../ground/layout/index.ts';
 import { onPlace, place, whenSettled } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
@@ -9,7 +9,7 @@ export function startUnreadMarks() {
   onConversationsChanged(readOpenConversation);
   onMainArea(readOpenConversation);
   document.addEventListener('visibilitychange', readOpenConversation);
-  // the platform takes every reply for unread, also one that the owner watched coming
+  // the platform marks every reply as unread, even one that the owner watched arriving
   whenSettled.fill('readMark', () => {
     const conv = openRecord();
     if (conv) conv.unread = true;

@@ -1,4 +1,5 @@
-// What the agent's own browser or computer shows, beside the conversation, and the owner's hand on its wheel.
+// The live view beside the conversation: the agent's browser or computer. The owner can take control of the browser
+// ("the wheel").
 import { late } from '../../../shared/late.ts';
 import { onPlace, place, whenSettled } from '../../ground/place/index.ts';
 import { onStep } from '../run/index.ts';

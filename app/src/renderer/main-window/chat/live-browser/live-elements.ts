@@ -1,4 +1,4 @@
-// The elements of the live view, and what the owner's pointer and keys mean on them.
+// The elements of the live view, and what the owner's clicks and keys do there.
 import type { BrowserInputAction } from '../../../../shared/records/agent.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';

@@ -1,4 +1,4 @@
-// One picture a second of what the agent sees, and an honest word on how current it is.
+// Shows a new picture every second of what the agent sees, and says how current it is.
 import './live-view.css';
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { MediaResult } from '../../../../shared/records/media.ts';
@@ -16,9 +16,12 @@ type Failure = Exclude<MediaResult['status'], 'ok' | 'empty'>;
 type Status = 'idle' | 'waiting' | 'live' | 'stale' | 'ended' | Failure;
 
 const LIVE_STALE_MS = 6000;
-/** The next picture's word would replace it before it was read. */
+/** How long a failure is shown: otherwise the next picture's status would replace it at once. */
 const COMPLAINT_MS = 5000;
-/** A silent platform must not keep the view beside another conversation, nor hold up a sign-out. */
+/**
+ * The longest wait when control is given back, so that a silent platform delays neither closing the view nor signing
+ * out.
+ */
 const GIVE_BACK_MS = 2000;
 
 const LIVE_FAILED: Record<Failure, WordKey> = {
@@ -46,16 +49,16 @@ const live = {
   path: '',
   lane: 'browser' as Lane,
   runId: '',
-  /** Grows when the view starts over, ends or closes. What was asked for before is dropped. */
+  /** Grows when the view starts over, ends or closes, so that answers to earlier requests are ignored. */
   epoch: 0,
   status: 'idle' as Status,
-  /** When the picture last changed. */
+  /** Time at which the picture last changed. */
   lastOkAt: 0,
   lastData: '',
   pulling: false,
 };
 
-/** By agent: the wheel is given back where it was taken, also once another business is open. */
+/** By agent, as control is given back in the agent's own business, even if another one is open. */
 const callsFor = new Map<string, BusinessCalls>();
 const wheel = makeWheel(
   {
@@ -66,7 +69,7 @@ const wheel = makeWheel(
 );
 let built: LiveElements | undefined;
 let stopTicking: (() => void) | undefined;
-/** Why the wheel was not taken or given back. */
+/** Why control couldn't be taken or given back. */
 let complaint: { failure: unknown; until: number } | undefined;
 
 const elements = () => (built ??= makeLiveElements(wheel, { toggleWheel, close: closeLiveBrowse }));
@@ -89,7 +92,7 @@ export function openLiveBrowse(
     enter('waiting');
     forgetPicture();
   }
-  // the other lane has no control with which to give it back
+  // the computer view has no button that gives the browser back
   if (lane !== live.lane) void wheel.letGo();
   Object.assign(live, { agentId, path, lane, runId: runId || live.runId });
   stopTicking ??= everySecond(pullLiveFrame);
@@ -98,7 +101,7 @@ export function openLiveBrowse(
   void pullLiveFrame();
 }
 
-/** The last picture stays, and so does the wheel. */
+/** The last picture stays, and so does the owner's control of the browser. */
 export function endLiveBrowse() {
   if (!live.path) return;
   enter('ended');
@@ -127,7 +130,7 @@ function forgetPicture() {
   elements().frame.removeAttribute('src');
 }
 
-/** Only a change brings the tab forward: the owner may be looking at another one while the agent browses on. */
+/** Brings the tab to the front only when the view appears: later the owner may have chosen another tab. */
 function setShown(shown: boolean) {
   const { view } = elements();
   if (view.classList.contains('hidden') !== shown) return;
@@ -195,7 +198,9 @@ function paintLiveStatus() {
   if (!held) keys.value = '';
 }
 
-/** Without words the element is hidden. The same words are not written again: a screen reader would repeat them. */
+/**
+ * Hides the element if there are no words. Unchanged words aren't written again, as a screen reader would repeat them.
+ */
 function say(element: HTMLElement, words: false | (() => string)) {
   element.classList.toggle('hidden', !words);
   if (!words) element.replaceChildren();

@@ -9,8 +9,8 @@ interface Size {
 }
 
 /**
- * The point of the agent's page under the pointer. The picture is drawn whole and centred in its box; on the bars
- * beside it there is no point, nor before the first picture.
+ * Converts the pointer's position to a point on the agent's page. The picture is shown whole and centred in its box.
+ * Undefined on the empty bars beside it, and before the first picture.
  */
 export function frameToPage(pointer: Point, box: Point & Size, picture: Size): Point | undefined {
   if (!picture.width || !picture.height) return undefined;

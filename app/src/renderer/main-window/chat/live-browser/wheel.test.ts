@@ -2,7 +2,7 @@ import { setImmediate as turn } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { makeWheel } from './wheel.ts';
 
-/** Each call waits until the test answers it. */
+/** A browser whose calls wait until the test answers them. */
 function slowBrowser() {
   const asked: unknown[] = [];
   const open: { resolve(): void; reject(failure: Error): void }[] = [];

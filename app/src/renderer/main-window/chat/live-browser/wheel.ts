@@ -1,4 +1,4 @@
-// The owner's hand on an agent's browser. Whatever is asked of the platform goes one after another, in the owner's order.
+// The owner's control ("the wheel") of an agent's browser. Requests are sent one after another, in the owner's order.
 import type { BrowserInputAction } from '../../../../shared/records/agent.ts';
 
 export interface AgentBrowser {
@@ -8,14 +8,14 @@ export interface AgentBrowser {
 
 export type Wheel = ReturnType<typeof makeWheel>;
 
-/** `afterInput` is told when an action is through, or has failed: the next picture shows which. */
+/** `afterInput` is called when an action has succeeded or failed, to show the result in a new picture. */
 export function makeWheel(browser: AgentBrowser, afterInput: () => void) {
-  /** The agent whose browser the owner drives. */
+  /** The agent whose browser the owner controls. Empty if there is none. */
   let driven = '';
-  /** Grows when the wheel is let go, so that a taking still under way is given back at once. */
+  /** Grows when control is released, so that a takeover still in progress is given back at once. */
   let grip = 0;
   let last: Promise<unknown> = Promise.resolve();
-  /** The newest action, while it is a scroll that hasn't left yet. */
+  /** The latest action, if it is a scroll that wasn't sent yet. Further scrolls replace it. */
   let waitingScroll: BrowserInputAction | undefined;
 
   function inTurn(ask: () => Promise<unknown>): Promise<unknown> {
@@ -32,7 +32,7 @@ export function makeWheel(browser: AgentBrowser, afterInput: () => void) {
   return {
     isHeld: () => driven !== '',
 
-    /** When it fails, the wheel stays as it was. */
+    /** If it fails, control stays as it was. */
     async setTakeover(agentId: string, on: boolean) {
       const own = grip;
       await inTurn(async () => {
@@ -42,7 +42,7 @@ export function makeWheel(browser: AgentBrowser, afterInput: () => void) {
       });
     },
 
-    /** The wheel is no longer held, whatever the platform answers. Resolves once it has. */
+    /** Releases control at once, whatever the platform answers. Resolves when it has answered. */
     async letGo() {
       const agentId = driven;
       driven = '';

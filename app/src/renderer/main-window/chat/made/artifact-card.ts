@@ -1,4 +1,4 @@
-// One thing that an agent made: what it looks like, what it is, and the way to get it.
+// The card of something that an agent made: preview, name, and the button that opens or saves it.
 import type { Artifact, MediaResult, Opened } from '../../../../shared/records/media.ts';
 import { readableAddress } from '../../../../shared/web-address.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
@@ -29,7 +29,7 @@ export function artifactCard(artifact: Artifact): HTMLElement {
   const status = el('p', 'art-status');
   Object.assign(card, { role: 'group', ariaLabel: name });
   title.dir = 'auto';
-  title.dataset.tip = isPage(artifact) ? readableAddress(artifact.url) : name; // a title can say anything
+  title.dataset.tip = isPage(artifact) ? readableAddress(artifact.url) : name; // a page's title can claim anything, so its tooltip shows the address
   status.role = 'status';
   actions.append(
     isPage(artifact)
@@ -65,7 +65,7 @@ function preview(artifact: Artifact) {
   return box;
 }
 
-/** The icon stays until the picture has loaded, and for good when its address leads nowhere that is asked. */
+/** The icon stays until the picture has loaded, or for good if the picture's address isn't allowed. */
 async function showPicture(box: HTMLElement, { url, origin }: Artifact) {
   const sayWhyNot = (status: MediaResult['status']) => showInFrame(box, notShownNote(box, status));
   const picture = el('img');
@@ -74,7 +74,7 @@ async function showPicture(box: HTMLElement, { url, origin }: Artifact) {
   picture.onload = () => showInFrame(box, picture);
   picture.onerror = () => sayWhyNot('error');
   if (origin === 'platform') {
-    // agents write the blanks of a file's name as they are
+    // agents don't escape the spaces in file names
     const path = url.startsWith('/') ? url.replaceAll(' ', '%20') : (URL.parse(url)?.pathname ?? '');
     const { status, data_url } = await fetchMedia(path);
     if (status === 'ok') picture.src = data_url;

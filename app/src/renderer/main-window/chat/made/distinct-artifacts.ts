@@ -1,6 +1,6 @@
 import type { Artifact } from '../../../../shared/records/media.ts';
 
-/** One entry for each thing made, the first. The platform lists a picture under several addresses, so its title counts too. */
+/** Removes duplicates. The platform may list a picture under several addresses, so its title is compared too. */
 export function distinctArtifacts(list: readonly Artifact[]): Artifact[] {
   const seen = new Set<string>();
   return list.filter(({ kind, title, url }) => {
@@ -11,8 +11,8 @@ export function distinctArtifacts(list: readonly Artifact[]): Artifact[] {
   });
 }
 
-/** Where a page had no title, the platform gives the name of the tool that opened it. */
+/** For a page without a title, the platform sends the name of the tool that opened it. */
 export const artifactName = ({ title, tool, url }: Artifact) => (title !== tool && title) || url;
 
-/** A page is opened; everything else is a file, and is saved. */
+/** Pages are opened. Everything else is a file and is saved. */
 export const isPage = ({ kind }: Artifact) => kind === 'site' || kind === 'link';

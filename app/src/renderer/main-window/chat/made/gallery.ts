@@ -1,4 +1,4 @@
-// Everything that the open conversation made: a count in its head, and the cards beside it.
+// Everything that was made in the open conversation: a count in the chat's head, and the cards.
 import type { Artifact, ArtifactList } from '../../../../shared/records/media.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { $, el } from '../../../shared/element.ts';
@@ -24,7 +24,7 @@ export function startGallery() {
   whenSettled.fill('madeCount', followConversation);
 }
 
-/** Without a conversation it shows what the agent made in all of them. */
+/** In a new conversation, shows what the agent made in all of them. */
 export function openArtifacts() {
   if (!sidePane.hasRoom()) openPanel('artifacts_title');
   else if (!sidePane.shows('made')) return void sidePane.show('made');
@@ -36,7 +36,7 @@ function shownBody() {
   return currentView() === 'artifacts_title' ? $('workspace-body') : undefined;
 }
 
-/** The owner asked, so the platform is asked: a run that still works may have made more. */
+/** Asks the platform instead of using the shared answer, as a running agent may have made more. */
 function reload() {
   const body = shownBody();
   if (!place.agentId) return body?.replaceChildren(emptyNote());
@@ -44,7 +44,10 @@ function reload() {
   void paintFrom(askPlatform);
 }
 
-/** An opening and a settle ask once for everybody. Only a gallery in sight needs to know why that gave nothing. */
+/**
+ * Uses the answer that several features share. If there is none and the gallery is visible, asks again to show the
+ * reason.
+ */
 function followConversation() {
   const here = stillHere('conversation');
   void paintFrom(async () => (await readArtifacts()) ?? (here() && shownBody() ? askPlatform() : null));
@@ -79,7 +82,7 @@ function paintList(body: HTMLElement, { enabled, artifacts }: ArtifactList) {
   paintCards(grid, distinctArtifacts(artifacts));
 }
 
-/** A card that was there stays, with the focus and with where its file was saved. */
+/** An unchanged card stays, with its focus and with the place where its file was saved. */
 function paintCards(grid: HTMLElement, artifacts: Artifact[]) {
   const drawn = new Map(
     [...grid.querySelectorAll<HTMLElement>('.artifact-card')].map((card) => [card.dataset.shows, card]),

@@ -1,17 +1,17 @@
-// The place of a picture or a clip that costs memory: it is filled only when it comes near what the owner sees, and
-// knows when it has left the page, whoever removed the row or the view around it.
+// A frame for a picture or clip, which takes much memory. It is filled only when it comes near the visible part, and
+// notices when it has left the page, whoever removed it.
 
 /** `gone` is aborted once the frame has left the page. */
 type Fill = (frame: HTMLElement, gone: AbortSignal) => Promise<void>;
 
 const tag = 'media-frame';
-/** A clip passes through the page as a text of up to 90 million characters. */
+/** How many are loaded at the same time. A clip passes through the page as a text of up to 90 million characters. */
 const atOnce = { pictures: 4, clips: 1 };
 
 type Lane = keyof typeof atOnce;
 
 const frames = new WeakMap<Element, { lane: Lane; fill(): Promise<void>; leaving: AbortController }>();
-/** Near and not yet filled, in the order in which they came. */
+/** Frames near the visible part that aren't filled yet, in order. */
 const waiting = new Set<Element>();
 const filling = { pictures: new Set<Element>(), clips: new Set<Element>() };
 let nearness: IntersectionObserver | undefined;
@@ -25,12 +25,12 @@ export function mediaFrame(lane: Lane, fill: Fill): HTMLElement {
   return frame;
 }
 
-/** Once more, when its turn comes. What it shows stays until then. */
+/** Loads the content again when its turn comes. Until then the frame keeps what it shows. */
 export function fillAgain(frame: Element) {
   nearness?.observe(frame);
 }
 
-/** A keyboard that was on a button of the frame stays there. */
+/** Replaces the content. If the focus was in the frame, it stays there. */
 export function showInFrame(frame: HTMLElement, ...content: HTMLElement[]) {
   const hadFocus = frame.contains(document.activeElement);
   frame.replaceChildren(...content);
@@ -44,7 +44,7 @@ function startWatching() {
     tag,
     class extends HTMLElement {
       disconnectedCallback() {
-        // a row that is only moved is back by then
+        // a row that was only moved is connected again by then
         queueMicrotask(() => this.isConnected || letGo(this));
       }
     },
@@ -70,7 +70,7 @@ function fillNext() {
   }
 }
 
-/** A file that stalls holds up nothing once the owner has left it. */
+/** Stops loading a frame that has left the page, so that a slow file doesn't hold up others. */
 function letGo(frame: Element) {
   frames.get(frame)?.leaving.abort();
   waiting.delete(frame);

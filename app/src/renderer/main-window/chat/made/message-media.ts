@@ -1,4 +1,4 @@
-// Pictures, clips and sounds of the platform in a reply, each with a button that saves it.
+// Pictures, clips and sounds in a reply, each with a button that saves it.
 import { endMedia } from '../../../shared/end-media.ts';
 import { checkedPath } from '../../../../shared/platform-path.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
@@ -13,10 +13,10 @@ import { mayComeLater, mediaButton, notShownNote } from './not-shown.ts';
 import { blobOf, fetchMedia, saveAs } from './platform-files.ts';
 import { recordedMedia } from './recorded-media.ts';
 
-/** As the style sheet has it. */
+/** The greatest height of a picture, as in made.css. */
 const highest = 420;
 
-/** May run again on the same row: what it has taken in hand stays as it is. */
+/** May be called again for the same row. Media that were already handled stay as they are. */
 export function showMedia({ body, message }: MessageRow) {
   const holders = () => [...body.querySelectorAll<HTMLElement>('.md-media')];
   const shown = holders().map(({ dataset }) => dataset.src ?? dataset.mediaPath ?? '');
@@ -43,7 +43,7 @@ function takeInHand(holder: HTMLElement) {
   holder.replaceChildren(frame, caption);
 }
 
-/** Of pictures that were shown in this conversation, by their paths. */
+/** Sizes of the pictures already shown in this conversation, by path, to reserve their space. */
 const knownSizes = keptFor('conversation', () => new Map<string, { width: number; height: number }>());
 
 function pictureFrame(path: string, name: string) {
@@ -72,10 +72,10 @@ function pictureFrame(path: string, name: string) {
   return made;
 }
 
-/** Such as a whole page in one picture. */
+/** Such as a picture of a whole web page. */
 const isTall = ({ width, height }: { width: number; height: number }) => height > 3 * width;
 
-/** What can't be played leaves only its caption. */
+/** If the file can't be played, only its caption stays. */
 function playerFrame(kind: 'audio' | 'video', path: string, name: string) {
   return mediaFrame('clips', async (frame, gone) => {
     const { status, data_url } = await fetchMedia(path);

@@ -1,4 +1,4 @@
-// What stands in a frame whose file did not come.
+// The note in place of a file that couldn't be loaded.
 import type { MediaResult } from '../../../../shared/records/media.ts';
 import { el } from '../../../shared/element.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
@@ -8,7 +8,7 @@ type Status = MediaResult['status'];
 
 export const mayComeLater = (status: Status) => ['offline', 'server_error', 'error'].includes(status);
 
-/** Says why, and offers another try where that could help. */
+/** Says why, with a retry button if that could help. */
 export function notShownNote(frame: Element, status: Status, words = pictureWords(status)): HTMLElement {
   const note = el('span', 'md-image-note');
   note.dir = 'auto'; // the reply around it may be in another language
@@ -24,7 +24,7 @@ export function notShownNote(frame: Element, status: Status, words = pictureWord
   return note;
 }
 
-/** A picture may stand in a link, which a press of its button must not follow. */
+/** The picture may be inside a link, which a click on this button must not follow. */
 export function mediaButton(word: WordKey, press: (button: HTMLElement) => unknown): HTMLElement {
   const button = el('button', 'ghost tiny-btn', () => t(word));
   button.dir = 'auto';

@@ -1,4 +1,4 @@
-// Files behind the session. The main process fetches and saves them; the page only names them.
+// Files that need the owner's session. The main process fetches and saves them; the page only names them.
 import { checkedPath } from '../../../../shared/platform-path.ts';
 import type { MediaResult } from '../../../../shared/records/media.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
@@ -7,13 +7,13 @@ import { t, tf } from '../../../words/lookup.ts';
 
 type Fetched = Pick<MediaResult, 'status' | 'data_url'>;
 
-/** Nothing: the owner closed the dialog. */
+/** Undefined if the owner closed the dialog. */
 type Saved = { path: string } | { whyNot: () => string } | undefined;
 
-/** Letters of Base64 that are decoded between two frames; a multiple of four. */
+/** How many Base64 characters are decoded between two frames. Must be a multiple of four. */
 const sliceLength = 2 ** 21;
 
-/** Never fails. A path that could lead elsewhere than it reads is not asked for. */
+/** Never fails. Refuses a path that could lead somewhere else than it seems to. */
 export async function fetchMedia(path: string): Promise<Fetched> {
   if (!checkedPath(path)) return { status: 'refused', data_url: '' };
   return qv2Here()
@@ -21,7 +21,7 @@ export async function fetchMedia(path: string): Promise<Fetched> {
     .catch((): Fetched => ({ status: 'error', data_url: '' }));
 }
 
-/** The bytes of a data address, which the page then no longer needs to hold as text. */
+/** The bytes of a data URL, so that the page needn't keep it as text. */
 export async function blobOf(dataUrl: string): Promise<Blob> {
   const start = dataUrl.indexOf(',') + 1;
   const [, type = 'application/octet-stream'] = /^data:([^;,]+)/.exec(dataUrl.slice(0, start)) ?? [];
@@ -36,7 +36,7 @@ export async function blobOf(dataUrl: string): Promise<Blob> {
   return new Blob(parts, { type });
 }
 
-/** Asks the owner where. Never fails. */
+/** Asks the owner where to save the file. Never fails. */
 export async function saveAs(url: string, title: string): Promise<Saved> {
   const failed = (reason: () => string) => ({ whyNot: () => tf('download_failed', { status: reason() }) });
   try {

@@ -9,7 +9,7 @@ export interface NamedMedia {
 
 const originAndFolder = /^(https:\/\/[^/]+)?\/api\/(uploads|agent-media|agents\/files)\//i;
 
-/** What the run recorded beside its words, each file once, without those that the words show already. */
+/** Media that the run recorded separately, each file once, without those that the reply already shows. */
 export function recordedMedia(metadata: ChatMessage['metadata'], shown: Iterable<string>): NamedMedia[] {
   const listed = (list: unknown): unknown[] => (Array.isArray(list) ? list : []);
   const candidates: { url?: unknown; name?: unknown }[] = [

@@ -1,4 +1,4 @@
-// The line under the transcript: what happens now and, while the agent works, for how long.
+// The line under the transcript: what is happening now, and how long the agent has been working.
 import { $, textOf, type Words } from '../../../shared/element.ts';
 import { minutesAndSeconds } from '../../../shared/platform-time.ts';
 import { localize } from '../../../words/bound-texts.ts';
@@ -19,23 +19,23 @@ export function startActivityLine() {
   onRunChanged(paintWorking);
 }
 
-/** The words stay until the next call; empty ones hide the line. */
+/** Shows the words until the next call. Empty words hide the line. */
 export function setActivity(words: Words) {
   standing = words;
   endAside();
 }
 
-/** What the agent does now. It never replaces the words that say the run is stopping, nor cuts an aside short. */
+/** Shows what the agent is doing. Never replaces "stopping", and waits until a temporary message has been shown. */
 export function sayProgress(words: Words) {
   if (state.run.cancelPending || words === standing) return;
   standing = words;
   paint();
 }
 
-/** For what the owner did or must know meanwhile: after a moment the line goes back to what it said before. */
+/** Shows a temporary message for the owner. After a few seconds the line returns to what it said before. */
 export function sayAside(words: Words) {
   putAside(words);
-  // a panel covers the line, and the side bar and the side pane stay in use beside it
+  // a panel may cover the line, so show a notice over the window too
   if (!isChatShown()) showPassingNotice('aside', { title: words, everywhere: true });
 }
 
@@ -45,7 +45,7 @@ function putAside(words: Words) {
   paint();
 }
 
-/** For what comes unasked: it lets the answer to something the owner just did be read first. */
+/** For a message that isn't about something the owner just did: it waits until the current one has been shown. */
 export function sayAsideInTurn(words: Words) {
   if (aside) aside.next = words;
   else putAside(words);
@@ -57,7 +57,7 @@ function nextAside() {
   if (next) putAside(next);
 }
 
-/** The words that stand, whatever is said aside just now. */
+/** The lasting words, without a temporary message. */
 export function activityText(): string {
   return textOf(standing);
 }
@@ -75,7 +75,7 @@ function paint() {
   paintWorking();
 }
 
-/** The clock counts from the moment the line got words while the agent works. */
+/** The clock starts when the line first shows words while the agent works. */
 function paintWorking() {
   const working = state.run.busy && activityText() !== '';
   if (working === Boolean(stopTicking)) return;

@@ -1,9 +1,9 @@
-// The one tick of everything that shows a running time. It runs only while somebody listens.
+// One timer for everything that shows a running time. It runs only while something uses it.
 
 const listeners = new Set<() => void>();
 let timer: ReturnType<typeof setInterval> | undefined;
 
-/** Calls `tick` once a second, until the function it answers is called. */
+/** Calls `tick` once a second, until the returned function is called. */
 export function everySecond(tick: () => void): () => void {
   listeners.add(tick);
   timer ??= setInterval(() => listeners.forEach((listener) => listener()), 1000);

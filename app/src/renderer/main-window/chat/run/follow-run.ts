@@ -1,5 +1,5 @@
-// The main process follows runs and tells of all of them; this hears what concerns the open conversation.
-// No event and no phase ends the busy state: only a settle does.
+// The main process follows all runs. This handles the events of the open conversation's run.
+// Neither an event nor a phase ends the busy state: only a settled run does.
 import { cut } from '../../../../shared/cut.ts';
 import type { ConversationMessages } from '../../../../shared/records/chat.ts';
 import type {
@@ -23,7 +23,7 @@ import { isStopping, showStopping } from './steer-and-stop.ts';
 const longestActivity = 140;
 
 const visit = keptFor('conversation', () => ({
-  /** Until this visit has a follower of its own, events come from an earlier one and would begin in mid-sentence. */
+  /** False until this visit has its own follower: events for an earlier one would begin in the middle of a reply. */
   listening: false,
   restored: false,
   seenEvents: new Set<string>(),
@@ -44,15 +44,15 @@ export function startFollowing() {
   whenSettled.fill('liveRun', ({ active_run }) => restoreActiveRun(active_run));
 }
 
-/** The main process follows this run already, from its first event. */
+/** For a run that the main process already follows from its first event. */
 export function followStartedRun(runId: string) {
   Object.assign(visit(), { listening: true, restored: false });
-  // a decision may go on in the very run whose reply still grows
+  // after a decision the same run may go on, and with it the reply that is growing
   if (runId && runId !== state.run.runId) liveReplies().finish();
   changeRun({ busy: true, runId, runPhase: 'connecting', cancelPending: false });
 }
 
-/** Picks up a run that is still going, and reads it from its first event. */
+/** Follows a run that is already going, and reads it from its first event. */
 export function restoreActiveRun(activeRun: ConversationMessages['active_run']) {
   if (!activeRun?.id) return;
   visit().restored = true;
@@ -62,14 +62,14 @@ export function restoreActiveRun(activeRun: ConversationMessages['active_run']) 
   void follow('restore');
 }
 
-/** An approved action runs by itself, and the agent reports on it in a further run; the follower goes on to that one. */
+/** An approved action runs by itself, and the agent reports on it in another run. The follower goes on to that one. */
 export function followApprovedRun({ live_run_id = '' }: { live_run_id?: string }) {
   followStartedRun(live_run_id);
   setActivity(() => t('following_action'));
   void follow('approval');
 }
 
-/** The platform goes on by itself, now that the owner has decided about an account. */
+/** The platform continues the agent's work after the owner has decided about an account. */
 export function followContinuedRun(runId: string) {
   followStartedRun(runId);
   setActivity(() => t('run_continuing'));

@@ -1,4 +1,4 @@
-// The run of the open conversation: following it, saying what it does, correcting and stopping it.
+// The run of the open conversation: following it, showing what it does, correcting and stopping it.
 import './run.css';
 import './work-steps.css';
 import { startActivityLine } from './activity-line.ts';

@@ -1,4 +1,4 @@
-// The replies that stream into the open conversation.
+// The replies that are being streamed into the open conversation.
 import { t } from '../../../words/lookup.ts';
 import { keptFor, onPlace } from '../../ground/place/index.ts';
 import { transcript } from '../transcript/index.ts';
@@ -21,7 +21,7 @@ export function startLiveReplies() {
   });
   onRunEvent('assistant_stream_start', () => liveReplies().finish());
   onRunEvent('assistant_stream_end', () => liveReplies().finish());
-  // a paint that still waits for its frame would land in the next conversation
+  // finish now, as a paint that waits for its frame would go into the next conversation
   onPlace('left', () => liveReplies().finish());
 }
 

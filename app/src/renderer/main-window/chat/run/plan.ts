@@ -1,4 +1,4 @@
-// The checklist that an agent publishes while it works. It stands under the newest message.
+// The agent's checklist for its work, shown under the newest message.
 import type { RunPlan } from '../../../../shared/records/chat.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
@@ -26,7 +26,7 @@ export function startPlan() {
   });
 }
 
-/** Anything without a list of steps clears the plan. */
+/** Clears the plan if there is no list of steps. */
 function renderPlan(plan: RunPlan | undefined) {
   changeRun({ plan: plan && Array.isArray(plan.steps) ? plan : null });
   transcript().paintTurnTail();

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { StreamedReply } from '../transcript/index.ts';
 import { makeReplyStream } from './reply-stream.ts';
 
-/** A stream whose paints are listed, in a page whose frames come on request. */
+/** A stream that records its paints. The test triggers the page's frames. */
 function streamIn(page: { hidden: boolean }) {
   const frames = new Map<number, () => void>();
   let lastFrame = 0;

@@ -1,10 +1,10 @@
-// The replies of one run as they arrive, piece by piece, in any transcript.
+// Puts the streamed pieces of a run's replies together and shows them, in any transcript.
 import type { RunEvent } from '../../../../shared/run-events.ts';
 import type { StreamedReply, Transcript } from '../transcript/index.ts';
 
 interface Growing {
   row: StreamedReply;
-  /** By sequence number; each streamed message numbers its pieces anew. */
+  /** By sequence number, which starts anew for each message. */
   pieces: Map<number, string>;
   frame?: number;
 }
@@ -13,7 +13,7 @@ export function makeReplyStream(transcript: Pick<Transcript, 'startReply'>) {
   let growing: Growing | undefined;
   const finished: StreamedReply[] = [];
 
-  /** A piece with a known number replaces the earlier one. */
+  /** A piece with a known sequence number replaces the earlier one. */
   function addPiece({ message, metadata }: RunEvent) {
     const reply: Growing = (growing ??= { row: transcript.startReply(), pieces: new Map() });
     reply.pieces.set(Number(metadata?.sequence) || 0, message ?? '');
@@ -22,7 +22,7 @@ export function makeReplyStream(transcript: Pick<Transcript, 'startReply'>) {
     else reply.frame ??= requestAnimationFrame(() => paint(reply));
   }
 
-  /** The next piece begins another reply. */
+  /** Ends the current reply. The next piece begins another one. */
   function finish() {
     if (!growing) return;
     paint(growing);
@@ -31,7 +31,7 @@ export function makeReplyStream(transcript: Pick<Transcript, 'startReply'>) {
     growing = undefined;
   }
 
-  /** Hands over the replies since the last call, the growing one finished. */
+  /** Ends the current reply, and returns all replies since the last call. */
   function takeAll(): StreamedReply[] {
     finish();
     return finished.splice(0);

@@ -1,27 +1,28 @@
-// Who handles which event of a run. Each type has one owner; a type without one is noted for the diagnostics.
+// Passes each event of a run to the feature that handles it. Each type has one handler. Unknown types are recorded for
+// the diagnostics.
 //
-// A reply comes through the run follower and one event channel to this table, whose handlers paint the open transcript:
-// once a frame, and finished blocks never again. `onRunEvent` adds a handler.
+// The main process follows the run and sends its events here through one channel. The handlers paint the open
+// transcript at most once a frame, and never redraw finished blocks. `onRunEvent` adds a handler.
 import { KEEP_EV, TERMINALISH, type RunEvent } from '../../../../shared/run-events.ts';
 import { stepWords } from './step-labels.ts';
 
 export interface LiveRun {
   runId: string;
   /**
-   * The run was picked up under way, as by opening its conversation: its first events are old, so a card comes from the platform's list
-   * and not from the event.
+   * The run was already going when it was picked up, for example by opening its conversation. Its first events are old,
+   * so cards are taken from the platform's list and not from the event.
    */
   restored: boolean;
 }
 
 type Handler = (event: RunEvent, run: LiveRun) => void;
-/** `words` are those of the step's row, and empty for a step that has none. */
+/** `words` is the text of the step's row. Empty if it has none. */
 type StepHandler = (event: RunEvent, words: string, run: LiveRun) => void;
 
 const owners = new Map<string, Handler>();
 const stepHandlers: StepHandler[] = [];
 
-/** The newest types that nothing here knows, with the time at which they came. */
+/** The latest event types that are unknown here, with the time they came. */
 export const unknownEvents: { type: string; at: number }[] = [];
 const mostUnknown = 50;
 
@@ -30,7 +31,7 @@ export function onRunEvent(type: string, handle: Handler) {
   owners.set(type, handle);
 }
 
-/** Hears of every type that is a row of work and has no owner. */
+/** Called for every event that shows as a step and has no handler of its own. */
 export function onStep(handle: StepHandler) {
   stepHandlers.push(handle);
 }
@@ -49,7 +50,7 @@ export function handleRunEvent(event: RunEvent, run: LiveRun) {
   if (unknownEvents.length > mostUnknown) unknownEvents.shift();
 }
 
-/** What tells an event from all others, also one without an id. */
+/** Identifies an event, even one without an id. */
 export function eventKey({ id, run_id, event_type, metadata, created_at }: RunEvent): string {
   return String(id ?? '') || [run_id, event_type, metadata?.sequence, created_at].join('|');
 }

@@ -1,11 +1,11 @@
-// What the runs of the open conversation did and made. Steps, cards, chips and the gallery all paint from these two
-// answers, so each is asked once per opening and once per settle, by whoever needs it first.
+// What the runs of the open conversation did and made. Several features use these two answers, so each is requested
+// only once when the conversation is opened and once after each run.
 import type { ActivityLogRun } from '../../../../shared/records/chat.ts';
 import type { ArtifactList } from '../../../../shared/records/media.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { keptFor, place, stillHere, whenSettled } from '../../ground/place/index.ts';
 
-/** `id` is the run's own, whichever field the platform named it in. */
+/** `id` is the run's id, whichever field the platform sent it in. */
 export type LoggedRun = ActivityLogRun & { id: string };
 
 const loggedRuns = sharedAnswer(async (agentId, conversationId): Promise<LoggedRun[]> => {
@@ -21,19 +21,19 @@ export function startRunLog() {
 }
 
 /**
- * The newest 40 runs in the platform's order. Null when there is nothing to paint: the conversation is new, the log
- * could not be read, or the owner has moved on. Never fails, and never answers what a settle has overtaken.
+ * The newest 40 runs in the platform's order. Null if there is nothing to show: the conversation is new, the log
+ * couldn't be read, or the owner has moved on. Never fails. If a run settles meanwhile, the newer log is returned.
  */
 export function readLoggedRuns(): Promise<LoggedRun[] | null> {
   return loggedRuns.read();
 }
 
-/** Null in the same cases as the runs. */
+/** Null in the same cases as `readLoggedRuns`. */
 export function readArtifacts(): Promise<ArtifactList | null> {
   return artifacts.read();
 }
 
-/** The next readers ask the platform again. */
+/** The next read asks the platform again. */
 export function forgetRunLog() {
   loggedRuns.forget();
   artifacts.forget();

@@ -1,4 +1,4 @@
-// A run of the open conversation has ended, paused or was lost: the one place where the busy state ends.
+// Handles a run of the open conversation that has ended, paused or was lost. Only here does the busy state end.
 import type { RunSettled } from '../../../../shared/run-events.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
@@ -30,7 +30,7 @@ function settle(settled: RunSettled) {
   const ended = { busy: false, cancelPending: false };
 
   if (settled.kind === 'lost') {
-    // nothing is known to be over, so everything stays as it stands
+    // the run may still be going, so everything stays as it is
     liveReplies().takeAll();
     changeRun({ ...ended, runPhase: 'lost' });
     return setActivity(() => t('run_lost'));
@@ -42,12 +42,12 @@ function settle(settled: RunSettled) {
   whenSettled.run(settled);
 }
 
-/** A settle with long messages travels slowly; the conversation may have a newer run by the time it is here. */
+/** A long answer takes time to arrive, and the conversation may have a newer run by then. */
 function isOvertaken({ runId }: RunSettled) {
   return Boolean(state.run.busy && state.run.runId && runId && runId !== state.run.runId);
 }
 
-/** Nothing for a run that simply completed. */
+/** Undefined if the run simply completed. */
 export function outcomeOf({ kind, terminal_type = '' }: RunSettled): WordKey | undefined {
   return kind === 'paused' ? 'run_waiting' : endings.get(terminal_type);
 }

@@ -4,7 +4,7 @@ import { state, type RunState } from '../../ground/window-state.ts';
 
 const changed = listeners();
 
-/** The one way in which `state.run` is written. */
+/** Every change of `state.run` goes through here. */
 export function changeRun(change: Partial<RunState>) {
   const fields = Object.keys(change) as (keyof RunState)[];
   if (fields.every((field) => state.run[field] === change[field])) return;
@@ -12,7 +12,7 @@ export function changeRun(change: Partial<RunState>) {
   changed.tell();
 }
 
-/** Told after every change of `state.run`, and when a move has made it new. */
+/** Called after every change of `state.run`, and when another conversation is opened. */
 export function onRunChanged(listener: () => void) {
   changed.add(listener);
   onPlace('entered', listener);

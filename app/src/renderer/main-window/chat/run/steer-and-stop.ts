@@ -1,4 +1,4 @@
-// Staying in control of a run: a note that corrects it while it works, and the request to stop it.
+// Correcting a running agent with a note, and stopping it.
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
@@ -14,7 +14,7 @@ import { changeRun } from './run-state.ts';
 const stopAsked = listeners();
 export const onStopAsked = stopAsked.add;
 
-/** The runs that were asked to stop from here, from the press on. What ends does nothing more that it is told. */
+/** Runs that were asked to stop in this window. They take no more corrections. */
 const stopping = new Set<string>();
 export const isStopping = (runId: string) => stopping.has(runId);
 
@@ -27,10 +27,10 @@ export function startStopping(open: typeof openConversation) {
   onPlace('entered', () => hideNotice(unstoppedKey(place.agentId, place.conversationId)));
 }
 
-/** `unsure`: the run may have taken the note, though no answer came. */
+/** `unsure`: no answer came, but the run may have taken the note. */
 export type Steered = 'taken' | 'refused' | 'unsure';
 
-/** The activity line says how it went; unless the run took it, the note stays the caller's. */
+/** The activity line shows the result. Unless it is `taken`, the caller still has to keep the note. */
 export async function steerRun(note: string, id?: string): Promise<{ steered: Steered; failure?: unknown }> {
   const { runId } = state.run;
   if (!runId) {
@@ -50,7 +50,7 @@ export async function steerRun(note: string, id?: string): Promise<{ steered: St
   }
 }
 
-/** Only asks: the run stays busy until it settles. */
+/** Only asks the run to stop: it stays busy until it settles. */
 export async function stopRun() {
   const { runId } = state.run;
   if (!runId || stopping.has(runId)) return;
@@ -61,7 +61,7 @@ export async function stopRun() {
   try {
     await qv2Here().cancelRun(agentId, runId);
   } catch (failure) {
-    if (!stopping.delete(runId)) return; // it is over
+    if (!stopping.delete(runId)) return; // the run has ended meanwhile
     if (!isOpen(agentId, conversationId)) return tellElsewhere(agentId, conversationId, failure);
     if (state.run.runId !== runId) return;
     changeRun({ cancelPending: false });
@@ -70,14 +70,14 @@ export async function stopRun() {
   }
 }
 
-/** It works on, and the owner, who looks elsewhere, takes it for stopped. */
+/** The run goes on, but the owner, who is in another conversation, thinks that it has stopped. */
 function tellElsewhere(agentId: string, conversationId: string, failure: unknown) {
   const name = agentName(agentId);
   showNotice(unstoppedKey(agentId, conversationId), {
     title: () => [name, t('stop_failed')].filter(Boolean).join(' · '),
     body: () => friendlyError(failure),
     ...{ tone: 'bad', everywhere: true, closable: true },
-    // another business has other agents
+    // without a name the agent belongs to another business and can't be opened from here
     ...(name && { action: () => openConversation(agentId, conversationId) }),
   });
 }

@@ -1,4 +1,5 @@
-// Beside the activity line while a run is live: a field for a note that leaves the composer's draft alone, and "Stop".
+// The bar beside the activity line during a run: a field for corrections, separate from the composer's draft, and
+// "Stop".
 import { $ } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { isOpen, onPlace, openKeys, type place } from '../../ground/place/index.ts';
@@ -7,7 +8,7 @@ import { onRunChanged } from './run-state.ts';
 import { stopRun, type Steered } from './steer-and-stop.ts';
 
 export interface SteerBarNeighbours {
-  /** Takes words that the bar can't hold any longer, with the place they were written in and the message they were. */
+  /** Takes over a note that the bar can't keep, with the conversation it was written in and its message id. */
   keepNote(writtenIn: typeof place, note: string, more: { message?: string }): void;
   steer(note: string, id: string): Promise<{ steered: Steered }>;
 }
@@ -16,7 +17,7 @@ const field = () => $<HTMLInputElement>('steer-input');
 const isLive = () => state.run.busy && state.run.runId !== '';
 
 export function startSteerBar({ keepNote, steer }: SteerBarNeighbours) {
-  /** The note that came back into the field, until that is empty. */
+  /** The id of a note that wasn't taken and is back in the field, until the field is emptied. */
   let cameBack: string | undefined;
 
   async function sendNote() {

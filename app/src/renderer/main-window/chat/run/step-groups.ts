@@ -1,4 +1,4 @@
-// What a run did between two pieces of the agent's speech: its steps, its thoughts and what it changed.
+// What a run did between two texts of the agent: its steps, thoughts and changes.
 import type { ActivityLogRun, ChangeSummary } from '../../../../shared/records/chat.ts';
 import { KEEP_EV, type RunEvent } from '../../../../shared/run-events.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
@@ -6,10 +6,10 @@ import { stepWords } from './step-labels.ts';
 
 export interface Step {
   kind: 'step';
-  /** The event whose words the step shows. */
+  /** The event whose text the step shows. */
   told: RunEvent;
   status: 'running' | 'done' | 'error';
-  /** Ties the end of a step to its start. */
+  /** Matches the end of a step to its start. */
   key: string;
 }
 
@@ -18,12 +18,12 @@ export type Entry =
 
 export interface StepGroup {
   runId: string;
-  /** By the platform's clock, like the times of messages; 0 when unknown. */
+  /** In the platform's time, like the times of messages. 0 if unknown. */
   startedAt: number;
-  /** How long it took, or has taken so far. */
+  /** How long the work took, or has taken so far. */
   ms: number;
   live: boolean;
-  /** The agent's own words for it. */
+  /** The agent's own title for this work. */
   note: string;
   entries: Entry[];
 }
@@ -46,7 +46,7 @@ export function newGroup(runId: string, startedAt: number, live = false): StepGr
 
 export const stepsOf = ({ entries }: StepGroup) => entries.filter((entry) => entry.kind === 'step');
 
-/** An event of a live run ends the step that it began with, or is a step of its own. */
+/** Adds an event of a live run. It ends the step that it belongs to, or is a new step. */
 export function addWorkStep(group: StepGroup, told: RunEvent) {
   const { event_type: type } = told;
   const status = STEP_FAILED.has(type) ? 'error' : STEP_DONE.has(type) ? 'done' : 'running';
@@ -63,7 +63,7 @@ function stepKey({ tool, metadata }: RunEvent) {
   );
 }
 
-/** The same words twice in a row are one step, which has failed when either has. */
+/** Two steps in a row with the same text become one. It has failed if either has. */
 function addStep({ entries }: StepGroup, step: Step) {
   const last = entries.at(-1);
   if (last?.kind !== 'step' || stepWords(last.told) !== stepWords(step.told)) entries.push(step);
@@ -75,7 +75,7 @@ export function closeGroup(group: StepGroup) {
   for (const step of stepsOf(group)) if (step.status === 'running') step.status = 'done';
 }
 
-/** `later` goes on where `group` ended, and becomes part of it. */
+/** Merges `later`, which continues `group`, into it. */
 export function joinGroups(group: StepGroup, later: StepGroup) {
   group.ms = Math.max(group.ms + later.ms, later.startedAt + later.ms - group.startedAt);
   for (const entry of later.entries) {
@@ -98,7 +98,7 @@ export function changeIn({ event_type, metadata }: RunEvent): Entry | undefined 
   return isRecorded ? { kind: 'change', change } : undefined;
 }
 
-/** The events of the activity log, in the form in which a live run tells them. */
+/** Converts the events of the activity log to the form of live events. */
 export function loggedEvents({ events }: ActivityLogRun): RunEvent[] {
   return (Array.isArray(events) ? events : []).map(({ type, at, ...event }) => ({
     ...event,
@@ -107,11 +107,11 @@ export function loggedEvents({ events }: ActivityLogRun): RunEvent[] {
   }));
 }
 
-/** Whether an event of the activity log tells of a step. */
+/** Whether an event of the activity log shows as a step. */
 export const isLoggedStep = (event: RunEvent) =>
   KEEP_EV.has(event.event_type) && event.event_type !== 'user_input_received' && stepWords(event) !== '';
 
-/** The groups of a run of the activity log. One that has not finished has lasted until `now`. */
+/** The groups of a run from the activity log. An unfinished run counts as lasting until `now`. */
 export function pastGroups(run: ActivityLogRun & { id: string }, now = Date.now()): StepGroup[] {
   const began = serverMs(run.created_at);
   let group = newGroup(run.id, began);

@@ -1,4 +1,4 @@
-// The words of one step of a run, the same in every view that shows steps.
+// The text of a run's step, the same in every view that shows steps.
 import { cut } from '../../../../shared/cut.ts';
 import type { RunEvent, RunEventDetails } from '../../../../shared/run-events.ts';
 import { isWordKey, t, tf } from '../../../words/lookup.ts';
@@ -7,11 +7,11 @@ import { programName } from '../../../words/program-names.ts';
 const longestSubject = 120;
 const longestStep = 240;
 
-/** How the platform opens its sentence about a step. */
+/** The fixed beginnings of the platform's sentences about steps. */
 const sentenceHead =
   /^(הסוכן מפעיל עכשיו|הפעולה הסתיימה|הפעולה עדיין לא הושלמה|The agent is now running|The action (finished|completed))\s*:\s*/i;
 
-/** A step that the app took on this computer, in the owner's language; empty for any other. */
+/** The text for a step that the app took on this computer, in the owner's language. Empty for other steps. */
 function localStepLabel(meta: RunEventDetails | undefined): string {
   const key = `step_${meta?.local_step?.kind ?? ''}`;
   if (!isWordKey(key)) return '';
@@ -20,7 +20,7 @@ function localStepLabel(meta: RunEventDetails | undefined): string {
   return subject ? `${t(key)} · ${cut(subject, longestSubject)}` : t(key);
 }
 
-/** Any step: our own words for it, else the platform's sentence without its formula and its full stop. */
+/** The text of any step: our own, or else the platform's sentence without its fixed beginning and full stop. */
 export function quietStepLabel(
   meta: RunEventDetails | undefined,
   { message, title }: Pick<RunEvent, 'message' | 'title'>,
@@ -29,5 +29,5 @@ export function quietStepLabel(
   return localStepLabel(meta) || sentence.replace(sentenceHead, '').replace(/[.。]$/, '');
 }
 
-/** As long as a row of work may be. */
+/** The text of a step, short enough for its row. */
 export const stepWords = (event: RunEvent) => cut(quietStepLabel(event.metadata, event), longestStep);

@@ -1,11 +1,11 @@
-// Which answer a run led to, and where above that answer its steps stand.
+// Finds the reply that a run led to, and where above that reply its steps are shown.
 import type { ActivityLogRun, ChatMessage } from '../../../../shared/records/chat.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import type { StepGroup } from './step-groups.ts';
 
 /**
- * Takes the messages on screen, and gives for a run the last reply that it wrote, else the first one written at or after
- * its start. A run that was over before the oldest of them has none: its answer is on an earlier page.
+ * Finds the reply of a run among the messages on screen: the last one that it wrote, or else the first one written at
+ * or after its start. Undefined for a run that ended before the oldest message, as its reply is on an earlier page.
  */
 export function answersOfRuns(
   messages: readonly ChatMessage[],
@@ -24,7 +24,7 @@ export function answersOfRuns(
   };
 }
 
-/** Whether the last message of a settle is what these steps led to. A run that wrote none leaves an older one there. */
+/** Whether the last message after a run is the reply to these steps. If the run wrote none, that message is older. */
 export function canAnswer(
   { id, role, run_id, created_at }: ChatMessage,
   { runId, startedAt }: StepGroup,
@@ -35,15 +35,19 @@ export function canAnswer(
 }
 
 export interface RowAbove {
-  /** `interim`: streamed and not stored. `joined`: the owner wrote it while the agent worked. `note`: no answer yet. */
+  /**
+   * `interim`: streamed, but not stored. `joined`: written by the owner while the agent worked. `note`: not an answer
+   * yet.
+   */
   kind: 'interim' | 'joined' | 'note' | 'question' | 'message';
   at: number;
 }
 
 /**
- * The row that a group stands before, of those above its answer (nearest first); none when it is the answer itself.
- * What the owner wrote during the work stays between the steps before it and the steps after it. A run that was stopped
- * has led to no answer of its own, and its steps stay above what was asked later.
+ * Finds the row above which a group of steps belongs. `above` lists the rows above the group's answer, nearest first.
+ * Undefined if the group belongs right above the answer.
+ * Messages that the owner wrote during the work stay between the steps before and after them. A stopped run has no
+ * answer of its own, so its steps stay above what was asked later.
  */
 export function rowAfterGroup<Row extends RowAbove>(
   above: Iterable<Row>,

@@ -1,4 +1,4 @@
-// One group of steps on screen: a folded line that counts them. Its list is drawn only once the owner unfolds it.
+// A group of steps, folded to one line that counts them. The list is drawn only when the owner unfolds it.
 import { el } from '../../../shared/element.ts';
 import { minutesAndSeconds } from '../../../shared/platform-time.ts';
 import { localize } from '../../../words/bound-texts.ts';
@@ -10,7 +10,7 @@ import { changeCard, foldMark, thoughtRow } from './thoughts-and-changes.ts';
 export interface StepsBlock {
   readonly group: StepGroup;
   readonly element: HTMLDetailsElement;
-  /** After a change of the group. What the owner has unfolded stays so. */
+  /** Call this after changing the group. It stays unfolded if the owner has unfolded it. */
   paint(): void;
 }
 
@@ -48,7 +48,7 @@ export function stepsBlock(group: StepGroup): StepsBlock {
 
   head.append(el('span', 'ws-pulse'), title, failed, time, foldMark());
   element.append(head, list);
-  // the toggle is told only later, and the group would stand open and empty for a frame
+  // on the click, as the `toggle` event comes later: the group would be open but empty for a frame
   head.addEventListener('click', paintList);
   paint();
   return { group, element, paint };

@@ -1,4 +1,4 @@
-// What stands folded between the steps of a group: a thought of the agent, and what a step changed.
+// The folded rows between the steps of a group: the agent's thoughts, and what a step changed.
 import type { ChangeSummary } from '../../../../shared/records/chat.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';

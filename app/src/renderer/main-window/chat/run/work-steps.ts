@@ -1,5 +1,5 @@
-// The groups of steps in the open conversation: the live one grows at the end, and each closed one stands above the
-// reply that it led to. Those of earlier runs come from the activity log.
+// The groups of steps in the open conversation. The live one is at the end, and each finished one is above the reply
+// that it led to. Those of earlier runs come from the activity log.
 import type { RunEvent, RunSettled } from '../../../../shared/run-events.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { keptFor, onPlace, whenOpened, whenSettled } from '../../ground/place/index.ts';
@@ -25,18 +25,18 @@ import { stepsBlock, type StepsBlock } from './steps-block.ts';
 
 interface Live {
   block: StepsBlock;
-  /** When it began by the window's clock, which serves for its running time and nothing else. */
+  /** The start in the window's own time, used only to measure how long the work takes. */
   since: number;
   stopTicking(): void;
 }
 
 interface WorkSteps {
   live?: Live;
-  /** All of this visit, in the order of their starts. */
+  /** All groups since the conversation was opened, oldest first. */
   kept: StepsBlock[];
-  /** The id of the reply that each has led to; known once its run has settled. */
+  /** By group: the id of the reply that it led to, known once its run has settled. */
   anchors: Map<StepsBlock, string>;
-  /** Runs of the activity log whose answer is not on screen so far. */
+  /** Runs of the activity log whose reply isn't on screen yet. */
   unplaced: LoggedRun[];
 }
 
@@ -46,7 +46,7 @@ export function startWorkSteps() {
   onStep(addStep);
   onRunEvent('step_note', addStepNote);
   onRunEvent('model_thinking', addThought);
-  // also a run that was lost, of which no settle is painted
+  // also closes the steps of a lost run, for which `whenSettled` isn't called
   onRunChanged(() => state.run.busy || closeStepsBlock());
   onPlace('left', closeStepsBlock);
 
@@ -55,7 +55,7 @@ export function startWorkSteps() {
   besideRows.fill('steps', placeBlocks);
 }
 
-/** The next step opens another group. */
+/** Ends the live group. The next step begins another one. */
 export function closeStepsBlock() {
   const { live } = workSteps();
   if (!live) return;
@@ -87,7 +87,10 @@ function addStepNote(event: RunEvent) {
   paintLive(live);
 }
 
-/** A thought is often told only after the words that it led to have begun; it joins the group that these closed. */
+/**
+ * A thought often arrives only after the text that it led to has begun. It is added to the group that this text has
+ * closed.
+ */
 function addThought(event: RunEvent) {
   const thought = thoughtIn(event);
   if (!thought) return;
@@ -100,7 +103,7 @@ function addThought(event: RunEvent) {
   block.paint();
 }
 
-/** The live group, as long as no message stands after it; else a new one. */
+/** The live group, or a new one if a message has come after it. */
 function openStepsBlock(event: RunEvent): Live {
   const steps = workSteps();
   if (steps.live && !hasMessageAfter(steps.live.block.element)) return catchUp(steps.live, event);
@@ -113,7 +116,10 @@ function openStepsBlock(event: RunEvent): Live {
   return (steps.live = live);
 }
 
-/** The events of a run that was picked up under way come all at once; only their own times tell how long it took. */
+/**
+ * If a run is picked up while it is going, its past events arrive all at once, so the duration is taken from their
+ * times.
+ */
 function catchUp(live: Live, { created_at }: RunEvent): Live {
   const { startedAt } = live.block.group;
   if (startedAt) live.since = Math.min(live.since, Date.now() - (serverMs(created_at) - startedAt));
@@ -134,7 +140,10 @@ function tieToAnswer({ messages }: RunSettled) {
   joinNeighbours(tied);
 }
 
-/** Groups that only the agent's passing words had parted are one again, as the activity log will tell them. */
+/**
+ * Joins groups that were separated only by text that the platform doesn't store. The activity log shows them as one,
+ * too.
+ */
 function joinNeighbours(blocks: StepsBlock[]) {
   const { kept, anchors } = workSteps();
   let before: StepsBlock | undefined;
@@ -178,7 +187,10 @@ function addPastBlocks(steps: WorkSteps) {
   steps.kept.sort((one, other) => one.group.startedAt - other.group.startedAt);
 }
 
-/** A group without a reply stays where it was drawn; one whose reply is not on screen waits for it. */
+/**
+ * Moves each group above its reply. A group without a reply stays in place. If the reply isn't on screen, the group is
+ * removed until it is.
+ */
 function placeBlocks() {
   const steps = workSteps();
   if (steps.unplaced.length) addPastBlocks(steps);
@@ -195,7 +207,7 @@ function moveAboveAnswers(steps: WorkSteps) {
       .rows()
       .map(({ message, element }) => [idOf(message), element]),
   );
-  /** By row, the group that was put above it last. */
+  /** By row: the group that was placed above it last. */
   const topmost = new Map<Element, Element>();
 
   for (const block of steps.kept.toReversed()) {
@@ -212,7 +224,7 @@ function moveAboveAnswers(steps: WorkSteps) {
   }
 }
 
-/** As far as they are there without a gap. */
+/** The rows above the answer, nearest first, up to the first gap. */
 function* rowsAbove(answer: Element): Generator<RowAbove & { element: Element }> {
   for (let element = answer.previousElementSibling; element; element = element.previousElementSibling) {
     if (element.matches('.rows-away')) return;

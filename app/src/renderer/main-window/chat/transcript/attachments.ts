@@ -1,4 +1,4 @@
-// The composer writes attached files into the owner's message. Reading it, they are taken out again.
+// The composer writes attached files into the text of the owner's message. This takes them out again.
 
 export interface AttachedFile {
   kind: 'image' | 'file';
@@ -20,5 +20,5 @@ export function splitAttachments(content: string): { text: string; files: Attach
   return { text, files };
 }
 
-/** The owner's own words. */
+/** The owner's own words, without attachments. */
 export const userTextOf = (content: string) => splitAttachments(content).text;

@@ -1,4 +1,4 @@
-// What the platform recorded about a reply: whether its work was accepted, and how the run went about it.
+// Details that the platform recorded about a reply: whether the work was accepted, and how the run did it.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
@@ -28,7 +28,7 @@ export function deliveryFacts({ delivery_acceptance: delivery, execution_routing
     const { state, task_id } = delivery;
     const word = deliveryWords.get(state);
     const badge = el('span', 'delivery-badge', word ? () => t(word) : state);
-    if (word) badge.classList.add(state); // an unknown state could name any class of the page
+    if (word) badge.classList.add(state); // not for an unknown state, which could be the name of any class
     badge.dataset.tip = task_id ? `${state} · ${task_id}` : state;
     facts.push(badge);
   }

@@ -1,4 +1,4 @@
-// The button above the first row, which fetches the page of messages before it.
+// The button above the first row, which loads the page of messages before it.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
@@ -8,7 +8,7 @@ import type { TranscriptPlace } from './message-row.ts';
 
 interface Rows {
   oldestId(): string | undefined;
-  /** Answers how many of them were new. */
+  /** Returns how many of them were new. */
   addAbove(messages: ChatMessage[]): number;
   onFailure(failure: unknown): void;
 }
@@ -16,7 +16,10 @@ interface Rows {
 export function earlierMessages(place: TranscriptPlace, rows: Rows) {
   const own = qv2Here();
   const control = el('button', 'earlier-control ghost hidden');
-  /** What is known above the oldest row. It is replaced when the rows are, and a late page finds itself unwanted. */
+  /**
+   * What is known about earlier messages. A new object replaces it when the rows are replaced, so that a late answer is
+   * ignored.
+   */
   let above: { loading: boolean; hasMore?: boolean } = { loading: false };
   let listIsFull = false;
 
@@ -25,11 +28,11 @@ export function earlierMessages(place: TranscriptPlace, rows: Rows) {
   function paint() {
     const { loading } = above;
     control.classList.toggle('hidden', !(exist() && rows.oldestId()));
-    control.ariaDisabled = String(loading); // it keeps the focus, so that the next press needs no aiming
+    control.ariaDisabled = String(loading); // not `disabled`, so that it keeps the focus for the next press
     localize(control, () => t(loading ? 'working' : 'load_earlier'));
   }
 
-  /** Answers whether there are rows now that weren't there before. */
+  /** True if rows were added. */
   async function load() {
     const asked = above;
     const oldestId = rows.oldestId();
@@ -41,7 +44,7 @@ export function earlierMessages(place: TranscriptPlace, rows: Rows) {
       const page = await own.olderMessages(place.agentId, place.conversationId, oldestId);
       if (asked !== above) return false;
       asked.hasMore = Boolean(page.has_more);
-      // a page that brings nothing new ends it too, or the owner would go in circles
+      // a page without new messages is the last: otherwise the same page would be loaded again and again
       added = rows.addAbove(page.messages ?? []);
       if (!added) asked.hasMore = false;
     } catch (failure) {

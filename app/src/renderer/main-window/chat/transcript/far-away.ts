@@ -1,21 +1,21 @@
-// Which messages are on the page: those around what is in sight, and what the owner still holds on to.
+// Keeps only those messages on the page that are near the visible part, or that the owner is using.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import type { messageList } from './message-list.ts';
 import type { MessageRow } from './message-row.ts';
 import { idOf } from './patch-rule.ts';
 import type { Stretch } from './stretch.ts';
 
-/** In heights of the view: nearer messages are there, and further ones go. */
+/** In heights of the view: closer messages are drawn, those further away are removed. */
 const near = 4;
 const far = 8;
 
-/** `changed`: rows have come or gone. */
+/** `changed` is called when rows were added or removed. */
 export function farAway(scroller: HTMLElement, list: ReturnType<typeof messageList>, changed: () => void) {
   const isAway = (stretch: Stretch) => !stretch.rows().length;
 
   function settle() {
     const { top, bottom, height } = scroller.getBoundingClientRect();
-    if (!height) return; // out of sight nothing has a place
+    if (!height) return; // the transcript is hidden, so nothing has a position
     const distanceOf = (stretch: Stretch) => {
       const elements = stretch.elements();
       const above = top - elements.at(-1)!.getBoundingClientRect().bottom;
@@ -47,9 +47,9 @@ export function farAway(scroller: HTMLElement, list: ReturnType<typeof messageLi
   }
 
   scroller.addEventListener('scroll', settle);
-  // who was elsewhere comes back to another place, or to a larger view
+  // when the transcript is shown again or resized, other messages may be visible
   new ResizeObserver(() => requestAnimationFrame(settle)).observe(scroller);
-  // what is copied is all that was selected, also across what is away
+  // draw all selected messages before they are copied, including those removed from the page
   document.addEventListener(
     'copy',
     () => change(list.older().filter((stretch) => isAway(stretch) && isSelected(stretch))),
@@ -59,7 +59,7 @@ export function farAway(scroller: HTMLElement, list: ReturnType<typeof messageLi
   return { settle, bringBack };
 }
 
-/** The keyboard is there, or a selection, or a sound or film that was begun. */
+/** Whether the owner is using these messages: with the focus, a selection, or a sound or film that was started. */
 function isHeld(stretch: Stretch) {
   const isBegun = ({ paused, currentTime, ended }: HTMLMediaElement) =>
     !paused || (currentTime > 0 && !ended);
@@ -72,7 +72,7 @@ function isHeld(stretch: Stretch) {
   );
 }
 
-/** Also the place from which Shift and a click would select. */
+/** Also true for a caret without a selection, as Shift and a click would select from there. */
 function isSelected(stretch: Stretch) {
   const selection = getSelection();
   if (!selection?.rangeCount) return false;

@@ -1,4 +1,4 @@
-// The transcript of the open conversation, and the places where other features add to it.
+// The transcript of the open conversation, and the hooks with which other features add to it.
 import './transcript.css';
 import type { RunSettled } from '../../../../shared/run-events.ts';
 import { appInfo } from '../../../shared/app-info.ts';
@@ -30,12 +30,12 @@ export { goToNewestMessage } from './steps-by-keys.ts';
 export { makeTranscript, type StreamedReply, type Transcript } from './transcript.ts';
 export { besideRows, turnTail } from './turn-tail.ts';
 
-/** What the transcript needs of the features above it. */
+/** Functions of features that are built on the transcript, and so can't be imported here. */
 interface Neighbours {
-  /** The composer's box. */
+  /** The draft in the composer's text box. */
   boxDraft(): { text: string };
   editBox(change: { text: string }): void;
-  /** The activity line. */
+  /** Shows a temporary message on the activity line. */
   sayAside(words: () => string): void;
 }
 
@@ -53,7 +53,7 @@ const openPlace: TranscriptPlace = {
 
 let started: { transcript: Transcript; neighbours: Neighbours };
 
-/** The window's own. It empties itself whenever the owner moves. */
+/** The window's own transcript. It is emptied whenever another conversation is opened. */
 export const transcript = () => started.transcript;
 
 export function startTranscript(neighbours: Neighbours) {
@@ -84,7 +84,7 @@ export function startTranscript(neighbours: Neighbours) {
   });
 }
 
-/** What is typed there already stays. */
+/** Adds the words after what is already typed. */
 function addToBox(words: string) {
   const typed = started.neighbours.boxDraft().text.trimEnd();
   started.neighbours.editBox({ text: typed ? `${typed}\n\n${words}` : words });
@@ -94,7 +94,10 @@ export function renderStart() {
   transcript().showInstead(openingCards((request) => started.neighbours.editBox({ text: request })));
 }
 
-/** A conversation that is read quickly shows no note at all. `waitedMs`: how long the owner has waited already. */
+/**
+ * Shows "loading" only after a moment, so that it doesn't flash for a conversation that is read quickly. `waitedMs` is
+ * the time that the owner has already waited.
+ */
 export function renderChatLoading(waitedMs = 0) {
   const note = loadingNote();
   note.classList.add('chat-loading');
@@ -105,7 +108,7 @@ export function renderChatFailure(failure: unknown, retry?: () => unknown) {
   transcript().showInstead(failedNote(failure, retry));
 }
 
-/** Says under the newest row that something failed. It stands until the next paint. */
+/** Shows a failure under the newest row, until the next paint. */
 export function appendFailure(words: () => string): HTMLElement {
   const note = failureLine(words);
   transcript().add(note);
@@ -118,7 +121,7 @@ export function failureLine(words: () => string): HTMLElement {
   return line;
 }
 
-/** Without the platform's list the rows stay as they are. */
+/** If the platform sent no messages, the rows stay as they are. */
 function paintSettled({ messages, error }: RunSettled) {
   if (error) appendFailure(() => `${t('transcript_not_refreshed')} ${friendlyError(error)}`);
   else if (messages) {
@@ -127,10 +130,10 @@ function paintSettled({ messages, error }: RunSettled) {
   }
 }
 
-/** A reply that still grows is silent, so the whole one is told at its end. */
+/** Reads the whole answer to a screen reader, which doesn't hear a growing one. */
 function readAnswerOut() {
   const answer = transcript().rows().at(-1);
   if (!answer || isOwners(answer.message)) return;
-  // asked for at once, they would lay out the page once more than the frame does
+  // when idle, as reading the text at once would lay out the page an extra time
   whenIdle(() => answer.element.isConnected && readOut(wordsOf(answer)));
 }

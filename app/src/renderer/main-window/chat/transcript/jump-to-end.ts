@@ -1,4 +1,4 @@
-// The way back to the newest message for an owner who scrolled up to read.
+// The button that leads back to the newest message after the owner has scrolled up.
 import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
@@ -28,7 +28,7 @@ export function jumpToEnd(scroller: HTMLElement, end: StayAtEnd) {
   end.onMoved(paint);
   button.addEventListener('click', () => {
     end.pinToEnd(true);
-    scroller.focus({ preventScroll: true }); // the button is about to go
+    scroller.focus({ preventScroll: true }); // the button is about to disappear
     paint();
   });
   return { holder, somethingCame: () => markNew(!end.following()) };

@@ -26,7 +26,7 @@ export function copyButton(word: WordKey, text: string) {
   return actionButton('copy', word, (button) => void copyWithFeedback(button, text));
 }
 
-/** The buttons there say to a screen reader for which message, or for which code, they are. */
+/** Tells a screen reader for which message or code the buttons are. */
 export function nameButtonsBy(bar: HTMLElement, words: string, more = () => '') {
   bar.role = 'group';
   bar.dataset.namedRow = '';
@@ -39,7 +39,7 @@ export function addCodeCopy(head: HTMLElement, code: string) {
   head.appendChild(copyButton('copy_code', code)).classList.add('code-copy');
 }
 
-/** The check mark is shown only for a text that did reach the clipboard. */
+/** Shows the check mark only if the text has reached the clipboard. */
 async function copyWithFeedback(button: HTMLElement, text: string) {
   if (!(await qv2.copyText(text).catch(() => false))) return;
   const show = (copied: boolean) => {

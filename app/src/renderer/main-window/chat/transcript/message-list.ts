@@ -1,5 +1,5 @@
-// The messages of a transcript and their order. A new list from the platform changes only what differs: a row that stays
-// keeps its nodes, and with them the selection, the pictures and the reader's place.
+// The messages of a transcript, in order. A new list from the platform changes only the rows that differ. The others
+// keep their elements, and with them the selection, pictures and scroll position.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { buildMessageRow, completeRow, type MessageRow, type TranscriptPlace } from './message-row.ts';
 import {
@@ -13,14 +13,17 @@ import {
 import { inOneStretch, stretchOf, type Stretch } from './stretch.ts';
 
 export function messageList(element: HTMLElement, place: TranscriptPlace) {
-  /** Oldest first. Each may be away. */
+  /**
+   * Older messages in stretches, oldest first. A stretch is removed from the page while it is far out of sight
+   * ("away").
+   */
   let older: Stretch[] = [];
-  /** The rows after them, which are always there. */
+  /** The newest rows, which are always on the page. */
   let newest: MessageRow[] = [];
-  /** Rows that only this window knows. */
+  /** Rows of messages that the platform hasn't listed yet. */
   const local = new Set<MessageRow>();
 
-  /** What stands between the rows through every paint. */
+  /** Elements between the rows that stay through every paint. */
   const between = new WeakSet<Element>();
 
   let told: readonly ChatMessage[] | undefined;
@@ -29,8 +32,8 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
   const rows = () => [...older.flatMap((stretch) => stretch.rows()), ...newest];
 
   /**
-   * Whatever else stands between the rows goes, unless it `stays`. Answers how many rows are new, and whether the list
-   * goes on from the rows that were there.
+   * Removes everything else between the rows, unless `stays` returns true. Returns how many rows are new, and whether
+   * the list continues the rows that were there.
    */
   function paint(list: ChatMessage[], stays: (other: Element) => boolean) {
     const goesOnAt = takeUp(list);
@@ -57,7 +60,9 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     return { built, continues: goesOnAt >= 0 };
   }
 
-  /** Answers from which of the newest rows on the list says what is there; -1 when the two share none. */
+  /**
+   * Returns the index in `newest` from which the list replaces the rows. -1 if it has no message in common with them.
+   */
   function takeUp(list: ChatMessage[]) {
     const ids = messages().map(idOf);
     const listed = new Set(list.map(idOf));
@@ -66,7 +71,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
       return -1;
     }
     let at = olderThanList(ids, list) - (ids.length - newest.length);
-    // the list reaches further back after messages were taken back
+    // after messages were taken back, the list reaches further back than `newest`
     while (at < 0) {
       const last = older.pop()!;
       last.draw();
@@ -76,7 +81,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     return at;
   }
 
-  /** Rows that have slid out of the platform's newest may go away as those of earlier pages do. */
+  /** Turns rows that are no longer among the platform's newest into stretches, which may leave the page. */
   function growOlder() {
     while (newest.length >= newestCount + inOneStretch) {
       const rows = newest.splice(0, inOneStretch);
@@ -90,7 +95,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     }
   }
 
-  /** The row in which this window already shows these words becomes the stored one. */
+  /** If a local row already shows this message, it becomes the row of the stored one. */
   function adopt(message: ChatMessage) {
     for (const row of local) {
       if (!row.element.parentNode || isOwners(row.message) !== isOwners(message)) continue;
@@ -127,7 +132,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     else if (other.nextElementSibling !== before) element.moveBefore(other, before);
   }
 
-  /** They are drawn once the reader nears them. */
+  /** Adds an earlier page. Its messages are drawn once they come near the visible part. */
   function addAbove(page: ChatMessage[]) {
     const known = new Set(['', ...messages().map(idOf)]);
     const added = page.filter((message) => !known.has(idOf(message))).map(withText);
@@ -140,7 +145,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     return added.length;
   }
 
-  /** By the id of each message its row, or the room that it will take. */
+  /** By message id: its row, or the placeholder of its stretch. */
   const places = () =>
     new Map<string, Element>([
       ...older.flatMap((stretch) => {
@@ -152,13 +157,13 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
 
   return {
     places,
-    /** All that was read, oldest first, also what is away. */
+    /** All messages read so far, oldest first, including those that are away. */
     messages,
-    /** The rows that are there, oldest first. */
+    /** The rows on the page, oldest first. */
     rows,
-    /** Those that may go away and come back. */
+    /** The stretches that can leave the page and come back. */
     older: (): readonly Stretch[] => older,
-    /** With those that only this window knows so far. */
+    /** Includes the messages that the platform hasn't listed yet. */
     allMessages: () => [
       ...messages(),
       ...[...local].filter((row) => row.element.parentNode).map(({ message }) => message),
@@ -166,7 +171,7 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     paint,
     addAbove,
     keepBetween,
-    /** The row may turn out to be a message of the next list. */
+    /** Notes a local row, which may turn out to be a message of the next list. */
     expect: (row: MessageRow) => void local.add(row),
     clear() {
       older = [];
@@ -185,6 +190,6 @@ export function hasMessageAfter(node: Element): boolean {
   return false;
 }
 
-/** A message that holds only media comes without words. */
+/** A message with only media has no text. */
 const withText = (message: ChatMessage) =>
   typeof message.content === 'string' ? message : { ...message, content: '' };

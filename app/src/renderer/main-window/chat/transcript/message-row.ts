@@ -1,4 +1,4 @@
-// One message on screen: who speaks, the words, and under them what can be done with them.
+// One message on screen: the sender, the text, and the buttons under it.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
@@ -9,7 +9,10 @@ import { deliveryFacts } from './delivery-facts.ts';
 import { addCodeCopy } from './message-actions.ts';
 import { idOf, isNote, isOwners } from './patch-rule.ts';
 
-/** Whose conversation a transcript shows. Its rows ask here, never the window. */
+/**
+ * The conversation that a transcript shows. Rows use this and not the window's open conversation, which may be another
+ * one.
+ */
 export interface TranscriptPlace {
   readonly agentId: string;
   /** Empty while the conversation is new. */
@@ -21,11 +24,11 @@ export interface MessageRow {
   readonly element: HTMLElement;
   readonly body: HTMLElement;
   readonly place: TranscriptPlace;
-  /** As the platform told it last. */
+  /** The latest version from the platform. */
   message: ChatMessage;
 }
 
-/** The buttons under a message that has words. Each step adds its own to the bar, or none. */
+/** The buttons under a message that has text. Each step may add its own to the bar. */
 export const rowActions = paintOrder<MessageRow & { bar: HTMLElement }>()(
   'copy',
   'editAndResend',
@@ -33,8 +36,8 @@ export const rowActions = paintOrder<MessageRow & { bar: HTMLElement }>()(
 );
 
 /**
- * An agent's message is whole; told again when a streamed one turns out to be stored. `media` fetches what the `data-src`
- * placeholders of its body stand for.
+ * Runs when an agent's message is complete, and again when a streamed one turns out to be stored. `media` loads the
+ * files for the `data-src` placeholders in its body.
  */
 export const whenReplyDrawn = paintOrder<MessageRow>()('media');
 
@@ -54,7 +57,7 @@ export function emptyRow(message: ChatMessage, place: TranscriptPlace): MessageR
 
 export const replyView = (row: MessageRow) => markdownView(row.body, addCodeCopy);
 
-/** Everything but the words. A row that this window drew first becomes the stored one by this, its words untouched. */
+/** Draws everything except the text. Also turns a row that this window drew first into that of the stored message. */
 export function completeRow(row: MessageRow, message: ChatMessage) {
   const { element, body } = row;
   row.message = message;

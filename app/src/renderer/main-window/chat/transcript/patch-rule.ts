@@ -1,10 +1,10 @@
-// What a new list from the platform means for the rows on screen.
+// How a new list from the platform changes the rows on screen.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 
-/** The platform answers with this many of the newest messages. */
+/** How many of the newest messages the platform sends. */
 export const newestCount = 120;
 
-/** Empty for a message that only this window knows. */
+/** Empty for a message that the platform hasn't listed yet. */
 export const idOf = (message: ChatMessage) => String(message.id ?? '');
 
 export const isOwners = (message: ChatMessage) => message.role === 'user';
@@ -12,13 +12,13 @@ export const isOwners = (message: ChatMessage) => message.role === 'user';
 export const isNote = (message: ChatMessage) =>
   !isOwners(message) && message.metadata?.not_completion === true;
 
-/** Notes written while working say nothing once an answer stands after them. */
+/** Removes the notes that the agent wrote while working, once an answer follows them. */
 export function withoutSupersededNotes(list: ChatMessage[]): ChatMessage[] {
   const lastAnswer = list.findLastIndex((message) => message.role === 'assistant' && !isNote(message));
   return list.filter((message, at) => at > lastAnswer || message.role !== 'assistant' || !isNote(message));
 }
 
-/** A row is built again only when this changes. */
+/** A row is rebuilt only if this changes. */
 export function messageSignature(message: ChatMessage): string {
   const { role, content, status, delivery_acceptance, execution_routing, metadata } = message;
   const media = [metadata?.media, metadata?.images, metadata?.image];
@@ -26,8 +26,8 @@ export function messageSignature(message: ChatMessage): string {
 }
 
 /**
- * How many of the drawn rows are older than the list and stay above it: earlier pages, and rows that slid out of the
- * newest. None when the two share no row, since nobody knows what lies between them.
+ * How many of the drawn messages are older than the list and stay above it: earlier pages, and messages that are no
+ * longer among the newest. 0 if the two have no message in common, as there may be a gap between them.
  */
 export function olderThanList(drawnIds: string[], list: ChatMessage[]): number {
   const listed = new Set(list.map(idOf));
@@ -42,8 +42,9 @@ export const sameWords = (one: string, other: string) => squash(one) === squash(
 const squash = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 /**
- * The replies that streamed during a run and that the platform did not store. When the list ends with the agent, the
- * last reply is taken to be that message, however it is worded there. One that another run cut short is stored whole.
+ * The streamed replies of a run that the platform didn't store. If the list ends with the agent, its last message is
+ * taken to be the last streamed reply, even if the text differs. The platform stores the whole text of a reply that was
+ * cut short here, so a matching beginning is enough.
  */
 export function unstoredReplies<Reply extends { text: string }>(streamed: Reply[], list: ChatMessage[]) {
   const last = list.at(-1);

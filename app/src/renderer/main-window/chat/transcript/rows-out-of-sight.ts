@@ -1,6 +1,6 @@
-// Rows out of sight aren't laid out, so nobody waits for a long conversation: not at its opening, and not when a screen
-// opens beside it and its lines are wrapped anew. What they are guessed to take would mislead the scrollbar, so they are
-// measured as soon as there is time, a few in each frame.
+// Rows out of sight aren't laid out, so that a long conversation opens fast, also when its width changes. The browser
+// only guesses their heights, which would mislead the scrollbar. So they are measured as soon as there is time, a few
+// in each frame.
 import { framePainted } from '../../../shared/frame-painted.ts';
 import type { MessageRow } from './message-row.ts';
 
@@ -11,13 +11,13 @@ const layOut = ({ style }: HTMLElement) => void (style.contentVisibility = 'visi
 const letBe = ({ style }: HTMLElement) => void (style.contentVisibility = '');
 
 export function measureOutOfSight(scroller: HTMLElement, rows: HTMLElement) {
-  /** The width that a row was laid out for. */
+  /** By row: the width at which it was measured. */
   const measuredFor = new WeakMap<Element, number>();
   let timer: number | undefined;
 
   async function measure() {
     const width = rows.clientWidth;
-    // the newest first: whoever scrolls comes from the end
+    // the newest first, as the owner scrolls up from the end
     const due = ([...rows.children] as HTMLElement[])
       .reverse()
       .filter((row) => measuredFor.get(row) !== width);
@@ -32,7 +32,10 @@ export function measureOutOfSight(scroller: HTMLElement, rows: HTMLElement) {
     }
   }
 
-  /** Such a row is laid out, and the browser holds the reader's text still by it while rows above it grow: hands off. */
+  /**
+   * Rows in sight are already laid out. The browser uses one of them to hold the scroll position, so they must not be
+   * touched.
+   */
   function isInSight(row: Element) {
     const [view, { top, bottom }] = [scroller.getBoundingClientRect(), row.getBoundingClientRect()];
     return bottom > view.top && top < view.bottom;
@@ -44,7 +47,7 @@ export function measureOutOfSight(scroller: HTMLElement, rows: HTMLElement) {
   }).observe(rows);
 }
 
-/** The browser has no `innerText` of what it hasn't laid out. */
+/** `innerText` works only while the row is laid out. */
 export function wordsOf({ element, body }: MessageRow): string {
   layOut(element);
   const words = body.innerText;

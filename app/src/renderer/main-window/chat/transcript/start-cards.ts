@@ -1,4 +1,4 @@
-// What an empty conversation offers: four requests to begin with.
+// The start of an empty conversation: four requests to begin with.
 import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
 import { t } from '../../../words/lookup.ts';
@@ -10,7 +10,7 @@ const starters = [
   ['research', 'search'],
 ] as const;
 
-/** A card hands its request to `choose`; nothing is sent. */
+/** A card passes its request to `choose`. Nothing is sent. */
 export function openingCards(choose: (request: string) => void): HTMLElement {
   const grid = el('div', 'start-grid');
   for (const [key, icon] of starters) {

@@ -1,15 +1,18 @@
-// From message to message by keys. F6 leads to the newest one, or to the card that waits under it; ↑ and ↓ go on from there,
-// and Tab leads to what is in sight of the message.
+// Moving between messages with the keyboard. F6 leads to the newest one, or to a card below it. ↑ and ↓ go on from
+// there, and Tab leads to the first button in the visible part of the message.
 import { keysOf } from '../../../../shared/shortcut-keys.ts';
 import { readOut } from '../../../shared/read-out.ts';
 
 const STEP = '.msg, .approval-card';
-/** Messages that come back as soon as they are near. */
+/** Placeholders of messages that are drawn when they come near. */
 const AWAY = '.rows-away';
 const CONTROL = 'a[href], button, summary';
 
 export function stepsByKeys(scroller: HTMLElement) {
-  /** Who has clicked there scrolls with the arrows. The browser forgets it at the first key. */
+  /**
+   * False after a click: the arrow keys then scroll. It is stored because `:focus-visible` matches after the first key
+   * in any case.
+   */
   let isByKeys = false;
   scroller.addEventListener('focusin', ({ target }) => {
     isByKeys = (target as HTMLElement).matches(':focus-visible');
@@ -26,7 +29,7 @@ export function stepsByKeys(scroller: HTMLElement) {
   });
 }
 
-/** False while there is none. */
+/** False if there is none. */
 export function goToNewestMessage(scroller: HTMLElement): boolean {
   const newest = stepsIn(scroller).at(-1);
   if (newest) goTo(newest, scroller);
@@ -50,7 +53,7 @@ function nextOf(focused: HTMLElement, keys: string, scroller: HTMLElement) {
 const stepsIn = (scroller: HTMLElement) =>
   [...scroller.querySelectorAll<HTMLElement>(`${STEP}, ${AWAY}`)].filter((step) => step.checkVisibility());
 
-/** One that is higher than the view is read from its beginning. */
+/** A message higher than the view is shown from its beginning. */
 function goTo(step: HTMLElement, { clientHeight }: HTMLElement) {
   step.tabIndex = -1;
   step.focus({ preventScroll: true });

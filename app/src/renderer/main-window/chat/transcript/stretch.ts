@@ -1,28 +1,28 @@
-// Messages that leave the page together while they are far out of sight, and come back before they are seen: what is
-// built for a message takes a hundred times the room of its text.
+// A stretch of messages that leaves the page while it is far out of sight, and comes back before it is seen. The
+// elements of a message take a hundred times the memory of its text.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { el } from '../../../shared/element.ts';
 import { buildMessageRow, type MessageRow, type TranscriptPlace } from './message-row.ts';
 
-/** Drawn within a frame. */
+/** As many as can be drawn within a frame. */
 export const inOneStretch = 30;
 const usualHeight = 60;
 
 export type Stretch = ReturnType<typeof stretchOf>;
 
-/** What a row has to be again when it comes back. */
+/** What a row gets back when it is drawn again. */
 interface Left {
   height: number;
   /** Whether each of its `details` is unfolded. */
   unfolded: boolean[];
 }
 
-/** Without `rows` it is away at first. */
+/** Without `rows`, the messages aren't drawn at first. */
 export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?: MessageRow[]) {
-  /** Stands in the place of the rows, as high as they were. */
+  /** The placeholder, as high as the rows it replaces. */
   const room = el('div', 'rows-away');
   let left: Left[] = [];
-  /** What stood between the rows and isn't bound to one, such as the steps of a run that was stopped. */
+  /** Elements between the rows that belong to none of them, such as the steps of a stopped run. */
   let loose: { element: Element; before: number }[] = [];
   room.style.blockSize = `${messages.length * usualHeight}px`;
 
@@ -42,7 +42,7 @@ export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?
 
   const elements = (): readonly HTMLElement[] => rows?.map(({ element }) => element) ?? [room];
 
-  /** Where it begins and ends on the page, with what stands between it and the row above. */
+  /** The first and last element of the stretch, including what is between it and the row above. */
   function ends(): [Element, Element] {
     let first: Element = elements()[0]!;
     for (let above = first.previousElementSibling; above; above = above.previousElementSibling) {
@@ -52,7 +52,7 @@ export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?
     return [first, elements().at(-1)!];
   }
 
-  /** Before any of them leaves, so that the page is laid out once. */
+  /** Call this for all stretches before any of them leaves, so that the page is laid out only once. */
   function measure() {
     left = rows!.map(({ element }) => ({
       height: element.getBoundingClientRect().height,
@@ -62,7 +62,10 @@ export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?
     room.style.blockSize = `${last.getBoundingClientRect().bottom - first.getBoundingClientRect().top}px`;
   }
 
-  /** Answers what ends it, once everything that is bound to one of the rows has gone too. */
+  /**
+   * Removes the rows. Call the returned function once everything that belongs to a row is gone too: it removes the
+   * other elements between them.
+   */
   function leave() {
     const leaving = elements();
     const others: typeof loose = [];
@@ -82,9 +85,9 @@ export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?
 
   return {
     messages,
-    /** None while it is away. */
+    /** Empty while the stretch is away. */
     rows: (): readonly MessageRow[] => rows ?? [],
-    /** What stands on the page: the rows, or the room that they will take. */
+    /** The elements on the page: the rows, or their placeholder. */
     elements,
     ends,
     draw,

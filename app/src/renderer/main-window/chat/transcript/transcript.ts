@@ -1,4 +1,4 @@
-// A conversation on screen. The window has one; a view beside it makes another.
+// A conversation on screen. The window has one, and a view beside it makes another.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { el } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
@@ -21,67 +21,73 @@ import { stepsByKeys } from './steps-by-keys.ts';
 
 export interface Transcript {
   readonly place: TranscriptPlace;
-  /** Forgets everything, earlier pages too. Every opening begins with it. */
+  /** Removes everything, including earlier pages. Every opening of a conversation begins with this. */
   clear(): void;
-  /** Shown while there is no row: start cards, a note that it loads or that it failed. The first row ends it. */
+  /** Shows something instead of messages: start cards, "loading" or a failure. The first row removes it. */
   showInstead(content: HTMLElement, afterMs?: number): void;
-  /** The first list of a conversation: shows its end. What the owner sent while it was read stays. */
+  /** Shows the first list of a conversation and scrolls to its end. What the owner has sent meanwhile stays. */
   open(messages: ChatMessage[]): void;
-  /** A later list. Local rows and whatever was `add`ed go, but for a reply that still grows. */
+  /** Shows a later list. Removes local rows and everything from `add`, except a reply that is still growing. */
   paint(messages: ChatMessage[]): void;
-  /** Told the platform's complete list after each paint, and an empty one after `clear`. */
+  /** Called with the platform's complete list after each paint, and with an empty one after `clear`. */
   onPainted(listener: (messages: ChatMessage[]) => void): void;
-  /** All stored messages that were read, oldest first. */
+  /** All stored messages read so far, oldest first. */
   messages(): readonly ChatMessage[];
-  /** The rows of those that aren't away, oldest first. The newest always have one. */
+  /** The rows on the page, oldest first. The newest messages always have one; those far out of sight have none. */
   rows(): readonly MessageRow[];
-  /** By the id of each message what stands for it on the page: its row, or the room of all that are away there. */
+  /** By message id: its row, or the placeholder for all messages that are away there. */
   places(): Map<string, Element>;
-  /** Its row comes back if it is away. */
+  /** The row of a message, which is drawn again if it was away. */
   bringBack(id: string): MessageRow | undefined;
   /** Whether the platform holds messages before the first row. */
   hasEarlier(): boolean;
-  /** What the owner said, oldest first, also what the platform hasn't listed yet. */
+  /** The owner's messages, oldest first, including those that the platform hasn't listed yet. */
   ownMessages(): ChatMessage[];
 
-  /** A row that only this window knows. The owner's own brings the end into view. */
+  /** Adds a message that only this window knows. If it is the owner's own, scrolls to the end. */
   append(message: ChatMessage): HTMLElement;
-  /** Anything else that stands between the rows until the next paint, such as a note. */
+  /** Adds another element, such as a note. It stays until the next paint. */
   add(element: HTMLElement): void;
-  /** Stands before that row, or after all, through every paint until it is removed. Moving it keeps its focus. */
+  /**
+   * Keeps an element before that row, or after all rows, through every paint until it is removed. Moving it keeps its
+   * focus.
+   */
   keepBetween(element: HTMLElement, before?: Element): void;
   startReply(): StreamedReply;
-  /** Leads the reader to the message of that time, also on an earlier page, and marks it for a moment. */
+  /** Scrolls to the message of that time, even on an earlier page, and marks it for a moment. */
   leadTo(writtenAt: string): Promise<void>;
-  /** After the paint of a settle: the replies that the platform did not store come back, before its answer. */
+  /**
+   * Call this after painting the messages of a finished run. Shows the replies that the platform didn't store, before
+   * its answer.
+   */
   keepStreamedReplies(streamed: StreamedReply[], messages: ChatMessage[]): void;
 
-  /** The card stands under all rows, through every paint, until it is removed or the transcript is cleared. */
+  /** Keeps a card below all rows, until it is removed or the transcript is cleared. */
   keepAtEnd(card: HTMLElement): void;
   paintTurnTail(): void;
-  /** Growing content is followed without it. Force it for a decision that the owner must see. */
+  /** Not needed for growing content, which is followed anyway. Use `force` for a decision that the owner must see. */
   pinToEnd(force?: boolean): void;
 }
 
 export interface StreamedReply {
   readonly element: HTMLElement;
-  /** As last shown. */
+  /** The text that was shown last. */
   readonly text: string;
-  /** The whole text so far. Only the blocks that changed are drawn. */
+  /** `text` is the whole text so far. Only the blocks that changed are redrawn. */
   show(text: string): void;
-  /** The text is whole. An empty reply goes, and so does one that is among the stored messages of its turn. */
+  /** Ends the reply. It is removed if it is empty or already among the stored messages of its turn. */
   finish(): void;
 }
 
 export interface TranscriptOptions {
-  /** Earlier messages could not be read. */
+  /** Called if earlier messages can't be read. */
   onFailure(failure: unknown): void;
-  /** Rows have come or gone: what is bound to them comes and goes too. */
+  /** Called when rows were added or removed, to update what belongs to them. */
   paintBeside?(): void;
   paintTail?(tail: HTMLElement): void;
 }
 
-/** As long as a card is marked. */
+/** How long a message stays marked; the same time as for cards. */
 const soughtMs = 1600;
 
 export function makeTranscript(
@@ -96,7 +102,7 @@ export function makeTranscript(
   const tail = el('div', 'transcript-tail');
   const cards = el('div', 'transcript-cards');
 
-  // what stands in place of rows is read from its beginning
+  // start cards and notes are shown from their beginning
   const end = stayAtEnd(scroller, column, () => instead.hasChildNodes());
   const jump = jumpToEnd(scroller, end);
   const list = messageList(flow, place);
@@ -154,7 +160,7 @@ export function makeTranscript(
     for (const listener of paintedListeners) listener(messages);
   }
 
-  /** The line being read stays where it is. */
+  /** Keeps the line that the owner is reading in place. */
   function addAbove(page: ChatMessage[]) {
     const edge = () => list.rows().at(-1)?.element.getBoundingClientRect().top ?? 0;
     const before = edge();
@@ -209,7 +215,7 @@ export function makeTranscript(
     return reply;
   }
 
-  /** Only its own turn counts: an agent may well answer "Done." twice. */
+  /** Only messages of the same turn count, as an agent may answer "Done." twice. */
   function isStoredAbove(element: Element, text: string) {
     for (let above = element.previousElementSibling; above; above = above.previousElementSibling) {
       if (above.matches('.msg.user:not([data-joined])')) break;
@@ -229,7 +235,7 @@ export function makeTranscript(
     }
   }
 
-  /** Times are written in more than one way, and of two messages the later one may be meant by either. */
+  /** The last message up to that time. An exact comparison would fail, as times are written in more than one way. */
   const writtenBy = (time: number) =>
     list.messages().findLast(({ created_at }) => created_at && serverMs(created_at) <= time);
 

@@ -1,4 +1,4 @@
-// The table of contents over the transcript: a chip that names the chapter being read, and the list of them all.
+// The table of contents over the transcript: a chip with the name of the current chapter, and the list of all chapters.
 import { iconEl } from '../../../look/icons.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, el } from '../../../shared/element.ts';
@@ -10,20 +10,20 @@ import { prefersStillness } from '../../../shared/prefers-stillness.ts';
 export interface Chapter {
   /** The id of the message that begins it. */
   request: string;
-  /** Where it begins on the page, or the room of the messages among which it does. */
+  /** The element where it begins: its divider, a row, or the placeholder of messages that are away. */
   element: Element;
-  /** Empty for a beginning without a name. */
+  /** Empty if the first chapter has no name. */
   topic: string;
 }
 
-/** Below the top edge of the transcript. */
+/** Pixels below the transcript's top edge. The current chapter is the last one that begins above this line. */
 const readingLine = 24;
-/** In heights of the view: what is further away is reached at once. */
+/** In heights of the view. A chapter further away is shown at once instead of scrolled to. */
 const scrolledThrough = 8;
 
 let toc: ReturnType<typeof makeToc> | undefined;
 
-/** Without chapters there is no table. */
+/** Removes the table if there are no chapters. */
 export function paintChapterToc(chapters: Chapter[]) {
   if (chapters.length) return (toc ??= makeToc($('messages'))).show(chapters);
   toc?.remove();

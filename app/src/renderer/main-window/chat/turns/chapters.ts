@@ -42,7 +42,7 @@ const rowsById = () =>
     .rows()
     .map(({ message, element }) => [idOf(message), element] as const);
 
-/** The very first request of a conversation divides nothing. */
+/** The very first request of a conversation gets no divider. */
 function topicsByRequest() {
   const messages = transcript().messages();
   const topics = new Map<string, string>();
@@ -56,7 +56,7 @@ function topicsByRequest() {
   return topics;
 }
 
-/** What stands above the first divider, if anything does. */
+/** The part above the first divider as a chapter, if there is any. */
 function beginning(topics: Map<string, string>): [string, string][] {
   const messages = transcript().messages();
   const [first] = messages;

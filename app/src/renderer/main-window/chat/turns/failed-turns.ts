@@ -1,4 +1,4 @@
-// A turn that broke off says so where it ended, for as long as it is shown: the activity line's words are soon gone.
+// Marks a failed turn where it ended, as the activity line shows the failure only for a while.
 import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
@@ -43,7 +43,7 @@ function paintMarks() {
   for (const row of failed) if (!marks.has(row)) marks.set(row, markFailed(row));
 }
 
-/** A run that wrote nothing ended under the owner's words that began it. */
+/** A run that wrote nothing ended at the owner's message that began it. */
 function lastMessageOf({ id, created_at }: LoggedRun) {
   const messages = transcript().messages();
   const own = messages.findLast(({ run_id }) => run_id === id);

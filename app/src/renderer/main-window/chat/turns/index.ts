@@ -1,4 +1,4 @@
-// The turns of a conversation: their chapters, what each did, how each was closed, and going on from an earlier one.
+// The turns of a conversation: their chapters, what each did, how each ended, and going on from an earlier one.
 import './turns.css';
 import './turn-views.css';
 import { editBox, editLater, picturesSentWith, sendText } from '../composer/index.ts';
@@ -24,7 +24,7 @@ export function startTurns() {
   rowActions.fill('turnActions', turnActions);
   turnTail.fill('newestAnswer', () => markNewestAnswer(view));
   onRunChanged(() => markNewestAnswer(view));
-  // its button would ask another business for this one's conversation
+  // the notice's button would look for this business's conversation in another business
   onPlace('business', hidePassingNotice);
   onPlace('entered', hideBranchNotice);
   startChapters();

@@ -1,5 +1,5 @@
-// Under the last reply: what its turn came to and what could follow. The platform may write that down well after the
-// run has ended, or go on by itself, so the window looks again a few times.
+// Under the last reply: the result of its turn, and what could follow. The platform may write this long after the run
+// has ended, or continue by itself, so the conversation is read again a few times.
 import type { NextStep, RunPlan } from '../../../../shared/records/chat.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, el } from '../../../shared/element.ts';
@@ -31,7 +31,7 @@ export function startNextStep() {
   whenSettled.fill('nextStep', ({ kind }) => kind === 'terminal' && watchForNextStep());
 }
 
-/** The stored message that ends the transcript, unless a row that only this window knows follows it. */
+/** The last stored message, unless a message that only this window knows follows it. */
 function lastMessage() {
   const last = transcript().rows().at(-1);
   return last && !hasMessageAfter(last.element) ? last.message : undefined;
@@ -42,7 +42,7 @@ function closeOfLastTurn() {
   return last && !state.run.busy ? nextStepOf(last) : undefined;
 }
 
-/** A run may end without ticking off its last steps; the close knows better. */
+/** A run may end without marking its last steps as done. The plan stored with the turn has their final state. */
 function closeTurnPlan() {
   const [shown, closed] = [state.run.plan, closeOfLastTurn()?.plan];
   if (shown && closed && checklistOf(shown) !== checklistOf(closed))
@@ -74,7 +74,7 @@ function buildNextStep({ recap, question, options = [] }: NextStep, after: strin
 }
 
 function answerWith(message: string, id: string) {
-  $('input').focus(); // the button goes with the send
+  $('input').focus(); // the button disappears when the message is sent
   void sendText(message, '', { id });
 }
 
@@ -87,7 +87,7 @@ function watchForNextStep() {
   async function look() {
     if (!isIdleHere()) return;
     const [last, mine] = [lastMessage(), looks];
-    // nobody asked for a look, so one that fails has nothing to tell; the next one tries again
+    // the owner didn't ask for this, so a failure isn't shown; the next look tries again
     const answer = await own.listMessages(agentId, conversationId).catch(() => null);
     if (!answer || !isIdleHere() || looks !== mine) return;
     if (answer.active_run?.id && String(answer.active_run.id) !== lastRunId) {

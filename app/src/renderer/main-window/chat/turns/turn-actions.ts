@@ -1,5 +1,5 @@
-// Going on from an earlier message: in a new conversation, or in the same one by taking back what followed. Nothing asks
-// first: the platform keeps what is hidden, and the notice offers to bring it back.
+// Going on from an earlier message: in a new conversation, or in the same one by taking back what followed. The owner
+// isn't asked first, as the platform keeps the hidden messages and a notice offers to restore them.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { messageOf } from '../../../../shared/error-mark.ts';
 import { route } from '../../../../shared/platform-path.ts';
@@ -18,20 +18,23 @@ import { goToConversation } from '../conversations/index.ts';
 import { idOf, type MessageRow, type Transcript, type TranscriptPlace } from '../transcript/index.ts';
 import { requestBefore } from './turn-close.ts';
 
-/** A conversation on screen with its own box to write in: the window's, or one beside it. */
+/** A conversation on screen with its own text box: the window's, or one beside it. */
 export interface ChatView {
   transcript: Transcript;
-  /** Of one beside the window's own: notices stand over that, and must say when they mean another. */
+  /**
+   * Only for a view beside the window's own conversation. Notices appear over the latter, so they have to name the
+   * other.
+   */
   name?(): string;
   isBusy(): boolean;
-  /** Reads and paints its conversation anew. Never fails. */
+  /** Reads and paints the conversation again. Never fails. */
   reopen(): Promise<unknown>;
   /**
-   * For what the owner wrote, with its files: it goes before what is typed there already. It belongs to the conversation
-   * that is shown now, wherever the owner is by then.
+   * Returns a function that puts the owner's message, with its files, back into the box, before what is already typed.
+   * It goes to the conversation that is shown now, even if the owner has moved on.
    */
   boxLater(): (message: string) => void;
-  /** Tells its own failure. `id` is the same for each further try. */
+  /** Reports its own failure. `id` is the same for every retry. */
   send(message: string, id: string): Promise<{ ok: boolean }>;
 }
 
@@ -43,18 +46,18 @@ interface TakenBack {
   agentId: string;
   conversationId: string;
   rewindId: string;
-  /** The first that is hidden. */
+  /** The first hidden message. */
   messageId: string;
   hidden: number;
   name?: string;
-  /** Another one knows nothing of it. */
+  /** The business of the conversation. The messages can be restored only there. */
   business: string;
 }
 
-/** One at a time: the offer of a second would take the place of the first one's. */
+/** Only one at a time: the notice for a second would replace the first one's offer to restore. */
 const takingBack = new WeakSet<ChatView>();
 
-/** Pressed again after a look elsewhere, it is still the same one. */
+/** A second press is ignored while the first is under way, even if the owner has looked elsewhere in between. */
 export const branchFrom = (row: MessageRow) => once(`branch ${idOf(row.message)}`, () => makeBranch(row));
 
 async function makeBranch({ place: { agentId, conversationId }, message }: MessageRow) {
@@ -62,7 +65,7 @@ async function makeBranch({ place: { agentId, conversationId }, message }: Messa
   const hasStayed = stillHere('conversation');
   const answer = await ask(own.branchConversation(agentId, conversationId, idOf(message)));
   const branchId = answer?.conversation?.id;
-  // who has gone on to something else finds it in the list
+  // if the owner has moved on, the new conversation is in the list
   if (!branchId || !(hasStayed() || isOpen(agentId, conversationId))) return;
   await goToConversation(agentId, branchId);
   tell({
@@ -77,9 +80,9 @@ async function makeBranch({ place: { agentId, conversationId }, message }: Messa
   branchTold = branchId;
 }
 
-/** The new conversation that the notice speaks of; empty when it speaks of something else. */
+/** The new conversation that the notice is about. Empty if it is about something else. */
 let branchTold = '';
-/** The notice is the only way to what was taken back. */
+/** True if the notice offers to restore messages. There is no other way to do that. */
 let isWayBack = false;
 
 export function hideBranchNotice() {
@@ -105,12 +108,12 @@ export async function retryAnswer(view: ChatView, answer: MessageRow) {
 
 const hideTurnNotice = () => hideNotice('turns');
 
-/** For another business. */
+/** Called when another business is opened. Keeps a notice that offers to restore messages. */
 export function hidePassingNotice() {
   if (!isWayBack) hideTurnNotice();
 }
 
-/** Hides the message and all after it. Answers nothing when that was refused. */
+/** Hides the message and everything after it. Undefined if that was refused. */
 async function rewindTo(
   view: ChatView,
   { place, message }: Pick<MessageRow, 'place' | 'message'>,
@@ -137,7 +140,10 @@ async function rewindTo(
   return done;
 }
 
-/** With a lost answer the way back is lost too, but what is hidden doesn't stay in sight as if nothing had happened. */
+/**
+ * If the answer is lost, looks whether the messages are hidden now. They can't be restored then, but must not stay on
+ * screen either.
+ */
 function takeBack({ agentId, conversationId }: TranscriptPlace, message: ChatMessage) {
   const own = qv2Here();
   const writtenAt = serverMs(message.created_at);
@@ -146,14 +152,14 @@ function takeBack({ agentId, conversationId }: TranscriptPlace, message: ChatMes
     () => own.rewindConversation(agentId, conversationId, idOf(message)),
     async () => {
       const { messages = [] } = await own.listMessages(agentId, conversationId);
-      // it may have stood on an earlier page: only what came after it tells
+      // the message may be on an earlier page: it is hidden if nothing that was written then or later is left
       const isHidden = writtenAt > 0 && messages.every((other) => serverMs(other.created_at) < writtenAt);
       return isHidden ? {} : undefined;
     },
   );
 }
 
-/** It stands in its own conversation, whenever the owner comes back there: there is no other way to what is hidden. */
+/** The notice shows whenever the owner is in that conversation, as it is the only way to restore the messages. */
 function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
   if (!done.rewindId) return;
   const { hidden, name } = done;
@@ -163,7 +169,7 @@ function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
     tone: 'info',
     actionLabel: () => t('rewind_restore'),
     action: () => restore(view, done),
-    // one beside the window's own conversation says of which it speaks
+    // the notice of a view beside the window's own names its conversation, so it may show over any other
     isHere: () =>
       businesses.selected === done.business && (!!name || place.conversationId === done.conversationId),
     ...instead,
@@ -196,7 +202,7 @@ function shows({ transcript: { place } }: ChatView, { agentId, conversationId }:
   return place.agentId === agentId && place.conversationId === conversationId;
 }
 
-/** Answers nothing when the platform refuses or is too old, which the owner is told. */
+/** Undefined if the platform refuses or is too old. The owner is told. */
 async function ask<Answer extends { unsupported?: boolean }>(
   request: Promise<Answer>,
 ): Promise<Answer | undefined> {

@@ -1,4 +1,4 @@
-// The suggestions of the chat's own box, guessed from the last turns of the open conversation.
+// Suggestions for the chat's text box, based on the last turns of the open conversation.
 import { cut } from '../../../../../shared/cut.ts';
 import { lookupLanguage } from '../../../../words/lookup.ts';
 import { onPlace, place } from '../../../ground/place/index.ts';
@@ -31,6 +31,6 @@ export function startChatSuggestions() {
   });
   paintWithBox(ghost.dropIfStale);
   onPlace('left', ghost.clear);
-  // the guess at the next message is void once one has gone, by whichever way
+  // once a message is sent, the suggestion for it is outdated
   onRunChanged(() => state.run.busy && !box().value && ghost.clear());
 }

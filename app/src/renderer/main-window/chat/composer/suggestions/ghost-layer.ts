@@ -1,7 +1,7 @@
-// The layer under a box that repeats its text unseen, so that a suggestion stands exactly behind the last letter.
+// An invisible copy of a box's text, drawn under the box, so that a suggestion appears right after the last letter.
 import { el } from '../../../../shared/element.ts';
 
-/** What decides where a letter of the box stands. */
+/** The styles that decide where the letters are. */
 const MIRRORED = [
   ...[
     'font-family',
@@ -19,12 +19,12 @@ const MIRRORED = [
 const rightToLeftLetter = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/;
 const strongLetter = new RegExp(`${rightToLeftLetter.source}|[A-Za-z\\u00c0-\\u024f\\u0370-\\u04ff]`);
 
-/** Layer and box share one cell of `wrapper`, so the box grows with a suggestion that needs another line. */
+/** Layer and box share a grid cell of `wrapper`, so the box grows if a suggestion needs another line. */
 export function makeGhostLayer(wrapper: HTMLElement, box: HTMLTextAreaElement, maxHeight: number) {
   let layer: HTMLElement | undefined;
   box.addEventListener('scroll', () => layer?.scrollTo({ top: box.scrollTop }));
 
-  /** An empty suggestion takes the layer away. */
+  /** An empty suggestion removes the layer. */
   function show(suggestion: string) {
     layer?.remove();
     layer = undefined;
@@ -40,7 +40,7 @@ export function makeGhostLayer(wrapper: HTMLElement, box: HTMLTextAreaElement, m
     if (box.scrollHeight > box.clientHeight) layer.style.scrollbarGutter = 'stable';
     layer.append(
       el('span', 'ghost-typed', box.value),
-      el('wbr'), // else a word that is completed would take its typed half along to the next line
+      el('wbr'), // allows a line break here: otherwise completing a word could move its typed half to the next line
       el('span', 'ghost-rest', suggestion),
       el('kbd', 'ghost-hint', 'Tab'),
     );

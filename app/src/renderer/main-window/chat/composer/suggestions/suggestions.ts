@@ -1,4 +1,5 @@
-// A gray continuation behind the text of any box: Tab takes it, any other key drops it, and nothing ever waits for it.
+// A grey suggestion after the text of any text box. Tab accepts it, any other key removes it, and typing never waits
+// for it.
 import './suggestions.css';
 import { el } from '../../../../shared/element.ts';
 import { isComposing } from '../../../../shared/keys.ts';
@@ -15,18 +16,18 @@ export interface GhostOptions {
   /** How high the box may grow to show a suggestion. */
   maxHeight?: number;
   afterAccept?(box: HTMLTextAreaElement): void;
-  /** The end of a box that goes with its view. */
+  /** Aborted when the view that holds the box ends. */
   signal?: AbortSignal;
-  /** For a box that keeps an order among those who want its keys. The handler answers whether it took the key. */
+  /** For a box whose keys several features use. The handler returns whether it handled the key. */
   takeKeys?(handle: (event: KeyboardEvent) => boolean): void;
 }
 
 export interface GhostHandle {
-  /** Drops the suggestion, and one that is still to come. */
+  /** Removes the suggestion and cancels one that is still to come. */
   clear(): void;
-  /** For a text that code has written into the box. */
+  /** Call this after code has changed the text of the box. */
   dropIfStale(): void;
-  /** With an empty box after an answer of the agent, guesses the owner's next message. Once for each answer. */
+  /** Suggests the owner's next message if the box is empty after an agent's answer. Once for each answer. */
   askNext(): void;
   element: HTMLElement;
 }
@@ -38,7 +39,7 @@ const quietKeys = new Set(
   'Shift Control Alt Meta CapsLock AltGraph Fn OS Dead Process Unidentified'.split(' '),
 );
 
-/** Nothing for a box that has one already, or that stands nowhere. */
+/** Undefined if the box already has suggestions or isn't on the page. */
 export function attachComposerGhost(
   box: HTMLTextAreaElement,
   options: GhostOptions = {},
@@ -51,7 +52,7 @@ export function attachComposerGhost(
   element.append(box);
   const layer = makeGhostLayer(element, box, options.maxHeight ?? 190);
 
-  /** The one question that counts, from the pause before it until its suggestion is dropped. */
+  /** The latest request, from the pause before it until its suggestion is removed. */
   let asked: { text: string; pause: ReturnType<typeof setTimeout>; suggestion?: string } | undefined;
   let lastAnswer = '';
   let accepting = false;

@@ -1,4 +1,4 @@
-// Which model the open agent thinks with, and how deeply. Both are kept on the platform, for each agent.
+// The open agent's model and thinking depth. The platform stores both for each agent.
 import type { Depth, ModelChoice } from '../../../../../shared/records/agent.ts';
 import { listeners } from '../../../../shared/listeners.ts';
 import { qv2Here } from '../../../ground/businesses/index.ts';
@@ -10,7 +10,7 @@ import { sayAside } from '../../run/index.ts';
 export const DEPTHS = ['fast', 'normal', 'deep'] as const;
 
 const changed = listeners();
-/** `turn` grows with each reading and each choice, so that a slow reading can't undo what came after it. */
+/** `turn` grows with each read and each choice, so that a slow read can't overwrite a newer choice. */
 const known = keptFor('agent', () => ({ choice: {} as ModelChoice, turn: 0 }));
 
 export const onModelChanged = changed.add;
@@ -26,20 +26,20 @@ export function startModelAndDepth() {
 export const offeredModels = () => known().choice.models ?? [];
 export const shownDepth = (): Depth => DEPTHS.find((one) => one === known().choice.depth) ?? 'normal';
 
-/** Nothing while the platform's default holds. */
+/** Undefined while the platform's default applies. */
 export function ownModel() {
   const { current } = known().choice;
   return current?.source === 'owner_choice' ? current : undefined;
 }
 
-/** A failure leaves what is known. */
+/** If the read fails, the known values stay. */
 export async function refreshModel() {
   const ours = qv2Here();
   const { agentId } = place;
   if (!agentId) return;
   const own = known();
   const turn = ++own.turn;
-  ours.composerSkills(agentId, lookupLanguage()).catch(() => {}); // only so that the first "/" finds them ready
+  ours.composerSkills(agentId, lookupLanguage()).catch(() => {}); // loads the skills early, so that the first "/" shows them at once
   const choice = await ours.composerModel(agentId).catch(() => undefined);
   if (!choice || turn !== own.turn) return;
   own.choice = choice;

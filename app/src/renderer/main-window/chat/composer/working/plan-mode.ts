@@ -1,11 +1,11 @@
-// Whether an agent proposes a plan before it does anything. Each conversation keeps what it was begun with or what was chosen
-// there, also while it is out of sight. The latest choice holds for the next new one.
+// Whether an agent proposes a plan before it does anything. Each conversation keeps its own setting. The latest choice
+// applies to new conversations.
 import { storeChoice, storedChoice } from '../../../../shared/stored-choices.ts';
 import { onRenamed } from '../../../ground/place/index.ts';
 
 interface Plans {
   usual: boolean;
-  /** By the conversation's key, the latest last. */
+  /** By conversation key, with the latest choice last. */
   own: [conversation: string, isOn: boolean][];
 }
 
@@ -14,7 +14,7 @@ const keyOf = (agentId: string) => `qv.composer.plan.${agentId}`;
 
 function read(agentId: string): Plans {
   const stored = storedChoice(keyOf(agentId));
-  if (!stored || stored === '1') return { usual: stored === '1', own: [] }; // as an earlier version has stored it
+  if (!stored || stored === '1') return { usual: stored === '1', own: [] }; // the format of an earlier version
   try {
     return JSON.parse(stored) as Plans;
   } catch {
@@ -42,7 +42,7 @@ export function choosePlan(agentId: string, conversation: string, isOn: boolean)
   write(agentId, { usual: isOn, own: conversation ? [...own, [conversation, isOn]] : own });
 }
 
-/** From its first message here on, what is chosen elsewhere changes nothing in it. */
+/** Stores the setting when a message is sent, so that later choices in other conversations don't change it. */
 export function keepPlan(agentId: string, conversation: string) {
   const plans = read(agentId);
   if (!conversation || ownOf(plans, conversation) !== undefined) return;
@@ -53,7 +53,7 @@ export function startPlanMode() {
   onRenamed(({ agentId, from, to, isJoined }) => {
     const plans = read(agentId);
     const before = isPlanned(agentId, from);
-    // the words may have been written under either
+    // if two conversations were joined, the message may have been written in either
     const isOn = before || (isJoined === true && isPlanned(agentId, to));
     const own = without(plans, from, to);
     write(agentId, to ? { ...plans, own: [...own, [to, isOn]] } : { usual: isOn, own });

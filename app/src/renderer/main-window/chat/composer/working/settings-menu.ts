@@ -1,4 +1,5 @@
-// The one button for mode, model, depth and usage. Its menu opens with what is known, and takes in what is read anew.
+// The button for mode, model, depth and usage. Its menu opens with the known values and is updated when new ones
+// arrive.
 import { cut } from '../../../../../shared/cut.ts';
 import { $ } from '../../../../shared/element.ts';
 import { localize } from '../../../../words/bound-texts.ts';
@@ -49,12 +50,12 @@ function paintButton() {
   localize(settingsButton(), name, 'ariaLabel');
 }
 
-/** With the usual choices the button is only its icon. */
+/** Names only the choices that aren't the default. Without any, the button is just its icon. */
 function unusualChoices() {
   const [mode, model, depth] = [shownMode(), ownModel(), shownDepth()];
   return joined(
     mode !== 'ask' && workingModeName(mode),
-    // plan mode takes no permission away
+    // in plan mode, the permissions of "bypass" still apply
     mode === 'plan' && permissionMode() === 'bypass' && workingModeName('bypass'),
     model !== undefined && cut(model.name || model.model, longestModelName),
     depth !== 'normal' && t(`composer_depth_${depth}`),
@@ -71,7 +72,7 @@ const modeDetails = {
 const modeRows = (): PopItem[] =>
   WORKING_MODES.map((mode) => ({
     group: 'composer_group_mode',
-    // in force it may have been chosen for another time
+    // the duration is shown only on offer, as the active mode may have been set for another one
     label: () =>
       joined(workingModeName(mode), mode === 'bypass' && shownMode() !== mode && t('perm_bypass_8h')),
     detail: () => t(modeDetails[mode]),

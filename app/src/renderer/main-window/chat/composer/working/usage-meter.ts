@@ -1,4 +1,4 @@
-// What the open conversation has used so far, and the way on into a new one that begins with its summary.
+// The usage of the open conversation, and continuing it in a new one that begins with its summary.
 import type { ConversationUsage } from '../../../../../shared/records/chat.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { isUnderWay, once } from '../../../../shared/under-way.ts';
@@ -9,7 +9,7 @@ import { isOpen, keptFor, onPlace, place } from '../../../ground/place/index.ts'
 import { state } from '../../../ground/window-state.ts';
 import { sayAside, setActivity } from '../../run/index.ts';
 
-/** The platform counts a turn a moment after its end. */
+/** The platform counts a turn shortly after its end. */
 const countedAfter = 1500;
 
 const visit = keptFor('conversation', () => ({
@@ -24,7 +24,7 @@ export function startUsageMeter(open: typeof openConversation) {
   openConversation = open;
   onPlace('entered', () => {
     clearTimeout(afterTurn);
-    // after the line was emptied for this conversation
+    // in a microtask, as the activity line is first cleared for this conversation
     queueMicrotask(() => isUnderWay(continuing()) && setActivity(() => t('composer_meter_continuing')));
     void refreshUsage();
   });
@@ -35,7 +35,7 @@ export function startUsageMeter(open: typeof openConversation) {
   });
 }
 
-/** Nothing for a conversation without messages, and after a failed reading. */
+/** Undefined if the conversation has no messages or its usage couldn't be read. */
 export function shownUsage() {
   const { usage } = visit();
   return usage?.messages ? usage : undefined;
@@ -51,17 +51,17 @@ export async function refreshUsage() {
   if (reading === own.readings) own.usage = usage;
 }
 
-/** By this it is known again, also after a look at another conversation. */
+/** Identifies this work, so that it still shows as running after the conversation is reopened. */
 const continuing = () => `continue ${place.agentId} ${place.conversationId}`;
 
-/** The summary can take a minute. Who has gone on to something else by then finds the new conversation in the list. */
+/** The summary can take a minute. If the owner has moved on by then, the new conversation is in the list. */
 export async function continueInNew() {
   if (place.conversationId && !state.run.busy) await once(continuing(), beginNew);
 }
 
 async function beginNew() {
   const { agentId, conversationId } = place;
-  // also for who has come back: the line says that it is under way
+  // also true if the owner has left and come back
   const stillWanted = () => isOpen(agentId, conversationId) && !state.run.busy;
   setActivity(() => t('composer_meter_continuing'));
   try {

@@ -1,4 +1,5 @@
-// How the agent works: one of the owner's permission modes, which hold for all agents, or plan mode, which is this conversation's.
+// How the agent works: in a permission mode, which applies to all agents, or in plan mode, which applies to one
+// conversation.
 import type { PermissionMode } from '../../../../../shared/records/permission.ts';
 import { listeners } from '../../../../shared/listeners.ts';
 import { t } from '../../../../words/lookup.ts';
@@ -10,13 +11,13 @@ import { choosePlan, isPlanned, keepPlan, startPlanMode } from './plan-mode.ts';
 
 type WorkingMode = PermissionMode | 'plan';
 
-/** In the order of the menu. "read_only" is shown when it is in force, but never offered. */
+/** In menu order. "read_only" is shown if it is active, but can't be chosen here. */
 export const WORKING_MODES = ['ask', 'accept_edits', 'bypass', 'plan'] as const;
 
 const bypassHours = 8;
 
 const changed = listeners();
-/** The change that is under way, and the mode it leads to. `done` answers whether it came about. */
+/** The mode change in progress. `done` resolves to whether it succeeded. */
 let applying: { mode: WorkingMode; where: ReturnType<typeof openKeys>; done: Promise<boolean> } | undefined;
 
 export const onModeChanged = changed.add;
@@ -31,7 +32,7 @@ export function startWorkingMode() {
     changed.tell();
   });
   addToSend(async ({ answering, agentId, conversation }) => {
-    // the mode that is still in force may be freer than the one the owner saw
+    // if the change failed, the old mode still applies and may allow more than the one shown
     if ((await applying?.done) === false) throw new Error(t('composer_mode_failed'));
     keepPlan(agentId, conversation);
     return !answering && isPlanned(agentId, conversation) ? { interaction_mode: 'plan' } : {};
@@ -48,7 +49,7 @@ export const shownMode = (): WorkingMode => applying?.mode ?? (planOn() ? 'plan'
 export const workingModeName = (mode: WorkingMode) =>
   t(mode === 'plan' ? 'composer_mode_plan' : `perm_mode_${mode}`);
 
-/** Plan mode begins at once, and ends only when the mode that takes its place is in force. */
+/** Plan mode starts at once. It ends only when the mode that replaces it has been set. */
 export function chooseMode(mode: WorkingMode) {
   const where = openKeys();
   if (mode === 'plan') {
