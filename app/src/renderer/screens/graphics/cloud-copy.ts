@@ -1,5 +1,5 @@
-// The studio's work as the platform keeps it: written shortly after each change, one write at a time, and never over what
-// another window or device has saved meanwhile.
+// Saves the studio's work on the platform, shortly after each change. One write at a time, and never over what another
+// window or device has saved meanwhile.
 import { refusalOf } from '../kits/making/generation.ts';
 
 export type CopyStatus =
@@ -19,9 +19,9 @@ export type CopyStatus =
 const PAUSE_MS = 700;
 
 export interface CopyDoor {
-  /** Answers the new revision; fails with the status 409 when the platform holds another than `revision`. */
+  /** Returns the new revision. Fails with status 409 if the platform holds another one than `revision`. */
   write(revision: number, text: string): Promise<number>;
-  /** What the platform holds now, and whether that is this text. */
+  /** The platform's revision, and whether it holds a given text. */
   read(): Promise<{ revision: number; holds(text: string): boolean }>;
   /** The present work as it would be saved. */
   snapshot(): string;
@@ -32,7 +32,7 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
   let status: CopyStatus = 'loading';
   let revision = 0;
   let saved = '';
-  /** What was written last and failed: without an answer, it may be there. */
+  /** The last text whose write failed. If only the answer was lost, the platform holds it. */
   let tried = '';
   let isReady = false;
   let hasLeft = false;
@@ -45,7 +45,7 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
     onStatus();
   }
 
-  /** Writes unless nothing has changed, or the owner has to decide first. */
+  /** Writes the work, unless nothing has changed or the owner has to decide first. */
   function flush(): Promise<void> {
     clearTimeout(timer);
     if (writing || !isReady || status === 'conflict') return writing ?? Promise.resolve();
@@ -75,7 +75,7 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
     }
   }
 
-  /** What has overtaken it may be an earlier write of our own, whose answer was lost. */
+  /** The conflict may be with an earlier write of our own, whose answer was lost. Then writes over that. */
   async function writeOver(text: string) {
     try {
       return await write(revision, text);
@@ -99,12 +99,12 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
       become('loading');
     },
     failed: () => become('load-error'),
-    /** From here on the present work is what the platform holds under this revision. */
+    /** Starts saving. The present work is what the platform holds as revision `at`. */
     begin(at: number, next: CopyStatus) {
       [revision, saved, isReady] = [at, snapshot(), true];
       become(next);
     },
-    /** The work has changed, or may have. */
+    /** Call it when the work has changed, or may have. */
     touch() {
       if (!isReady) return;
       if (status !== 'conflict') become(writing ? 'saving' : 'pending');
@@ -113,7 +113,7 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
       else timer = setTimeout(flush, PAUSE_MS);
     },
     flush,
-    /** The owner's word that their present work replaces the platform's. */
+    /** Replaces the platform's copy with the owner's present work, as the owner has decided. */
     async keepMine() {
       try {
         ({ revision } = await read());
@@ -124,17 +124,17 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
       saved = '';
       await flush();
     },
-    /** What changes from now on is written at once. */
+    /** Call it when the screen is left: from then on each change is written at once. */
     leave() {
       hasLeft = true;
       void flush();
     },
-    /** Once no write is under way: what the next copy of the same work continues from, if something was not saved. */
+    /** Waits for the write under way. If something is unsaved after it, returns what `takeOver` needs. */
     async unsaved() {
       while (writing) await writing;
       return isReady && snapshot() !== saved ? { revision, saved, status } : undefined;
     },
-    /** Continues another copy's work, which this one now holds. */
+    /** Goes on saving the work of an earlier visit, which `snapshot` returns by now. */
     takeOver(from: { revision: number; saved: string; status: CopyStatus }) {
       ({ revision, saved } = from);
       isReady = true;

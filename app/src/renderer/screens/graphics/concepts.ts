@@ -1,4 +1,4 @@
-// From a brief to concepts: made by the platform's model, written by the owner, or copied.
+// Creates concepts: made by the platform's model from a brief, written by the owner, or copied.
 import { asList, asRecord, asText } from '../host/index.ts';
 import { clamp, newId, refusalOf } from '../kits/making/index.ts';
 import { generateAll } from './images.ts';
@@ -12,7 +12,7 @@ const hasNoMood = ({ vibe, customVibe }: Studio['work']['form']) => vibe === 'ot
 
 class TooFew extends Error {}
 
-/** The concepts appear as they arrive, behind those that are there. */
+/** The concepts appear as they arrive, after the existing ones. */
 export async function generateBlocks(studio: Studio, thenImages: boolean) {
   const { work, routes, status } = studio;
   const { form } = work;
@@ -122,7 +122,7 @@ export function addOwnConcept(studio: Studio) {
   studio.paint();
 }
 
-/** With the id of a placement the copy is the same picture in that shape. */
+/** With the id of a placement, the copy is for the same picture in that placement's shape. */
 export function duplicate(studio: Studio, concept: Result, placement = '') {
   const { form, blocks } = studio.work;
   const target = TARGETS.find(({ id }) => id === placement);

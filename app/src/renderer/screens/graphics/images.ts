@@ -1,4 +1,4 @@
-// Images for concepts: one, a correction, or a queue.
+// Makes images for concepts: one, a correction, or a queue of several.
 import { joined } from '../../words/figures.ts';
 import { asRecord, asText } from '../host/index.ts';
 import { correctionPrompt, imagePrompt } from './prompts.ts';
@@ -10,18 +10,18 @@ import { t } from './words.ts';
 
 interface Wanted {
   prompt?: string;
-  /** An image to start from, in the place of the studio's reference. */
+  /** The image to start from, instead of the studio's reference. */
   from?: string;
   isQuiet?: boolean;
   isCorrection?: boolean;
 }
 
-/** After these nothing further is worth asking. */
+/** Statuses after which the next request would fail too. */
 const FATAL = [401, 402, 403, 429];
 
 class OwnWords extends Error {}
 
-/** A picture behind the session goes along as data, since nobody else can read it. */
+/** A picture on the platform is sent as data, since its address works only within the owner's session. */
 async function sourceOf({ ctx, work: { reference } }: Studio, from = '') {
   const url = from || (reference.assetId ? '' : reference.url);
   if (!from && reference.dataUrl) return { dataUrl: reference.dataUrl };
@@ -33,7 +33,7 @@ async function sourceOf({ ctx, work: { reference } }: Studio, from = '') {
   return { dataUrl };
 }
 
-/** Answers whether an image was made; `isFatal` when the next one would fail the same way. */
+/** Returns whether an image was made. `isFatal`: the next one would fail in the same way. */
 async function requestImage(studio: Studio, { id }: Result, wanted: Wanted = {}) {
   const { work, routes, status } = studio;
   const result = studio.resultWith(id);
@@ -91,7 +91,7 @@ export function revise(studio: Studio, concept: Result) {
   studio.paint();
 }
 
-/** An image for each; a refusal that the next would meet too ends the queue. */
+/** Makes an image for each concept. A refusal that the next one would get too ends the queue. */
 export async function generateAll(studio: Studio, concepts: Result[]) {
   const { ctx, status } = studio;
   if (studio.isBusy()) return;
@@ -118,7 +118,7 @@ export async function generateAll(studio: Studio, concepts: Result[]) {
   const summary = failed
     ? t('cr_gr_images_done_failed', { count: made, failed })
     : t('cr_gr_images_done', { count: made });
-  // what ended the queue is told with its ways out, beside what was made
+  // told as an error, so that its ways out are offered
   if (isHalted) studio.say('', joined(summary, status.error));
   else studio.say(summary);
 }

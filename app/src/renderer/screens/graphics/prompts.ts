@@ -1,4 +1,4 @@
-// What the models are asked. Always English, whatever the owner's language.
+// The prompts for the models, which are always in English.
 import { languageOf } from '../kits/making/languages.ts';
 import type { Brief, Direction, Result } from './records.ts';
 import { referenceTypeOf, targetOf, vibeOf, type Target } from './tables.ts';
@@ -22,7 +22,7 @@ export function creativeDirection({ vibe = '' }: Direction): string {
 export const withDirection = (prompt: string, direction: Direction) =>
   joined(prompt, creativeDirection(direction));
 
-/** What an image of the concept is made from. */
+/** The prompt for an image of the concept. */
 export function imagePrompt(concept: Result, form: Brief): string {
   const { promptLead } = referenceTypeOf(form.referenceType);
   const usual = `${promptLead} in a strong campaign creative that communicates ${form.goal.trim()}. ${targetOf(form.target).direction} Visible image text must be in ${languageOf(form.language).english}.`;
@@ -40,11 +40,11 @@ export const correctionPrompt = (concept: Result, form: Brief) =>
     `The final image must use ${languageOf(concept.language || form.language).english} for all visible text.`,
   ].join('\n');
 
-/** For the same picture in another placement. */
+/** The prompt for the same picture in another placement. */
 export const adaptedPrompt = (visualPrompt: string, { label, ratio, direction }: Target) =>
   `${visualPrompt}\nRecompose this reference image for ${label}, aspect ratio ${ratio}. ${direction} Preserve the brand and subject, adjust the layout without stretching.`;
 
-/** For a concept that the owner wrote. */
+/** The prompt of a concept that the owner has written. */
 export function ownPrompt({ goal, target }: Brief): string {
   const { ratio, direction } = targetOf(target);
   return `${goal.trim()}\nFormat: ${ratio}. ${direction}`;

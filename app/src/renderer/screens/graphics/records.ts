@@ -1,4 +1,4 @@
-// What the studio holds: the brief, and every concept and bulk image with its versions.
+// The records of the studio: the brief, and every concept and bulk image with its versions.
 
 export interface Direction {
   vibe?: string;
@@ -18,12 +18,12 @@ export interface Result extends Partial<Version> {
   favorite?: boolean;
   direction?: Direction;
   language?: string;
-  /** To start from, in the place of the studio's reference. */
+  /** The image to start from, instead of the studio's reference. */
   sourceImageUrl?: string;
   versions?: Version[];
   activeVersion?: number;
   revisionNotes?: string;
-  /** These four only in a bulk run. */
+  /** `prompt`, `index`, `runLabel` and `total` are only set in a bulk run. */
   prompt?: string;
   index?: number;
   runLabel?: string;
@@ -41,14 +41,14 @@ export interface Brief {
   referenceType: string;
   vibe: string;
   customVibe: string;
-  /** Always empty: older briefs had one, which joins the goal. */
+  /** Always empty. The example of an older brief becomes part of its goal. */
   example: string;
 }
 
 export interface Reference {
-  /** Of an uploaded picture. */
+  /** Set for an uploaded picture. */
   assetId: string;
-  /** Of a picture on a website, or one made here. */
+  /** Set for a picture on a website, or one made here. */
   url: string;
   name: string;
   dataUrl: string;
@@ -68,7 +68,7 @@ export interface Workspace {
   batch: { brief: string; count: number; items: Result[]; references: BulkReference[] };
 }
 
-/** A new picture becomes the last version, and the one that is shown. One from before versions were kept is the first. */
+/** Adds a new picture as the last version, and shows it. A picture from before versions were kept becomes the first. */
 export function addVersion(result: Result, image: Version) {
   const { imageUrl, imagePrompt = '', generatedAt = '' } = result;
   const earlier = result.versions?.length ? result.versions : [];
@@ -76,7 +76,7 @@ export function addVersion(result: Result, image: Version) {
   Object.assign(result, image, { versions: [...earlier, image], activeVersion: earlier.length });
 }
 
-/** False when there is no such version. */
+/** False if there is no such version. */
 export function showVersion(result: Result, index: number): boolean {
   const version = result.versions?.[index];
   if (!version) return false;

@@ -88,7 +88,7 @@ export async function analyzeLanding(studio: Studio) {
   studio.paint();
 }
 
-/** What the analysis of a page says about the brief; what it doesn't know stays. */
+/** What the analysis of a page says about the brief. Fields without a finding stay as they are. */
 function filledBrief(form: Brief, analysis: unknown): Partial<Brief> {
   const found = asRecord(analysis);
   return {
@@ -102,7 +102,7 @@ function filledBrief(form: Brief, analysis: unknown): Partial<Brief> {
   };
 }
 
-/** A model names a choice by its id or by its label. */
+/** Finds a choice by its id or its label, since a model may name either. */
 function chosen(list: readonly { id: string; label: string }[], named: unknown, current: string) {
   const name = asText(named).trim().toLowerCase();
   const asId = name.replace(/[-\s]+/g, '_');

@@ -1,4 +1,4 @@
-// What the images should say and to whom. Built once: answers and other views only bring it up to date.
+// The form for what the images should say, and to whom. Built once and then only updated.
 import {
   button,
   clamp,

@@ -1,10 +1,10 @@
-// Where an image will run, and its mood. The brief and the bulk run share them.
+// The choice of an image's placement and mood, for the brief and for the bulk run.
 import { button, field, fill, h, textarea } from '../../kits/making/index.ts';
 import type { Studio } from '../studio.ts';
 import { TARGETS, targetOf, VIBES } from '../tables.ts';
 import { t } from '../words.ts';
 
-/** Each choice is a button of which one is pressed. `update` marks the current one. */
+/** A group of buttons, one of which is pressed. `update` marks the current one. */
 export function choiceGrid<Id extends string>(
   name: string,
   choices: readonly { id: Id; title: string; hint: string }[],
@@ -49,7 +49,7 @@ export function placementGrid(studio: Studio) {
   return { node: h('.ns-stack', grid.node, hint), update };
 }
 
-/** So many are shown before "more". */
+/** How many moods are shown before "more". */
 const FIRST_VIBES = 8;
 
 export function vibePicker(studio: Studio) {

@@ -1,4 +1,4 @@
-// The brief filled from the owner's landing page, with the pictures that were found there.
+// Fills the brief from the owner's landing page, and shows the pictures that were found there.
 import { button, field, fill, h, icon, input, rest } from '../../kits/making/index.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { analyzeLanding, typeLandingUrl, useAsReference } from '../reference.ts';
@@ -74,7 +74,7 @@ export function landingSection(studio: Studio) {
         isAnalyzing ? t('w:creativeGen.action.analyzing') : t('w:creativeGen.action.analyze', { cost: COST }),
       ),
     );
-    // opened for what has just come; afterwards it stays as the owner left it
+    // unfolds when there is something new to see; after that it stays as the owner left it
     const isFilled = !!landing.source || landing.images.length > 0 || isAnalyzing;
     if (isFilled && !wasFilled) node.open = true;
     wasFilled = isFilled;
@@ -105,7 +105,7 @@ export function landingSection(studio: Studio) {
         ],
       ),
     );
-    // an image that is being made has the one that it was asked for with
+    // while images are being made, their reference picture stays the same
     rest(isBusy, ...pictures.querySelectorAll('button'));
   }
   return { node, update };

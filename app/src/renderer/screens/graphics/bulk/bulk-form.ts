@@ -37,7 +37,7 @@ export function bulkForm(studio: Studio): HTMLElement {
     type: 'number',
     min: 1,
     max: MAX_BATCH,
-    // the button names the number while it is typed, before it can be pressed
+    // with each key: the button names the number, and has to be right before it is pressed
     oninput() {
       work.batch.count = clamp(count.value, 1, MAX_BATCH, DEFAULT_BATCH);
       studio.touch();

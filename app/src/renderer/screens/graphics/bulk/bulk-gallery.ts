@@ -1,4 +1,4 @@
-// The images of all bulk runs, the newest run first. An image that arrives builds no other card.
+// The images of all bulk runs, the newest run first. A new image redraws only its own card.
 import { emptyNote } from '../../host/index.ts';
 import { button, fill, h, icon, picturesDialog } from '../../kits/making/index.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
@@ -17,7 +17,7 @@ const statusWords = {
   stopped: 'cr_gr_st_stopped',
 } as const;
 
-/** `isHistory`: also those from before, and nothing at all when there are none. */
+/** `isHistory` adds the images of earlier visits, and hides the section if there are none. */
 export function bulkGallery(studio: Studio, isHistory: boolean): HTMLElement {
   const { ctx, work, status } = studio;
   const shown = () => work.batch.items.filter(({ id }) => isHistory || !status.earlier.has(id));

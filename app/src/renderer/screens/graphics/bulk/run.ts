@@ -11,7 +11,7 @@ import { t } from '../words.ts';
 
 export const MAX_REFERENCES = 6;
 const WIDTH = 3;
-/** With these the next image would fail too. A 403 is about one prompt. */
+/** Statuses after which the next image would fail too. A 403 concerns only one prompt. */
 const FATAL = [401, 402, 429];
 
 export async function addReferences(studio: Studio) {
@@ -44,7 +44,7 @@ export async function addReferences(studio: Studio) {
 
 const lacksPicture = ({ work }: Studio) => work.batch.references.some(({ dataUrl }) => !dataUrl);
 
-/** Answers whether the run should go on. */
+/** Returns whether the run should go on. */
 async function makeItem(studio: Studio, item: Result, references: string[], language: string) {
   const { routes, status } = studio;
   Object.assign(item, { status: 'running', error: '' });
@@ -98,7 +98,7 @@ export async function startRun(studio: Studio) {
       reference_type: form.referenceType,
     });
     studio.takeUsage(answer);
-    const plan = asList(asRecord(answer).prompts).slice(0, count); // each costs, and the button named their number
+    const plan = asList(asRecord(answer).prompts).slice(0, count); // never more than the button announced
     run.label = new Date().toLocaleTimeString(ctx.lang, { hour: '2-digit', minute: '2-digit' });
     items = plan.flatMap((entry, at): Result[] => {
       const { angle, visualPrompt } = asRecord(entry);
@@ -157,7 +157,7 @@ export async function startRun(studio: Studio) {
   studio.paint();
 }
 
-/** One that failed or was never begun, beside whatever else is under way. */
+/** Makes an image again that has failed or was never begun. */
 export async function retryItem(studio: Studio, item: Result) {
   const { work } = studio;
   if (studio.isBusy() || item.status === 'running') return;

@@ -24,7 +24,7 @@ import type { Studio } from '../studio.ts';
 import { COST, TARGETS } from '../tables.ts';
 import { t } from '../words.ts';
 
-/** A name that every system takes. */
+/** A file name that every system accepts. */
 const fileNameOf = (name = '') => `${name.replace(/[^\w-]+/g, '-').replace(/^-$/, '') || 'creative'}.png`;
 
 export function conceptCard(
@@ -124,7 +124,7 @@ export function conceptCard(
       label: `${t(`w:creativeGen.target.${id}.label`)} · ${ratio}`,
     })),
   ]);
-  // with a button of its own: arrow keys choose as they go through a closed list
+  // needs a button of its own: on a closed list, arrow keys change the value with each press
   const addAdapted = button(
     t('cr_gr_adapt_add'),
     act(() => duplicate(studio, concept, adapt.value)),

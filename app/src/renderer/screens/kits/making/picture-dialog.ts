@@ -1,4 +1,4 @@
-// One picture of a set at a time, large.
+// Shows the pictures of a set one at a time, large.
 import { h, type Child, type ScreenContext } from '../../host/index.ts';
 import { fill } from '../../../shared/h.ts';
 import { button } from './elements.ts';
@@ -13,7 +13,7 @@ interface PictureSet {
   aspect?: string;
 }
 
-/** Resolves when it closes. Arrow keys step through the set, and never around its end. */
+/** Resolves when the dialog closes. Arrow keys step through the set and stop at its ends. */
 export async function picturesDialog(host: ScreenContext, { urls, start = 0, caption, aspect }: PictureSet) {
   let at = Math.min(Math.max(0, start), urls.length - 1);
   const picture = h('img.ck-picture', { alt: '', style: aspect ? { aspectRatio: aspect } : {} });

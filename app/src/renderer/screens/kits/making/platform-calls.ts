@@ -1,4 +1,4 @@
-// The making screens' own door to the platform: a fixed list of routes, with files, uploads and streamed answers. A
+// The making screens' calls to the platform: a fixed list of routes, with files, uploads and streamed answers. A
 // refusal arrives as an error with its `status`, and with the platform's answer as `data`.
 import type { FormFields, HeaderValues, Method, StreamOutcome } from '../../../../shared/records/screen.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -6,15 +6,15 @@ import type { ScreenContext } from '../../host/index.ts';
 
 interface UploadOptions {
   headers?: HeaderValues;
-  /** "file" when left out. */
+  /** The form field for the file; "file" by default. */
   fieldName?: string;
-  /** In the place of the file's own. */
+  /** Replaces the file's own name. */
   name?: string;
-  /** "ASK" when left out: mostly only the next call uses the file. */
+  /** "ASK" by default: mostly the upload alone changes nothing, only the next call that uses the file. */
   method?: Method;
 }
 
-/** `blob` is what can be saved or sent on; `url` shows it in the page, and ends with the screen. */
+/** `blob` can be saved or sent on. `url` shows it in the page until the screen is left. */
 export interface BinaryAnswer {
   blob: Blob;
   url: string;
@@ -62,7 +62,7 @@ export function makingCalls(host: ScreenContext) {
     return { blob, url: host.objectUrl(blob), type: answer.type, headers: answer.headers };
   }
 
-  /** Ends with the screen by itself. `onEvent` gets an event's name, "message" when it has none, and its data. */
+  /** Stops when the screen is left. `onEvent` gets an event's name, "message" if it has none, and its data. */
   function stream(
     method: Method,
     path: string,
@@ -82,7 +82,7 @@ export function makingCalls(host: ScreenContext) {
       stopHearing();
       stop();
     });
-    done.catch(() => {}); // a caller that only stops it needn't hear of its failure
+    done.catch(() => {}); // a caller that ignores `done` needs no error for it
     return { done, stop };
   }
 
@@ -96,13 +96,13 @@ export function makingCalls(host: ScreenContext) {
     upload,
     binary,
     stream,
-    /** Asks the owner where, then fetches. Answers the saved file's path; empty when the owner cancelled. */
+    /** Asks the owner where to save, then fetches the file. Returns its path; empty if the owner cancelled. */
     saveFile(path: string, filename: string, body?: unknown): Promise<string> {
       const at = encodedPath(path);
       const method = body === undefined ? 'GET' : 'POST';
       return host.send(`${method} ${at}`, host.qv2.create.saveFile(at, filename, body));
     },
-    /** A data address; empty when the platform has no such picture. */
+    /** The picture as a data address; empty if the platform has no such picture. */
     picture(path: string, mime?: string): Promise<string> {
       const at = encodedPath(path);
       return host.send(`GET ${at}`, host.qv2.create.picture(at, mime));
@@ -110,7 +110,7 @@ export function makingCalls(host: ScreenContext) {
   };
 }
 
-/** The list of routes knows only plain characters, and a file's name may hold any: "photo (1).png". */
+/** Escapes characters that the list of routes doesn't accept. A file name may hold any: "photo (1).png". */
 export function encodedPath(path: string): string {
   const [bare = '', ...query] = path.split('?');
   const encoded = bare.replace(/%(?![\da-f]{2})|[^\w/.:@%-]+/gi, (rest) =>
@@ -121,7 +121,7 @@ export function encodedPath(path: string): string {
   return [encoded, ...query].join('?');
 }
 
-/** "?a=0&b=x+y"; what is missing, null or empty is left out, and of nothing it is empty. */
+/** A query such as "?a=0&b=x+y", without missing, null and empty values. Empty if none is left. */
 export function qs(params: Record<string, string | number | boolean | null | undefined>): string {
   const given = Object.entries(params).filter(
     ([, value]) => value !== undefined && value !== null && value !== '',

@@ -1,4 +1,4 @@
-// A recording that a voice is made from: how long it is, and which part of it counts.
+// A recording from which a voice is made: its length, and the part of it that is used.
 export const SHORTEST_SAMPLE = 10;
 export const LONGEST_SAMPLE = 180;
 
@@ -8,9 +8,9 @@ export interface Segment {
   end: number;
 }
 
-/** `duration` is 0 while nobody knows it. */
+/** `duration` is 0 while it is unknown. */
 export function isValidSegment({ start, end }: Segment, duration: number): boolean {
-  const length = Math.round((end - start) * 1000) / 1000; // tenths don't subtract exactly
+  const length = Math.round((end - start) * 1000) / 1000; // subtracting tenths isn't exact
   return (
     start >= 0 &&
     length >= SHORTEST_SAMPLE &&
@@ -19,7 +19,7 @@ export function isValidSegment({ start, end }: Segment, duration: number): boole
   );
 }
 
-/** In seconds. Fails for what can't be played. A recording of a browser may not tell, and is then decoded. */
+/** In seconds. Rejects for an unplayable file. A browser's own recording may not state its length, and is decoded. */
 export async function lengthOf(player: HTMLAudioElement, file: Blob): Promise<number> {
   await new Promise<void>((resolve, reject) => {
     player.addEventListener('loadedmetadata', () => resolve(), { once: true });

@@ -1,4 +1,4 @@
-// One line that tells how the last step went. It stays in sight wherever the owner is in the view.
+// A line that tells how the last step went. It stays visible while the view scrolls.
 import { h, type Child } from '../../host/index.ts';
 import { button } from './elements.ts';
 import { livePart, type LivePart } from './live-part.ts';
@@ -10,11 +10,11 @@ const FADES_MS = 12_000;
 export interface Told {
   text: string;
   isTrouble: boolean;
-  /** Decides, beside the text, which ways out are offered. */
+  /** `waysOut` may depend on it, so a new reason redraws the line even if the text is the same. */
   reason?: string;
 }
 
-/** Trouble stays until it is dismissed or the next step begins; good news goes by itself. */
+/** An error stays until it is dismissed or the next step begins. Other messages disappear after a while. */
 export function toldLine(
   ctx: MakingContext,
   told: () => Told,

@@ -1,4 +1,4 @@
-// The platform's plans, as its catalogue tells them, and what follows from their ids.
+// The platform's plans from its catalogue, and what follows from their ids.
 import { asList, asRecord, asText } from '../../host/index.ts';
 import type { PlanWord } from './words.ts';
 
@@ -23,9 +23,9 @@ export interface PlanRecord {
   id: string;
   label?: string;
   sort_order?: Figure;
-  /** A month, in US dollars. */
+  /** Per month, in US dollars. */
   price?: Figure;
-  /** The same without an offer. */
+  /** The same price without an offer. */
   base_price?: Figure;
   test_plan?: boolean;
   elite_tier?: boolean;
@@ -51,13 +51,13 @@ export interface PlanRecord {
 export interface PlanCatalogue {
   plans: PlanRecord[];
   current_plan: string;
-  /** A fraction. */
+  /** A fraction, such as 0.2. */
   annual_discount: number;
 }
 
 export type Bucket = 'free' | 'pro' | 'business' | 'enterprise' | 'elite';
 
-/** Nothing for what is absent, empty or no finite number. */
+/** Undefined for a value that is absent, empty or no finite number. */
 export function count(value: unknown): number | undefined {
   if (value === null || value === undefined || value === '') return undefined;
   const number = Number(value);
@@ -76,7 +76,7 @@ export function readCatalogue(answer: unknown): PlanCatalogue {
   };
 }
 
-/** The rules read each figure with care; here only what has parts of its own gets its shape. */
+/** Checks only lists and nested records. Single figures are checked where they are used, with `count`. */
 function readPlan(plan: Record<string, unknown>): PlanRecord {
   const part = (value: unknown) => (value && typeof value === 'object' ? asRecord(value) : undefined);
   return {
@@ -99,7 +99,7 @@ const PLAN_NAMES: Record<Bucket, string> = {
   elite: 'Zenith',
 };
 
-/** How often an agent's task can run. */
+/** The shortest interval at which an agent's task can run. */
 export const AGENT_TASK_MINUTES: Record<Bucket, number> = {
   free: 1440,
   pro: 240,
@@ -145,7 +145,7 @@ export function planName({ id, label }: Pick<PlanRecord, 'id' | 'label'>): strin
   return RANKS.has(plan) ? PLAN_NAMES[plan as Bucket] : 'Plan';
 }
 
-/** In the platform's order. */
+/** The plans that can be bought, in the platform's order. */
 export function purchasablePlans(plans: PlanRecord[]): PlanRecord[] {
   return plans
     .map((plan, at) => ({ plan, at: count(plan?.sort_order) ?? at }))
@@ -154,7 +154,7 @@ export function purchasablePlans(plans: PlanRecord[]): PlanRecord[] {
     .map(({ plan }) => plan);
 }
 
-/** The plan from which on every later one has the feature too. */
+/** The first plan with the feature, if all later plans have it too. */
 export function firstPlanWith(plans: PlanRecord[], featureId: string): PlanRecord | undefined {
   const real = plans.filter(({ test_plan }) => !test_plan);
   const has = (plan: PlanRecord) => !!plan.feature_ids?.includes(featureId);

@@ -25,7 +25,7 @@ export type Group = keyof typeof GROUP_TITLE;
 
 interface FeatureRow {
   group: Group;
-  /** Any one of them includes the row. */
+  /** A plan with any one of these has the row. */
   features: string[];
   label(plan: PlanRecord): string;
 }
@@ -111,7 +111,7 @@ const GRANT_ROWS: GrantRow[] = [
   },
 ];
 
-/** Every group with its own rows of both tables. */
+/** Every group with its rows from both tables. */
 export const groupRows = () =>
   (Object.keys(GROUP_TITLE) as Group[]).map((group) => ({
     group,
@@ -123,13 +123,13 @@ export const groupRows = () =>
 export interface ProductRow {
   label: PlanWord;
   isIncluded: boolean;
-  /** Shown in the place of "included" and its opposite. */
+  /** Shown instead of "included" or its opposite. */
   status?: PlanWord;
-  /** Only for a row that counts something; nothing while the platform doesn't tell. */
+  /** Only for a row with an amount. `value` is undefined if the platform doesn't tell it. */
   amount?: { value: number | undefined; isBytes: boolean };
 }
 
-/** What each plan has of the products beside the apps. */
+/** What a plan includes of the products beside the apps, such as email. */
 export function productRows(group: Group, { email_allowance }: PlanRecord): ProductRow[] {
   const counted = (label: PlanWord, figure: Figure, isBytes: boolean): ProductRow => {
     const value = count(figure);
@@ -161,7 +161,7 @@ export function productRows(group: Group, { email_allowance }: PlanRecord): Prod
 
 export interface CapabilityRow {
   label: PlanWord;
-  /** "paid" can be had at an extra charge. */
+  /** "paid" is available at an extra charge. */
   state: 'included' | 'paid' | 'unknown';
   value?: PlanWord;
   status?: PlanWord;
@@ -241,7 +241,7 @@ function teamsRow({ limits }: PlanRecord): CapabilityRow {
   return { label, state: 'included', value: 'upgrade.calc.upTo', params: { n } };
 }
 
-/** How much of other websites a plan takes over. */
+/** How many other websites and pages a plan can import. */
 export function importLimit(kind: 'wordpress' | 'crawl', { limits }: PlanRecord): string {
   const isWordpress = kind === 'wordpress';
   const label = t(isWordpress ? 'upgrade.pricing.wordpressImport' : 'upgrade.pricing.scanImport');

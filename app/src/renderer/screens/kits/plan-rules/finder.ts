@@ -1,4 +1,4 @@
-// The plan finder: from a few answers of the owner to the first plan that meets them.
+// The plan finder: recommends the first plan that meets the owner's answers.
 import {
   AGENT_TASK_MINUTES,
   EVERY,
@@ -14,7 +14,7 @@ const DAYS_PER_MONTH = 30;
 /** Actions a day. */
 const BASE_WORK_STEPS = [3, 15, 50];
 
-/** With the build credits that each takes a month. */
+/** `credits` are the build credits that each takes per month. */
 export const BUILD_OPTIONS = [
   { id: 'site', credits: 50, label: 'upgrade.calc.build.site' },
   { id: 'system', credits: 100, label: 'upgrade.calc.build.system' },
@@ -47,7 +47,7 @@ const REASON = {
   email: 'upgrade.calc.reason.email',
 } as const satisfies Record<string, PlanWord>;
 
-/** `agents` and `email` are 0, a step, or the last step plus 1 for more than that. */
+/** `agents` and `email` are 0, a step from `agentSteps` or `emailSteps`, or the last step plus 1 for more than that. */
 export interface FinderAnswers {
   build: string;
   agents: number;
@@ -69,7 +69,7 @@ interface FinderNeeds {
 export interface Recommendation {
   plan: PlanRecord;
   needs: FinderNeeds;
-  /** Of what even the largest plan has too little. */
+  /** What even the largest plan has too little of. */
   short: ('build' | 'agentCredits' | 'email')[];
 }
 
@@ -91,7 +91,7 @@ export const emailSteps = (plans: PlanRecord[]) => catalogSteps(plans, recipient
 
 export const agentSteps = (plans: PlanRecord[]) => catalogSteps(plans, ({ limits }) => limits?.max_agents);
 
-/** `label` is the number of actions a day that its words name. */
+/** `label` is the number of daily actions that the option's text names. */
 export function agentWorkOptions(plans: PlanRecord[]) {
   const most = Math.max(...BASE_WORK_STEPS);
   const ofPlans = purchasablePlans(plans).map(({ agent_credits }) =>
@@ -146,7 +146,7 @@ function shortfalls(plan: PlanRecord, needs: FinderNeeds): Recommendation['short
   ];
 }
 
-/** The first plan that will do, else the last with what it lacks. Nothing when none can be bought. */
+/** The first plan that meets the needs, else the last one with what it lacks. Undefined if no plan can be bought. */
 export function recommendPlan(plans: PlanRecord[], answers: FinderAnswers): Recommendation | undefined {
   const offered = purchasablePlans(plans);
   const needs = needsFor(answers, plans);

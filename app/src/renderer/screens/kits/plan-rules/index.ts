@@ -1,4 +1,4 @@
-// What the plan screen and the upgrade screen reckon with: the catalogue, its prices, the comparison and the finder.
+// What the plan screen and the upgrade screen share: the catalogue, its prices, the comparison and the finder.
 import { firstPlanWith, planRank } from './catalogue.ts';
 import { capabilityRows } from './comparison.ts';
 import {
@@ -18,7 +18,7 @@ export * from './payment-pages.ts';
 export * from './pricing.ts';
 export { planWords } from './words.ts';
 
-/** By it a check from outside compares these rules with the website's. Nothing in the app calls it. */
+/** For an outside check that compares these rules with the website's. Nothing in the app uses it. */
 Object.assign(globalThis, {
   accountPlanLogic: {
     pricing,

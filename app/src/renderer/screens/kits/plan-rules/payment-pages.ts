@@ -1,9 +1,9 @@
-// The pages on which money moves. They open in the owner's browser only, and nowhere but on https.
+// Opens the pages for payments, only in the owner's browser and only over https.
 import { qv2 } from '../../../shared/qv2.ts';
 import { asRecord, asText, readFailure, type ScreenContext } from '../../host/index.ts';
 import { t, type PlanWord } from './words.ts';
 
-/** Statuses of a subscription that runs. */
+/** The statuses of a running subscription. */
 export const ACTIVE = ['active', 'trialing', 'past_due'];
 
 export const STATUS_COPY = {
@@ -13,7 +13,7 @@ export const STATUS_COPY = {
   canceled: 'acc_plan_status_canceled',
 } as const satisfies Record<string, PlanWord>;
 
-/** Fails with a sentence for the owner. */
+/** Rejects with a sentence for the owner. */
 export async function openOutside(url: string): Promise<void> {
   const isTaken = /^https:\/\//i.test(url) && (await qv2.openExternal(url).catch(() => ({ ok: false }))).ok;
   if (!isTaken) throw new Error(t('acc_upg_no_url'));

@@ -84,7 +84,7 @@ test.each([
   [24 * 3600_000 + 20 * 60_000, 'Ends in 1 day, 0 hours'],
 ])('with %i ms left an offer reads "%s"', (left, text) => {
   const end = new Date(2027, 0, 5, 12).getTime();
-  const discount = { show_countdown: true, ends_at: '2027-01-05T12:00:00' }; // the owner's own clock
+  const discount = { show_countdown: true, ends_at: '2027-01-05T12:00:00' }; // no zone: the owner's time
   expect(pricingCountdown(plan('pro', { discount_active: true, discount }), end - left, 'en')).toBe(text);
 });
 
@@ -102,7 +102,7 @@ test('an id tells the rank, the bucket and the name', () => {
   ];
   expect(ids.map(planRank)).toEqual([0, 0.5, 1, 4.25, 5, 6, 5, 0, 0]);
   expect(ids.map(planBucket)).toEqual(
-    'free free pro elite elite elite elite pro free'.split(' '), // an unknown one has what the free plan has
+    'free free pro elite elite elite elite pro free'.split(' '), // an unknown plan counts as free
   );
   expect(ids.map((id) => planName({ id }))).toEqual(
     'Pebble Zenith Lantern Zenith Zenith Zenith Zenith Lantern Plan'.split(' '),

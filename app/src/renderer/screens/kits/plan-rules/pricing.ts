@@ -1,11 +1,11 @@
-// What a plan costs, by the month and by the year, with and without its offer. The website reckons the same way.
+// What a plan costs per month and per year, with and without its offer, calculated as on the website.
 import { dollars, formatMoney } from '../../../words/figures.ts';
 import { count, type PlanCatalogue, type PlanRecord } from './catalogue.ts';
 import { t } from './words.ts';
 
 type Discounts = Pick<PlanCatalogue, 'annual_discount'>;
 
-/** The prices of every plan for one interval. */
+/** Functions for the prices of a plan, paid by the year or by the month. */
 export function pricing(data: Discounts, annual: boolean) {
   const discount = count(data.annual_discount) ?? 0.2;
   const display = (month: number) => Math.round(annual ? month * (1 - discount) : month);
@@ -15,7 +15,7 @@ export function pricing(data: Discounts, annual: boolean) {
   const base = (plan: PlanRecord) => count(plan.base_price) ?? count(plan.price) ?? 0;
   const monthly = (plan: PlanRecord) => count(plan.price) ?? base(plan);
   const offerMonths = (plan: PlanRecord) => Math.max(0, count(plan.discount?.duration_months) ?? 0);
-  /** An offer of a fixed length. */
+  /** Whether the plan has an offer of a fixed length. */
   const hasIntro = (plan: PlanRecord) => !!plan.discount_active && offerMonths(plan) > 0;
 
   function annualIntroSavings(plan: PlanRecord) {
@@ -60,11 +60,11 @@ export function pricing(data: Discounts, annual: boolean) {
 interface OfferFor {
   lang: string;
   annual: boolean;
-  /** `annualIntroSavings` of the plan. */
+  /** The plan's `annualIntroSavings`. */
   annualSavings: number;
 }
 
-/** What an offer says of itself. */
+/** The texts that describe an offer. */
 export function pricingOffer(plan: PlanRecord, { lang, annual, annualSavings }: OfferFor) {
   const { type, value: given, duration_months, message, messages } = plan.discount ?? {};
   const worth = count(given);
@@ -98,7 +98,7 @@ const DAY = 24 * HOUR;
 export function pricingCountdown(plan: PlanRecord, now: number, lang: string): string {
   const { show_countdown, ends_at } = plan.discount ?? {};
   if (!plan.discount_active || !show_countdown || !ends_at) return '';
-  const end = new Date(ends_at).getTime(); // without a zone it is the owner's own time, as on the website
+  const end = new Date(ends_at).getTime(); // without a time zone it is the owner's local time, as on the website
   if (!end) return '';
   const left = end - now;
   if (left <= 0) return t('upgrade.pricing.endsSoon');

@@ -10,11 +10,11 @@ import { drawnIcon, iconEl } from '../../../look/icons.ts';
 
 const own = { bookmark, calendar, heart, lightbulb, music, thumbsUp, upload };
 
-/** Also any of the window's. */
+/** One of the icons above, or any of the window's. */
 export const icon = (name: string, size = 16): HTMLElement =>
   Object.hasOwn(own, name) ? drawnIcon(own[name as keyof typeof own], size) : iconEl(name, size);
 
-/** The one chevron points right; this one points to where the line begins. */
+/** The window's chevron always points right; this one points to the start of the line. */
 export function backChevron(size = 16) {
   const made = iconEl('chevron', size);
   made.classList.add('to-start');

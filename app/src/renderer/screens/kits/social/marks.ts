@@ -7,11 +7,11 @@ const SVG = 'http://www.w3.org/2000/svg';
 
 interface TileOptions {
   size?: number;
-  /** Empty beside the network's name, which then says it. */
+  /** Empty where the network's name stands beside the tile. */
   title?: string;
 }
 
-/** A network's mark on its own color. One without a mark shows its first letter. */
+/** A network's logo on its brand color. An unknown network shows its first letter. */
 export function networkTile(
   id: string,
   { size = 20, title = networkLabel(id) }: TileOptions = {},
@@ -60,7 +60,7 @@ export function initialsOf(name: string): string {
 }
 
 interface AccountOptions {
-  /** Stands in where there is no account, or it names none. */
+  /** The network, if there is no account or the account names none. */
   platform?: string;
   size?: number;
   badge?: boolean;
@@ -69,7 +69,7 @@ interface AccountOptions {
 const nameOf = (account: Partial<SocialAccount> | undefined, platform: string) =>
   account?.display_name || account?.username || (platform ? networkLabel(platform) : '');
 
-/** Its picture, else its initials. */
+/** The account's picture, else its initials. */
 export function accountPicture(
   account: Partial<SocialAccount> | undefined,
   { platform: standIn = '', size = 32, badge = true }: AccountOptions = {},

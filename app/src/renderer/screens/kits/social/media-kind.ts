@@ -3,7 +3,7 @@ const IMAGE = ['jpg', 'jpeg', 'png', 'webp', 'gif', 'heic', 'heif'];
 
 export type MediaKind = 'video' | 'image' | 'other';
 
-/** After the last dot, in lower case; the whole name when it has none. */
+/** The part after the last dot, in lower case; the whole name if there is no dot. */
 export const endingOf = (name: string) => name.slice(name.lastIndexOf('.') + 1).toLowerCase();
 
 export function mediaKind({ name, type }: Pick<File, 'name' | 'type'>): MediaKind {

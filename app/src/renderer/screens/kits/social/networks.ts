@@ -15,7 +15,7 @@ import youtube from 'simple-icons/icons/youtube.svg';
 import { networkNames, type NetworkId } from '../../../shared/network-names.ts';
 
 interface Network {
-  /** The path of its mark in a box of 24 by 24. */
+  /** The SVG path of the logo, in a box of 24 by 24. */
   mark: string;
   ground: string;
   ink?: string;
@@ -23,7 +23,7 @@ interface Network {
 
 const markIn = (svg: string) => / d="([^"]+)"/.exec(svg)?.[1] ?? '';
 
-// two dots and two letters, and a shop's awning over its door: our own drawings
+// our own drawings: the letters "in", and a shop with an awning
 const linkedin =
   'M3 9h4v12H3zM5 3a2.2 2.2 0 1 1 0 4.4A2.2 2.2 0 0 1 5 3zM9.5 9h3.8v1.7c.6-1.1 1.9-2 3.8-2 3.5 0 4.4 2.2 4.4 5.3v7h-4v-6.2c0-1.6-.3-2.9-2-2.9s-2 1.4-2 2.9V21h-4z';
 const shop =
@@ -62,5 +62,5 @@ const businessColors = [
   '#B4246E',
 ];
 
-/** By its place in the platform's list. One that isn't in it gets the first. */
+/** `at` is the position in the platform's list. A business that isn't listed gets the first color. */
 export const businessColor = (at: number) => businessColors[Math.max(0, at) % businessColors.length]!;

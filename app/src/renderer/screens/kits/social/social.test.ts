@@ -51,7 +51,7 @@ const putChunk = vi.fn();
 
 const session = { upload_url: 'https://cdn.example/api/content/uploads/u1?k=2', chunk_bytes: 4 };
 const ctx = {
-  /** Those of the business that the screen was opened for. */
+  /** The calls for the business of the screen. */
   qv2: { screen: { putChunk } },
   api: async () => session,
   send: (_call: string, answer: unknown) => answer,
@@ -82,7 +82,7 @@ test('it continues where the platform says, and ends with the platform’s reaso
   await expect(upload()).rejects.toMatchObject({ status: 413, code: 'quota_full', message: 'Full' });
   putChunk.mockResolvedValue({ status: 200, data: {} });
   await expect(upload()).rejects.toMatchObject({ status: 0, code: 'incomplete' });
-  // an answer that got lost is no reason to look first: the file may be sent again
+  // a lost answer counts as incomplete, not as unknown: sending the file again does no harm
   putChunk.mockRejectedValue(Object.assign(new Error('No answer came'), { code: 'NO_ANSWER' }));
   await expect(upload()).rejects.toMatchObject({ code: 'incomplete', message: '' });
 });

@@ -1,11 +1,11 @@
-// Times, and what the platform says, as the social screens write them.
+// How the social screens write times and the platform's messages.
 import { formatNumber } from '../../../words/figures.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import { errorText, readFailure } from '../../host/index.ts';
 
 const isHebrew = (text: string) => /[\u05d0-\u05ea]/.test(text);
 
-/** The platform sends some sentences in English and Hebrew at once: "Too long / ארוך מדי". */
+/** Some sentences come in English and Hebrew, "Too long / ארוך מדי". Returns the half for `language`. */
 export function pickLanguage(text: string, language = lookupLanguage()): string {
   const halves = text.split(' / ');
   const fitting = halves.find((half) => isHebrew(half) === (language === 'he'));
@@ -31,8 +31,8 @@ function minutesAndSeconds(seconds: unknown, minimumFractionDigits: number): str
   return `${formatNumber(Math.floor(tenths / 600))}:${rest}`;
 }
 
-/** 65.25 is 1:05.3, and 1:05,3 in German. Empty for what is no number. */
+/** 65.25 is 1:05.3, and 1:05,3 in German. Empty for anything but a number. */
 export const formatTime = (seconds: unknown): string => minutesAndSeconds(seconds, 1);
 
-/** The same without a decimal where there is none: 5 is 0:05. */
+/** The same, without a decimal for whole seconds: 5 is 0:05. */
 export const formatSeconds = (seconds: unknown): string => minutesAndSeconds(seconds, 0);

@@ -1,15 +1,15 @@
-// A file on its way to the platform in pieces, which an interruption doesn't send back to the start.
+// Uploads a file in pieces, so that an interrupted upload goes on where it stopped.
 import { route } from '../../../../shared/platform-path.ts';
 import { isUnanswered } from '../../../shared/unanswered.ts';
 import { asNumber, asRecord, asText, type ScreenContext } from '../../host/index.ts';
 
 const PIECES = '/api/content/uploads/';
-/** A platform that always asks for the same piece again doesn't keep us forever. */
+/** Ends the upload if the platform asks for the same piece again and again. */
 const MOST_PIECES = 2000;
 
 export interface UploadOptions {
   note?: string;
-  /** Hears the share that has arrived, from 0 to 1. */
+  /** Gets the share that has arrived, from 0 to 1. */
   onProgress?(share: number): void;
 }
 
@@ -24,8 +24,8 @@ const failureOf = (status: number, answer: unknown, code = 'error') => {
 };
 
 /**
- * Makes a file the next version of an item, and answers what the platform said of the last piece. One piece is read and
- * sent at a time. It goes on after the screen has left.
+ * Uploads a file as the next version of an item, one piece at a time. Returns the platform's answer to the last piece.
+ * Goes on after the screen was left.
  */
 export async function uploadVersion(
   ctx: ScreenContext,
@@ -46,7 +46,7 @@ export async function uploadVersion(
     const { status, data } = await ctx
       .send(`PUT ${path}`, ctx.qv2.screen.putChunk(path, bytes, range))
       .catch((failure: unknown) => {
-        // a piece may come twice: the platform says where to go on
+        // sending a piece twice does no harm: the platform tells where to go on
         throw isUnanswered(failure) ? failureOf(0, {}, 'incomplete') : failure;
       });
     const answer = asRecord(data);

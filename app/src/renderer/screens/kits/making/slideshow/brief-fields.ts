@@ -1,5 +1,5 @@
-// The fields of the brief. Each is built once and follows the brief, and is only hidden while it has no say, so that
-// nothing takes the owner's typing.
+// The fields of the brief. They are built once, updated from the brief, and only hidden while they have no effect, so
+// that the owner's typing is never lost.
 import { field, input, select } from '../elements.ts';
 import type { LivePart } from '../live-part.ts';
 import { chipGroup } from './chip-group.ts';
@@ -20,7 +20,7 @@ export function briefFields(maker: Maker) {
     Object.assign(state.brief, patch);
     maker.paint();
   }
-  /** What is typed is kept at once; only its beginning and its end concern others. */
+  /** Stores what is typed at once. The rest of the view is painted only when the box becomes empty or filled. */
   function follow<Box extends HTMLInputElement | HTMLTextAreaElement>(box: Box, key: KeyOf<string>): Box {
     box.oninput = () => {
       const wasBlank = !brief()[key].trim();
@@ -47,7 +47,7 @@ export function briefFields(maker: Maker) {
     maker,
     brief,
     change,
-    /** Runs at each paint. */
+    /** Runs `update` at each paint. */
     whenPainted: (update: () => unknown) => void updates.push(update),
     update() {
       for (const one of updates) one();
@@ -57,7 +57,7 @@ export function briefFields(maker: Maker) {
     isStory: () => isStory(brief().contentStyle),
     isResearched: () => isResearched(brief().contentStyle),
 
-    /** Hidden while that is false. */
+    /** Hides `node` while `isShown` is false. */
     shown<Node extends HTMLElement>(node: Node, isShown: () => boolean): Node {
       updates.push(() => (node.hidden = !isShown()));
       return node;

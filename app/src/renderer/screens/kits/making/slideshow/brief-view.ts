@@ -1,4 +1,4 @@
-// The brief, from what the slideshow is for to the buttons that make it.
+// The form of the brief, from the slideshow's goal to the buttons that make it.
 import { fill, h } from '../../../host/index.ts';
 import { button, field, select, textarea, toggle } from '../elements.ts';
 import { pickFiles } from '../files.ts';
@@ -22,7 +22,7 @@ import {
 } from './vocabulary.ts';
 import { t } from './words.ts';
 
-/** The looks of a photo, for which the styles of text are made. */
+/** The visual styles that look like photos. Only they use the text styles. */
 const PHOTO_LOOKS = ['tiktok_native_photo', 'tiktok_text_chip', 'camera_roll_dump'];
 
 export function briefView(maker: Maker): HTMLElement {
@@ -59,7 +59,7 @@ export function briefView(maker: Maker): HTMLElement {
   return node;
 }
 
-/** How it is told, and in which language. */
+/** The fields for how the slideshow tells its story, and in which language. */
 function story({ brief, change, hasPhotos, isStory, isResearched, ...fields }: BriefFields) {
   const { shown, choice, line } = fields;
   const device = choice('device', t('cr_gr_ss_device_label'), optionsOf(NARRATIVE_DEVICES, 'nd'));

@@ -1,4 +1,4 @@
-// Choices side by side under a heading: one or several of them pressed, as the caller says.
+// Buttons for choices, under a heading. The caller marks which of them are pressed.
 import { h } from '../../../host/index.ts';
 
 export function chipGroup<Value extends string | number | boolean>(

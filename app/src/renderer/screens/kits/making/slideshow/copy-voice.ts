@@ -1,4 +1,4 @@
-// A way of writing, taken from a text that the owner likes.
+// The dialog that takes a writing style from a text that the owner likes.
 import { whileHeld } from '../../../../controls/held-form.ts';
 import { h } from '../../../host/index.ts';
 import { button, field, input, textarea } from '../elements.ts';

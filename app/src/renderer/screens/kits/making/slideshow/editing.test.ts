@@ -17,7 +17,7 @@ const showOf = (history_id: string) =>
     ],
   });
 
-/** The part of the maker that these rules need, over routes that answer as told. */
+/** A maker with only what the tested modules use, and with routes that answer as given. */
 function open(routes: object, memory = new Map<string, object>()) {
   const shown = listeners<Slideshow>();
   const visit = new AbortController();
@@ -87,7 +87,7 @@ test('one thing at a time, and its answer stays with its own slideshow', async (
   expect([first.slides[0]!.text, state.show.slides[0]!.text]).toEqual(['Changed', 'One']);
   expect(edits.state.notes.get(1)).toBe('Of the second');
 
-  state.brief = newBrief(); // that of the second
+  state.brief = newBrief(); // the brief of the second slideshow
   await edits.insert({ show: first, brief }, slide!, 'after', 'What to do next');
   expect([first.slides.length, state.show.slides.length]).toEqual([3, 2]);
   expect(insert.mock.calls[0]![1]).toBe(brief);

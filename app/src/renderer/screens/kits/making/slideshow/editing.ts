@@ -1,5 +1,5 @@
-// What is changed on the slideshow that is shown: its texts, its pictures and its slides. One thing at a time, and each
-// answer belongs to the slideshow that it was asked for, whichever is shown by then.
+// Changes the shown slideshow: its texts, pictures and slides. One change at a time. Each answer goes to the slideshow
+// for which it was requested, even if another one is shown by then.
 import { route } from '../../../../../shared/platform-path.ts';
 import { saveOver } from '../../../../controls/save-over.ts';
 import { copiesIn, openCopy } from '../../../../controls/working-copy.ts';
@@ -10,19 +10,19 @@ import { failureWords, t } from './words.ts';
 
 export type Editing = ReturnType<typeof editing>;
 
-/** Of one slideshow, as it is kept on the disk. */
+/** What the owner has begun on one slideshow, as it is kept on the disk. */
 interface Begun {
   open?: { index: number; text: string; subtext: string };
   notes: [number, string][];
   asks: [number, string][];
 }
 
-/** In the place of a slide's index. */
+/** Used like a slide's index, for an instruction that concerns all slides. */
 const ALL = 0;
-/** Changed here, and not with what the platform has saved. */
+/** Slideshows with changes that the platform hasn't saved. */
 const unsaved = new WeakSet<Slideshow>();
 
-/** Where a slide stands by now: others may have joined before it. */
+/** Finds a slide in a newer list, in which others may have been inserted before it. */
 const sameSlide = ({ index, text, subtext }: Slide, all: Slide[]): Slide => {
   const isSame = (one: Slide) => one.text === text && one.subtext === subtext;
   const there = all.find((one) => one.index === index);
@@ -34,16 +34,16 @@ const sameSlide = ({ index, text, subtext }: Slide, all: Slide[]): Slide => {
 export function editing(maker: Maker) {
   const { routes } = maker;
   const { host } = maker.ctx;
-  /** After a look elsewhere it is there again with the slideshow, whose pictures would be paid for twice else. */
+  /** Kept while the owner is elsewhere: otherwise they might order the same pictures again and pay twice. */
   const state = host.begun('slideshow editing', {
     of: undefined as Slideshow | undefined,
     /** What is being done: "save", "all", "render", or the index of a slide. */
     busy: undefined as string | number | undefined,
     /** The text that is being edited. */
     open: undefined as { slide: Slide; text: string; subtext: string } | undefined,
-    /** What the owner wants of the next text of a slide, by its index. */
+    /** The owner's wishes for the next version of a slide, by its index. */
     notes: new Map<number, string>(),
-    /** How the texts of a script are to be changed: of one slide, or of all. */
+    /** Instructions for changing the texts of a script, by slide index or `ALL`. */
     asks: new Map<number, string>(),
   });
   const kept = copiesIn<Begun>(
@@ -75,7 +75,7 @@ export function editing(maker: Maker) {
     done: (done) => void (done?.isSaved && maker.loadHistory()),
     failed(failure) {
       maker.state.error = failureWords(failure);
-      if (!Object(failure).status) void maker.loadHistory(); // it may have been done all the same
+      if (!Object(failure).status) void maker.loadHistory(); // the change may have been made
     },
   });
 
@@ -88,7 +88,7 @@ export function editing(maker: Maker) {
     state.busy = on;
     maker.say('');
     const done = async () => {
-      // what is paid for is made of the slides that the owner sees
+      // a paid change must be based on the slides that the owner sees
       if (on === 'save' || !show.historyId || unsaved.has(show) || (await maker.isAsSeen(show)))
         return act(show);
       maker.say(t('seen_changed'));
@@ -101,7 +101,7 @@ export function editing(maker: Maker) {
     );
   }
 
-  /** Also before anything is made of the text. Answers false when the owner goes on editing. */
+  /** Saves the open text, also before anything is made from it. False if the owner goes on editing. */
   async function saveOpen(show: Slideshow): Promise<boolean> {
     const { open } = state;
     if (!open) return true;
@@ -130,7 +130,7 @@ export function editing(maker: Maker) {
       if (!saved) return false;
       show.slides = saved.saved ?? show.slides;
     } finally {
-      copy.end(); // the slideshow has its own
+      copy.end(); // `kept` holds this text already
       copy.leave();
     }
     if (state.open === open) state.open = undefined;
@@ -148,10 +148,10 @@ export function editing(maker: Maker) {
   });
 
   return {
-    /** For reading. */
+    /** Read only. */
     state,
     save,
-    /** What is open of another slide is saved first. */
+    /** Saves the open text of another slide first. */
     async openText(slide: Slide) {
       if (state.open) await save();
       if (state.open) return;
@@ -177,7 +177,7 @@ export function editing(maker: Maker) {
       keep();
     },
 
-    /** Of one slide, or of all. Answers whether it was done. */
+    /** Changes the texts of one slide, or of all. Returns whether that was done. */
     async improve(instruction: string, slide?: Slide): Promise<boolean> {
       let isDone = false;
       await work(slide?.index ?? 'all', async (show) => {
@@ -204,7 +204,7 @@ export function editing(maker: Maker) {
         const { notes } = state;
         const { slide: changed, isSaved } = await routes.rewrite(show, maker.state.brief, slide, note);
         replace(show, changed, isSaved);
-        if (notes.get(slide.index) === note) notes.delete(slide.index); // the next wish may be there already
+        if (notes.get(slide.index) === note) notes.delete(slide.index); // else the owner has written the next wish
         return { isSaved };
       });
     },
@@ -215,8 +215,8 @@ export function editing(maker: Maker) {
         return { isSaved };
       }),
     /**
-     * Beside a slide of the slideshow that was shown, with its brief, when the owner was asked what it is to say. Answers
-     * whether it was done.
+     * Inserts a slide beside `anchor`. `asked` is the slideshow that was shown, with its brief, when the owner was
+     * asked what the new slide should say. Returns whether that was done.
      */
     async insert(
       asked: Pick<Maker['state'], 'show' | 'brief'>,

@@ -1,4 +1,4 @@
-// The slideshows that were made before: rated, shared, seen, saved, and brought back.
+// Earlier slideshows, which can be rated, shared, viewed, saved and loaded.
 import { fmtDate, h, fill } from '../../../host/index.ts';
 import { rowsById, type LiveRow } from '../../../../shared/rows-by-id.ts';
 import { button, errorNote, icon } from '../elements.ts';
@@ -18,7 +18,7 @@ export function previewSlides({ ctx }: Maker, slides: Slide[], format: string, s
 export const shareSlideshow = ({ ctx }: Maker, id: string) =>
   copyText(ctx.absolute(`/creative-generator?slideshow=${encodeURIComponent(id)}`));
 
-/** `onLoad` brings the slideshow into sight that was loaded. */
+/** `onLoad` scrolls to the loaded slideshow. */
 export function historyView(maker: Maker, onLoad: () => void): HTMLElement {
   const { state, ctx } = maker;
 

@@ -1,4 +1,4 @@
-// The slideshow maker. It is no screen: the studios that show it load it with `import()`, into a box of their own.
+// The slideshow maker. It isn't a screen: the studios load it with `import()` into an element of theirs.
 import './slideshow.css';
 import { append } from '../elements.ts';
 import type { MakingContext } from '../context.ts';

@@ -19,7 +19,7 @@ import {
 import { failureWords, t } from './words.ts';
 
 const BRIEF = 'slideshow';
-/** Without its pictures, which stay in the window. */
+/** The brief without its pictures, which are never written to the disk. */
 const wordsOf = ({ photos: _, ctaImage: __, ctaImageName: ___, ...words }: Brief) => words;
 
 export type Maker = ReturnType<typeof openMaker>;
@@ -33,15 +33,15 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
   let isHistoryRead = false;
   const copy = openCopy(ctx.host.copyOf(BRIEF), wordsOf(newBrief()));
   ctx.onClose(copy.leave);
-  /** The owner comes back to it, also to its pictures. */
+  /** Kept for the owner's next visit, including the pictures. */
   const begun = ctx.host.begun(BRIEF, {
     brief: { ...newBrief(), ...copy.value() },
-    /** What was last made or loaded. */
+    /** The brief's words when a slideshow was last made or loaded. */
     base: wordsOf(newBrief()),
     madeOf: [] as Photo[],
-    /** What stands elsewhere too: in a slideshow that was made or loaded. */
+    /** The brief (as `writtenIn` gives it) that is saved with a slideshow anyway. */
     kept: writtenIn(newBrief()),
-    /** Also a script, whose images can be made nowhere else. */
+    /** The shown slideshow. If it is a script, its images can be made from nowhere else. */
     show: undefined as Slideshow | undefined,
   });
   const state = {
@@ -62,7 +62,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     isLoadingMore: false,
     isSaving: false,
   };
-  /** With each change of the brief. */
+  /** Writes the brief into its working copy, after each change. */
   function keep() {
     copy.over(begun.base);
     copy.change(wordsOf(begun.brief));
@@ -78,7 +78,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     paint();
   }
 
-  /** Another slideshow, or another reading of the same. */
+  /** Shows another slideshow, or a newer state of the same one. */
   function present(show: Slideshow) {
     const isOther = show.historyId !== state.show?.historyId;
     state.show = begun.show = show;
@@ -86,7 +86,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     paint();
   }
 
-  /** What the owner was at before they looked elsewhere, or ordered something that wasn't made. */
+  /** Shows the last slideshow again, after the owner was elsewhere or a new one couldn't be made. */
   function comeBack() {
     if (begun.show && !state.show) present(begun.show);
   }
@@ -110,7 +110,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     paint();
   }
 
-  /** What is made stands among the saved ones too. */
+  /** Finds a new slideshow among the saved ones, if the answer to its order was lost. */
   async function findMade(of: string, { scriptOnly }: GenerationMode, known?: HistoryItem[]) {
     const saved = async () => (await routes.history()).items;
     const found = await newIn(known, saved, ({ goal }) => goal === of)();
@@ -123,7 +123,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     if (!brief.goal.trim()) return say(t('cr_gr_ss_err_goal'));
     if (isResearched(brief.contentStyle) && brief.promotionMode === 'subtle' && !brief.featured.trim())
       return say(t('cr_gr_ss_err_featured'));
-    beginShow(); // one that is being loaded is no longer wanted
+    beginShow(); // drops a slideshow that is still loading
     const script = begun.show?.isScript ? begun.show : undefined;
     state.show = begun.show = undefined;
     const known = isHistoryRead ? state.history : undefined;
@@ -137,7 +137,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
         () => routes.generate(brief, mode),
         () => findMade(goal, mode, known),
       ).catch((failure: unknown) => {
-        begun.show ??= script; // nothing took its place
+        begun.show ??= script; // brings the script back, unless something has replaced it
         throw failure;
       });
       Object.assign(begun, { madeOf: photos, kept: written, base });
@@ -153,7 +153,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
       void loadHistory();
     },
     done(made) {
-      // the owner has opened another one meanwhile, and may be changing it
+      // the owner has opened another slideshow meanwhile, and may be changing it
       if (state.show && made.historyId) ctx.host.toast(t('cr_gr_ss_made_meanwhile'), 'ok');
       else present(made);
     },
@@ -169,7 +169,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     return generate({ enhanced: false, scriptOnly: false });
   }
 
-  /** Brings a saved brief back, and either shows its slideshow or makes it again. False when the owner keeps their own. */
+  /** Loads a saved brief, and shows its slideshow or (`isRun`) makes a new one. False if the owner keeps theirs. */
   async function load(listed: HistoryItem, isRun: boolean): Promise<boolean> {
     const isWanted = beginShow();
     const item = isRun ? listed : await routes.historyItem(listed.id).catch(() => listed);
@@ -234,7 +234,9 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     paint();
   }
 
-  /** Before it is drawn or published: one that was changed elsewhere is shown as it is now, and nothing leaves yet. */
+  /**
+   * Call it before drawing or publishing. False if the slideshow was changed elsewhere; its new state is shown then.
+   */
   async function isAsSeen(show: Slideshow): Promise<boolean> {
     const seenIn = (slides: Slide[]) =>
       slides.map(({ index, text, subtext, url }) => ({ index, text, subtext, url }));
@@ -260,7 +262,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     paint,
     keep,
     onPaint: painters.add,
-    /** Hears of every slideshow that takes another's place. */
+    /** Calls back when another slideshow is shown. */
     onShow: shown.add,
     say,
     comeBack,

@@ -1,11 +1,11 @@
-// The owner's pictures, made small before they are held or sent.
+// Shrinks the owner's pictures before they are kept or sent.
 import { readDataUrl } from '../generation.ts';
 
 export const LARGEST_PHOTO = 12 * 1024 * 1024;
 
 /**
- * A JPEG data address, at most `longest` pixels on its longer side and never enlarged. Upright as it was taken; what was
- * transparent is white. A picture that can't be drawn stays as it is; an unreadable file is empty.
+ * A JPEG data address, upright and on white, at most `longest` pixels on its longer side and never enlarged. A picture
+ * that can't be drawn stays as it is; an unreadable file is empty.
  */
 export async function smallerPicture(file: File, longest = 1440, quality = 0.85): Promise<string> {
   const original = await readDataUrl(file).catch(() => '');

@@ -1,4 +1,4 @@
-// The boxes in which a saved slideshow is published on TikTok and Instagram.
+// The boxes with which a saved slideshow is published on TikTok and Instagram.
 import { asText, fmtDate, h, IN_WORDS } from '../../../host/index.ts';
 import { joined } from '../../../../words/figures.ts';
 import { isolated } from '../../../../words/isolated.ts';

@@ -1,5 +1,5 @@
-// From a saved slideshow to TikTok and Instagram: on which accounts, when, and what became of it. Sign-ins happen in the
-// browser, and are noticed here.
+// Publishes a saved slideshow on TikTok and Instagram. The owner signs in in the browser, so the connection is read
+// again and again until it works.
 import { route } from '../../../../../shared/platform-path.ts';
 import { openCopy, type WorkingCopy } from '../../../../controls/working-copy.ts';
 import { asRecord, asText, errorText, listIn, openOrder } from '../../../host/index.ts';
@@ -17,19 +17,19 @@ const POST_MS = 15_000;
 interface Account {
   id: string;
   name: string;
-  /** It must be connected again before anything goes out on it. */
+  /** The account must be connected again before anything can be posted on it. */
   isLost: boolean;
 }
 
-/** What the owner has set for one network, and how the last try went. */
+/** The owner's settings for one network, and how the last try went. */
 function newOutlet({ ctx, paint }: Maker, name: string, mostInCaption: number) {
-  /** Nothing is posted once more while the first is under way, also when the screen was left meanwhile. */
+  /** Prevents a second post while the first is under way, even if the screen was left meanwhile. */
   const order = openOrder<void>(ctx.host, `publishing: ${name}`, { changed, done() {}, failed() {} });
   const outlet = {
     mostInCaption,
     caption: '',
     isScheduled: false,
-    /** As the field has it. */
+    /** The value of the time field. */
     time: '',
     isWorking: order.isUnderWay(),
     message: '',
@@ -45,7 +45,7 @@ function newOutlet({ ctx, paint }: Maker, name: string, mostInCaption: number) {
 }
 export type Outlet = ReturnType<typeof newOutlet>;
 
-/** A refusal in words for the owner. */
+/** An error whose message is written for the owner. */
 class Refused extends Error {}
 
 export type Publishing = ReturnType<typeof publishing>;
@@ -54,7 +54,7 @@ const writtenOn = ({ caption, isScheduled, time }: Outlet) => ({ caption, isSche
 interface Written {
   tikTok: ReturnType<typeof writtenOn>;
   instagram: ReturnType<typeof writtenOn>;
-  /** Chosen by hand. */
+  /** Only if the owner has chosen them. */
   accounts?: string[];
 }
 
@@ -64,17 +64,17 @@ export function publishing(maker: Maker) {
   const instagram = newOutlet(maker, 'Instagram', 2200);
   const state = {
     connection: undefined as Record<string, unknown> | undefined,
-    /** The slideshow on TikTok. */
+    /** The slideshow's post on TikTok. */
     post: undefined as ReturnType<typeof readPost> | undefined,
     zernio: undefined as { isUsable: boolean; accounts: Account[] } | undefined,
-    /** Accounts on Instagram. */
+    /** The ids of the chosen Instagram accounts. */
     chosen: [] as string[],
     outcomes: [] as Awaited<ReturnType<typeof routes.publishInstagram>>['targets'],
   };
-  /** None is a choice too. */
+  /** The owner has chosen accounts, or none. Nothing is preselected then. */
   let isChosenByHand = false;
 
-  /** Of the slideshow that is shown. */
+  /** The working copy of the shown slideshow. */
   let copy: WorkingCopy<Written> | undefined;
   ctx.onClose(() => copy?.leave());
   const written = (): Written => ({
@@ -111,12 +111,12 @@ export function publishing(maker: Maker) {
     if (!show?.historyId || state.connection?.connected !== true) return;
     const told = await routes.tikTokPost(show.historyId).catch(() => undefined);
     if (!told || !isShown(show)) return;
-    // one that was never published has no status
+    // a slideshow that was never published has no status
     if (told.post_id || told.status || told.platform_status) state.post = readPost(told);
     maker.paint();
   }
 
-  /** One thing at a time. What became of a slideshow that isn't shown any more is told over whatever is. */
+  /** One thing at a time. If another slideshow is shown by then, a toast tells the result. */
   const working = (on: Outlet, act: () => Promise<string>, show?: Slideshow) =>
     on.place(async () => {
       const [sent, was] = [copy, written()];
@@ -234,7 +234,7 @@ export function publishing(maker: Maker) {
   return {
     tikTok,
     instagram,
-    /** For reading. */
+    /** Read only. */
     state,
     connectTikTok: () => connect(tikTok, routes.tikTokSignIn, loadTikTok),
     connectInstagram: () => connect(instagram, routes.instagramSignIn, loadInstagram),
@@ -250,7 +250,7 @@ export function publishing(maker: Maker) {
     publishTikTok,
     publishInstagram,
     start() {
-      loadTikTok().catch(() => {}); // the box offers to connect, and says then what is wrong
+      loadTikTok().catch(() => {}); // the box then offers to connect, and that tells what is wrong
       loadInstagram().catch(() => {});
       ctx.every(POST_MS, loadPost);
       ctx.whenOutdated(loadPost);
@@ -258,7 +258,7 @@ export function publishing(maker: Maker) {
   };
 }
 
-/** What can be done with the connection to TikTok as it is. */
+/** What the present connection to TikTok allows. */
 export function tikTokWay(connection: Record<string, unknown> = {}) {
   const { enabled, configured, connected, can_direct_post, can_upload, needs_reconnect } = connection;
   const isUnavailable = enabled === false || configured === false;

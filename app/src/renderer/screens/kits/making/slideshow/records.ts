@@ -78,16 +78,16 @@ export const newBrief = (): Brief => ({
 });
 
 export interface Slide {
-  /** From 1. */
+  /** Counts from 1. */
   index: number;
   role: string;
   text: string;
   subtext: string;
   /** What its picture shows. */
   visual: string;
-  /** Empty until the picture is made, and when that failed. */
+  /** Empty until the picture is made, and if that failed. */
   url: string;
-  /** The owner's photo that it was made from. */
+  /** The owner's photo from which the picture was made. */
   sourceImage: string;
 }
 
@@ -103,7 +103,7 @@ export function readSlide(entry: unknown, at = 0): Slide {
     sourceImage: asText(source_image),
   };
 }
-/** Nothing when the answer has no list. */
+/** Undefined if the answer has no list. */
 export const readSlides = (answer: unknown): Slide[] | undefined => {
   const { slides } = asRecord(answer);
   return Array.isArray(slides) ? slides.map(readSlide) : undefined;
@@ -115,13 +115,13 @@ export interface Source {
   snippet: string;
 }
 
-/** The slideshow that is shown. */
+/** A slideshow as it is shown. */
 export interface Slideshow {
   historyId: string;
   slides: Slide[];
   credits: number;
   cost?: { total: number; images: number; count: number; each: number; script: number };
-  /** Its text stands; no picture was made yet. */
+  /** It has only texts; no picture was made yet. */
   isScript: boolean;
   warnings: string[];
   unresolved: string[];
@@ -136,7 +136,7 @@ export interface Slideshow {
   outputFormat: string;
   visualStyle: string;
   contentStyle: string;
-  /** Not every answer says so. */
+  /** Missing in some answers. */
   withGraphics?: boolean;
   enhanced: boolean;
   textAlign: string;
@@ -199,7 +199,7 @@ export interface HistoryItem {
   slides: Slide[];
   /** The brief as it was saved. */
   saved: Record<string, unknown>;
-  /** In the shape of a slideshow that is shown. */
+  /** The same slideshow in the form in which it is shown. */
   slideshow: Slideshow;
 }
 

@@ -1,4 +1,4 @@
-// The slideshow that is shown: first its script, then its pictures, with all that changes them.
+// The shown slideshow: first its script, later its pictures, with the controls that change them.
 import { dollars } from '../../../../words/figures.ts';
 import { fmtDate, h, openAddress } from '../../../host/index.ts';
 import { rowsById } from '../../../../shared/rows-by-id.ts';

@@ -1,4 +1,4 @@
-// All that the slideshow maker asks of the platform.
+// All calls of the slideshow maker to the platform.
 import { route } from '../../../../../shared/platform-path.ts';
 import { localTimeZone } from '../../../../../shared/zoned-time.ts';
 import { asList, asRecord, asText } from '../../../host/index.ts';
@@ -18,14 +18,14 @@ import { generationRequest, type GenerationMode } from './rules.ts';
 
 export interface PostRequest {
   caption: string;
-  /** Empty for now. */
+  /** Empty to post at once. */
   scheduledFor: string;
 }
 
 export const GENERATE = route`/api/creative-generator/generate-slideshow`;
 
 export function slideshowRoutes(ctx: MakingContext) {
-  /** What every change of one slide is told. */
+  /** The fields that every request for a changed slide needs. */
   function about(show: Slideshow, brief: Brief) {
     const language = languageOf(show.language || brief.language);
     return {
@@ -88,7 +88,7 @@ export function slideshowRoutes(ctx: MakingContext) {
           subtext,
         }),
       ),
-    /** Of all slides when none is named. */
+    /** Changes all slides if none is given. */
     async improve({ historyId }: Slideshow, slide: Slide | undefined, instruction: string) {
       const answer = await ctx.post(route`/api/creative-generator/edit-slideshow-script`, {
         history_id: historyId,
@@ -201,7 +201,7 @@ export function slideshowRoutes(ctx: MakingContext) {
   };
 }
 
-/** The slide with what the answer says of it. */
+/** The slide with the fields that the answer has changed. */
 function changed(slide: Slide, answer: unknown) {
   const told = asRecord(answer);
   const now = readSlide({ ...told, index: told.index ?? slide.index });

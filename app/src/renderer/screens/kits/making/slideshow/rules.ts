@@ -1,4 +1,4 @@
-// How a brief holds together, what is sent for it, and how files and captions are named.
+// The rules of a brief: which settings go together, what is sent, and how files and captions are named.
 import { asNumber, asText } from '../../../host/index.ts';
 import { languageOf } from '../languages.ts';
 import { newBrief, type Brief, type HistoryItem, type Photo, type Slide, type Slideshow } from './records.ts';
@@ -7,7 +7,7 @@ import { CONTENT_STYLES, NARRATIVE_DEVICES, textsIn, VISUAL_STYLES, X_WAYS_SUBST
 export const isStory = (style: string) => ['storybook_story', 'micro_story'].includes(style);
 export const isResearched = (style: string) => style === 'web_researched';
 
-/** A count from elsewhere is one more choice. */
+/** The numbers of slides to choose from. The present number is always among them. */
 export function slideCounts({ contentStyle, salesBridge, slideCount }: Brief): number[] {
   const [first, last] =
     contentStyle === 'micro_story'
@@ -21,7 +21,7 @@ export function slideCounts({ contentStyle, salesBridge, slideCount }: Brief): n
   return usual.includes(slideCount) ? usual : [...usual, slideCount].sort((one, other) => one - other);
 }
 
-/** What a content style changes beside itself. */
+/** A content style, with the other settings that it changes. */
 export function withContentStyle(brief: Brief, contentStyle: string): Partial<Brief> {
   if (isResearched(contentStyle)) return { contentStyle, device: 'auto', salesBridge: false };
   if (!isStory(contentStyle)) return { contentStyle };
@@ -35,13 +35,13 @@ export function withContentStyle(brief: Brief, contentStyle: string): Partial<Br
   };
 }
 
-/** The bridge needs a slide of its own. */
+/** The sales bridge needs an extra slide. */
 export const withSalesBridge = ({ countMode, slideCount }: Brief, salesBridge: boolean): Partial<Brief> => ({
   salesBridge,
   slideCount: salesBridge && countMode === 'fixed' && slideCount < 5 ? 6 : slideCount,
 });
 
-/** Another look and another way to tell it, at random. */
+/** A random look and a random way to tell the story. */
 export function variation(brief: Brief, random = Math.random): Partial<Brief> {
   const any = (list: readonly string[]) => list[Math.floor(random() * list.length)]!;
   const visualStyle = any(VISUAL_STYLES);
@@ -103,7 +103,7 @@ export function generationRequest(brief: Brief, { enhanced, scriptOnly }: Genera
   };
 }
 
-/** The brief that a saved slideshow was made from. Its call-to-action picture comes by itself. */
+/** The brief from which a saved slideshow was made. Its call-to-action picture is loaded separately. */
 export function restoredBrief({ id, saved, slides }: HistoryItem, present: Brief): Brief {
   const usual = newBrief();
   const text = (key: string, otherwise = '') => asText(saved[key]) || otherwise;
@@ -166,7 +166,7 @@ export const writtenIn = ({ photos, ...brief }: Brief): string =>
     ...[brief.ctaImage, brief.voiceSpec, ...photos.map(({ id, text }) => [id, text])],
   ]);
 
-/** "01.jpg": in order for every system that sorts by name. */
+/** "01.jpg": the zeros keep the files in order when a system sorts by name. */
 export function slideFile(position: number, total: number, address: string): string {
   const width = Math.max(2, String(total || 1).length);
   const ending = /\.([a-z\d]+)$/i.exec(address.split('?', 1)[0] ?? '')?.[1]?.toLowerCase() ?? '';
@@ -185,14 +185,14 @@ export function captionOf({ caption, hook, concept, goal, slides }: Slideshow, m
   return `${(space < 0 ? line.slice(0, 90) : head.slice(0, space)).replace(/[\s,.;:-]+$/, '')}…`;
 }
 
-/** Empty for now; nothing for a time that is missing or less than a minute away. */
+/** Empty to post at once; undefined for a time that is missing or less than a minute away. */
 export function scheduleOf(isScheduled: boolean, at: string, now = Date.now()): string | undefined {
   if (!isScheduled) return '';
   const time = new Date(at).getTime();
   return time > now + 60_000 ? new Date(time).toISOString() : undefined;
 }
 
-/** A line for each sentence, as a slide shows it. */
+/** Splits a text into a line for each sentence, as a slide shows it. */
 export function linesOf(text: string): string[] {
   const lines = text
     .split(/(?<=[:.?!])\s+|\n/)

@@ -13,7 +13,7 @@ import { t } from './words.ts';
 
 type Row = Slide & { id: string };
 
-/** With its button, which is live once something is written. */
+/** A box for an instruction, with a button that is enabled once something is written. */
 export function instruction(edits: Editing, placeholder: string, name: string, slide?: () => Slide) {
   const box = input({
     ...{ maxLength: 600, placeholder, ariaLabel: placeholder },
@@ -25,7 +25,7 @@ export function instruction(edits: Editing, placeholder: string, name: string, s
   async function improve() {
     const asked = box.value;
     const isDone = await edits.improve(asked, slide?.());
-    if (isDone && edits.asked(slide?.()) === asked) edits.ask('', slide?.()); // the next wish may be there already
+    if (isDone && edits.asked(slide?.()) === asked) edits.ask('', slide?.()); // else a new instruction was typed
     update();
   }
   const send = button(slide ? '✦' : name, improve, { kind: 'plain', small: !!slide, title: slide && name });
@@ -92,7 +92,7 @@ export function scriptCard(maker: Maker, edits: Editing, first: Row): LiveRow<Ro
       if (isOpen && subtext.value !== open.subtext) subtext.value = open.subtext;
       editor.hidden = !isOpen;
       closed.hidden = isOpen;
-      // what is being made of the texts would be made without the words written meanwhile
+      // what is being made from these texts would lack words that are written now
       rest(busy !== undefined, text, subtext);
       save.disabled = change.disabled = busy !== undefined;
       own.update();

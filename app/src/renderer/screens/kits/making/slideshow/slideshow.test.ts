@@ -48,7 +48,7 @@ test('a story brings its length, device and images', () => {
   expect(story).toMatchObject({ slideCount: 10, device: 'fictional_story', salesBridge: false });
   const back = { ...story, ...withContentStyle(story, 'storytelling') };
   expect(slideCounts(back)).toEqual([4, 5, 6, 7, 8, 10]);
-  const rolled = variation(brief, () => 0.53); // micro_story
+  const rolled = variation(brief, () => 0.53); // picks micro_story
   expect(rolled).toMatchObject({
     contentStyle: 'micro_story',
     device: 'fictional_story',

@@ -1,4 +1,4 @@
-// The choices of a slideshow. Their ids travel to the platform; the owner reads their words.
+// The choices for a slideshow. Their ids are sent to the platform; the owner sees the words for them.
 import { asList, asText } from '../../../host/index.ts';
 import type { WordKeyOf } from './words.ts';
 import { t } from './words.ts';
@@ -92,10 +92,10 @@ export const NARRATIVE_DEVICES = [
 export const FORMATS = ['tiktok', 'ig_portrait', 'ig_square'] as const;
 const ROLES = 'hook way step problem agitate build bridge story twist solution cta slide'.split(' ');
 
-/** As it is drawn; an unknown format is upright. */
+/** Width by height. An unknown format is upright. */
 export const aspectOf = (format: string) =>
   ({ ig_portrait: '4 / 5', ig_square: '1 / 1' })[format] ?? '9 / 16';
-/** The most of the owner's photos. */
+/** How many of the owner's photos a slideshow can hold. */
 export const photoLimit = (format: string) => (format.startsWith('ig_') ? 10 : 14);
 
 interface Option {
@@ -103,7 +103,7 @@ interface Option {
   label: string;
 }
 
-/** `family` is how the words of the ids begin. */
+/** `family` is the beginning of the word keys for these ids. */
 export const optionsOf = (ids: readonly string[], family: 'vs' | 'cs' | 'xw' | 'fmt' | 'nd'): Option[] =>
   ids.map((value) => ({ value, label: nameOf(family, value) }));
 

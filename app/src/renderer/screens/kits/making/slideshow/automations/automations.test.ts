@@ -29,7 +29,7 @@ test('a draft comes back from its working copy as it was', () => {
   const draft = { ...newDraft('en'), id: 'a', notes: new Map([['n', 'Shorter']]) };
   const back = draftIn(fieldsOf(draft), 'a');
   expect(back).toEqual(draft);
-  expect(writtenIn(back)).toBe(writtenIn(draft)); // texts are compared
+  expect(writtenIn(back)).toBe(writtenIn(draft)); // compares JSON, so the order of the fields counts too
 });
 
 test('the last value of a choice stays, and a number is not its text', () => {

@@ -1,5 +1,5 @@
-// What an automation makes: its fixed texts, and choices of which each run takes one. Built once; only what has no say
-// is hidden, so that nothing takes the owner's typing.
+// The form for what an automation makes: its fixed texts, and choices of which each run takes one value. Fields are
+// built once and only hidden while they have no effect, so that the owner's typing is never lost.
 import { SCREEN_LANGUAGES } from '../../../../../../shared/languages.ts';
 import { h } from '../../../../host/index.ts';
 import { formatNumber } from '../../../../../words/figures.ts';

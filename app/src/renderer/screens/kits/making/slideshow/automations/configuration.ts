@@ -1,5 +1,5 @@
-// What an automation makes its slideshows from: what always holds, and choices among which its runs vary. It has the
-// platform's own shape, since it travels both ways whole.
+// What an automation makes its slideshows from: fixed texts, and choices among which its runs vary. The fields are
+// named as on the platform, since the whole record is read and sent as it is.
 import { asList, asNumber, asRecord, asText } from '../../../../host/index.ts';
 import { textsIn } from '../vocabulary.ts';
 
@@ -65,7 +65,7 @@ export const defaultConfiguration = (language: string): Configuration => ({
   reference_blocks: [],
 });
 
-/** A saved configuration. What this version doesn't know stays in it. */
+/** Reads a saved configuration. Fields that this version doesn't know are kept. */
 export function readConfiguration(saved: unknown): Configuration {
   const { fixed, choices, reference_blocks, ...rest } = structuredClone(asRecord(saved));
   const usual = defaultConfiguration('');
@@ -82,7 +82,7 @@ export function readConfiguration(saved: unknown): Configuration {
   };
 }
 
-/** From the brief of an earlier slideshow: one value for each choice. `language` is the window's, for what it lacks. */
+/** Makes a configuration from the brief of an earlier slideshow. `language` is for a brief without one. */
 export function configurationOf(
   { goal, saved }: { goal: string; saved: Record<string, unknown> },
   language: string,
@@ -118,7 +118,7 @@ export function configurationOf(
   };
 }
 
-/** The last value stays. */
+/** Adds a value to the list or removes it. The last value can't be removed. */
 export function toggled(list: Value[], value: Value): Value[] {
   const rest = list.filter((one) => one !== value);
   if (rest.length === list.length) return [...list, value];
@@ -134,7 +134,7 @@ const groupsWithPictures = ({ reference_blocks }: Configuration) =>
 export const combinations = (configuration: Configuration) =>
   choiceCombinations(configuration) * Math.max(1, groupsWithPictures(configuration));
 
-/** Whether its runs can differ at all. */
+/** Whether the runs of an automation can differ at all. */
 export const varies = (configuration: Configuration) =>
   Object.values(configuration.choices).some(({ length }) => length > 1) ||
   groupsWithPictures(configuration) > 1;

@@ -1,4 +1,4 @@
-// The automation that is being written: how it begins, what it still lacks, and what is sent of it.
+// The automation in the form: its first values, what it still lacks, and the request that is sent for it.
 import { localTimeZone } from '../../../../../../shared/zoned-time.ts';
 import type { HistoryItem } from '../records.ts';
 import { t, type WordKeyOf } from '../words.ts';
@@ -10,27 +10,27 @@ import { intervalOf, minutesOf, type Unit } from './schedule.ts';
 export type Draft = ReturnType<typeof newDraft>;
 
 export const newDraft = (language: string) => ({
-  /** Of the automation that is edited; empty for a new one. */
+  /** The id of the edited automation; empty for a new one. */
   id: '',
   configuration: defaultConfiguration(language),
   name: t('cr_gr_au_default_name'),
   every: 1,
   unit: 'days' as Unit,
   startsNow: false,
-  /** Who approves; empty while it is the other phone, as typed. */
+  /** The verified phone that approves the runs; empty if `otherPhone` does. */
   verifiedPhone: '',
   otherPhone: '',
   destinations: [] as string[],
-  /** One was proposed: from then on none is a choice too. */
+  /** An account was proposed once. It isn't again, since the owner may want none. */
   isProposed: false,
   publish: readPublishOptions(),
   timezone: localTimeZone(),
   note: '',
-  /** What the owner has made of the notes that are there, by their ids. */
+  /** The owner's versions of the saved notes, by id. */
   notes: new Map<string, string>(),
 });
 
-/** Of one that is saved. `source` is the slideshow that an older one was made from. */
+/** The draft for editing a saved automation. `source` is the slideshow from which one of the older kind was made. */
 export function draftOf(
   item: Automation,
   source: Pick<HistoryItem, 'goal' | 'saved'> | undefined,
@@ -60,8 +60,8 @@ export function draftOf(
 export type Fields = Record<string, unknown>;
 
 /**
- * As its working copy has it, which names the automation itself. Each setting is a field of its own: two people may
- * change two of them.
+ * The draft as fields of its working copy. The id is left out, since it names the copy. Each setting is a field of its
+ * own, so that two people can change different ones.
  */
 export function fieldsOf({ id: _, notes, configuration, publish, ...draft }: Draft): Fields {
   const { fixed, choices, reference_blocks, ...made } = configuration;
@@ -102,18 +102,18 @@ const CARDS: Record<string, WordKeyOf> = {
   ...{ destinations: 'cr_gr_au_s4', published: 'cr_gr_au_s4' },
   ...{ sleep_mode: 'cr_gr_au_s5', timezone: 'cr_gr_au_timezone', name: 'cr_gr_au_name' },
 };
-/** The card of the form in which a field stands. */
+/** The title of the form's card in which a field stands. */
 export const cardOf = (field: string) => t(CARDS[field] ?? 'cr_gr_au_s1');
 
-/** What took the owner's time. Notes that are there are saved one by one. */
+/** What the owner would lose. Changed notes aren't in it, because they are saved one by one. */
 export const writtenIn = (draft: Draft) => JSON.stringify([requestOf(draft), draft.note]);
 
-/** Of that, what the settings of a slideshow would replace. */
+/** The part of `writtenIn` that is replaced by loading a slideshow's settings. */
 export const settingsIn = ({ configuration, note }: Draft) => JSON.stringify([configuration, note]);
 
 export const phoneOf = ({ verifiedPhone, otherPhone }: Draft) => verifiedPhone || otherPhone.trim();
 
-/** What keeps it from being saved, the first thing first. */
+/** The first reason why the draft can't be saved yet. */
 export function whatIsMissing(draft: Draft, readiness: Readiness | undefined): WordKeyOf | undefined {
   const { configuration, destinations } = draft;
   if (!configuration.fixed.goal.trim()) return 'cr_gr_au_need_goal';

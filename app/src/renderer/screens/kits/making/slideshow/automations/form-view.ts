@@ -1,4 +1,4 @@
-// The automation that is being written: what it makes, how often, who approves it, where it goes, and when it rests.
+// The form of an automation: what it makes, how often, who approves it, where it is published, and when it rests.
 import { keptLine } from '../../../../../controls/kept-line.ts';
 import { fill, h, type Child } from '../../../../host/index.ts';
 import { localTimeZone } from '../../../../../../shared/zoned-time.ts';
@@ -29,7 +29,7 @@ export function formView(planner: Planner) {
   const { state, ctx } = planner;
   const updates: (() => void)[] = [];
   const draft = () => state.draft;
-  /** A box that follows the draft, but never while it says the same. */
+  /** Keeps a box at the draft's value, and writes to it only if it shows another one. */
   function follow<Box extends HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>(
     box: Box,
     value: () => string,
@@ -141,7 +141,7 @@ export function formView(planner: Planner) {
     () => {
       const { accounts: known } = state.readiness ?? {};
       if (!known) return null;
-      // one that was disconnected since can still be taken off
+      // an account that was disconnected since can still be unticked
       const gone = draft()
         .destinations.filter((id) => !known.some((one) => one.id === id))
         .map((id) => ({ id, name: id, platform: '', isUsable: false }));
@@ -202,7 +202,7 @@ export function formView(planner: Planner) {
   const zone = select(zones().map((value) => ({ value })));
   updates.push(() => {
     const { timezone } = draft();
-    // a saved one may have a name that this system writes otherwise
+    // a saved time zone may have a name that this system doesn't list
     if (![...zone.options].some(({ value }) => value === timezone)) zone.add(new Option(timezone));
     zone.value = timezone;
   });
@@ -310,7 +310,7 @@ function senderFacts({ canSend, template }: Readiness) {
   ];
 }
 
-/** What the automation is to remember. Notes of one that is saved are changed at once; a first one goes along with it. */
+/** The notes of an automation. Those of a saved one are changed one by one; a new one is sent with its first note. */
 function notesCard(planner: Planner) {
   const { state } = planner;
   const draft = () => state.draft;

@@ -1,4 +1,4 @@
-// Slideshows that are made, approved and published by themselves. The video studio loads them with `import()`.
+// The view of slideshows that are made and published automatically. The video studio loads it with `import()`.
 import '../slideshow.css';
 import './automations.css';
 import { h } from '../../../../host/index.ts';
@@ -41,7 +41,7 @@ export async function mountAutomations(box: HTMLElement, ctx: MakingContext) {
   planner.start();
 }
 
-/** `toSaved` leads past the long form. */
+/** `toSaved` scrolls past the long form to the saved automations. */
 function headOf(planner: Planner, toSaved: () => void) {
   const { state } = planner;
   const part = livePart(

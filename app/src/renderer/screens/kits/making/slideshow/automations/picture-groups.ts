@@ -1,4 +1,4 @@
-// Groups of the owner's pictures: each run takes one group to draw from.
+// Groups of the owner's pictures. Each run uses the pictures of one group.
 import { errorText, fill, h } from '../../../../host/index.ts';
 import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
 import { button, field, input } from '../../elements.ts';
@@ -34,7 +34,7 @@ export function pictureGroups(planner: Planner) {
     planner.paint();
   }
 
-  /** All or none: a pick that fails half-way leaves the group as it was. */
+  /** Adds all chosen pictures or, if one fails, none. */
   async function upload(group: PictureGroup) {
     const files = await pickFiles('image/png,image/jpeg,image/webp', true);
     const taken = files.slice(0, Math.max(0, MOST_PICTURES - group.image_ids.length));

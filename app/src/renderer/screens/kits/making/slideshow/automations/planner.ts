@@ -1,4 +1,4 @@
-// What the parts of the automations view share: the automation being written, those that are saved, and their runs.
+// What the parts of the automations view share: the draft in the form, the saved automations, and their runs.
 import { route } from '../../../../../../shared/platform-path.ts';
 import { saveOver } from '../../../../../controls/save-over.ts';
 import { copiesIn, endCopies, isSame, openCopy } from '../../../../../controls/working-copy.ts';
@@ -35,10 +35,10 @@ const HISTORY_PAGE = 50;
 
 export type Planner = ReturnType<typeof openPlanner>;
 
-/** What has come of a change. */
+/** The result of a change. */
 interface Done {
   message?: string;
-  /** The copy, and what stood in the form when the owner asked for it. */
+  /** A duplicate, and what the form held when the owner asked for it. */
   copied?: { copy: Automation; over: string };
 }
 
@@ -48,7 +48,7 @@ export function openPlanner(ctx: MakingContext) {
   const { history } = slideshowRoutes(ctx);
   const painters = listeners();
   const beginList = ctx.newest();
-  /** The owner comes back to it. `stored`: what stood in the form when it was filled or saved. */
+  /** Kept for the owner's next visit. `stored` is the draft as it was last loaded or saved. */
   const begun = ctx.host.begun('automation', {
     draft: undefined as unknown as Draft,
     stored: newDraft(language),
@@ -65,10 +65,10 @@ export function openPlanner(ctx: MakingContext) {
   function begunIn(id: string) {
     return draftIn(copy.value(), id);
   }
-  /** With each change of the form. */
+  /** Writes the form into its working copy, after each change. */
   function keep() {
     const { draft, stored } = begun;
-    if (!state.readiness && !state.loadFailure) return; // what is proposed there decides what the owner has changed
+    if (!state.readiness && !state.loadFailure) return; // else proposed values would count as changes
     if (copy.place.id !== ctx.host.copyOf('automation', draft.id).id) {
       copy.end();
       copy.leave();
@@ -107,7 +107,7 @@ export function openPlanner(ctx: MakingContext) {
     Object.assign(state, { message, isTrouble });
     paint();
   }
-  /** The platform's own words where it has some. A change without an answer may have been carried out. */
+  /** The platform's own words, if it gave some. Without an answer, a change may have been carried out. */
   const reasonOf = (failure: unknown, isChange = true) =>
     detailText(failure) ||
     asText(refusalOf(failure).data.error) ||
@@ -125,7 +125,7 @@ export function openPlanner(ctx: MakingContext) {
     const { draft, readiness: earlier } = state;
     Object.assign(state, { readiness, loadFailure: undefined });
     take(automations);
-    /** What the owner has chosen otherwise stays, also since an earlier window. */
+    /** Fills in proposed values, but not over what the owner has chosen, even before a restart of the app. */
     function propose(proposed: Partial<Draft>) {
       Object.assign(begun.stored, proposed);
       const value = draftIn(copy.over(fieldsOf(begun.stored)), draft.id);
@@ -137,7 +137,7 @@ export function openPlanner(ctx: MakingContext) {
     if (usable && !draft.isProposed) propose({ destinations: [usable.id], isProposed: true });
     if (!earlier) goOnEditing();
   }
-  /** The window has ended meanwhile: a saved one that was being changed stands in the form again. */
+  /** After a restart, opens the saved automation that the owner was changing. */
   function goOnEditing() {
     if (state.draft.id || !isSame(fieldsOf(state.draft), fieldsOf(begun.stored))) return;
     const begunOn = copiesIn((id) => ctx.host.copyOf('automation', id), ctx.onClose).ids();
@@ -164,19 +164,21 @@ export function openPlanner(ctx: MakingContext) {
       state.slideshowsFailure = failure;
     }
     state.isLoadingSlideshows = false;
-    follow(); // an older one has its settings from its slideshow
+    follow(); // an automation of the older kind takes its settings from a slideshow
     paint();
   }
 
   const runs = shownRuns(routes, { changed: paint, fail: (failure) => say(reasonOf(failure, false), true) });
 
-  /** One change at a time, also when the owner leaves and comes back: who reads nothing of a saved one saves it twice. */
+  /**
+   * One change at a time, also when the owner leaves and comes back: seeing no sign of a save, they would save twice.
+   */
   const order = openOrder<Done>(ctx.host, 'automation', {
     changed: paint,
     done: ({ message = '', copied }) => void (settled = settle(message, false, copied)),
     failed: (failure) => void (settled = settle(reasonOf(failure), true)),
   });
-  /** Answers whether a copy is in the form now. */
+  /** The end of the last change. It resolves to whether a duplicate is in the form now. */
   let settled: Promise<boolean> | undefined;
   state.isBusy = order.isUnderWay();
   async function change(act: () => Promise<Done | void>): Promise<boolean> {
@@ -187,7 +189,7 @@ export function openPlanner(ctx: MakingContext) {
     await order.place(async () => (await act()) ?? {});
     return (await settled) ?? false;
   }
-  /** The list is read again, also after a failure: an answer may have been lost on its way. */
+  /** Reads the list again, also after a failure: the change may have been made and only its answer lost. */
   async function settle(message: string, isTrouble: boolean, copied?: Done['copied']) {
     say(message, isTrouble);
     await load();
@@ -203,7 +205,7 @@ export function openPlanner(ctx: MakingContext) {
     const source = state.slideshows.find(({ id }) => id === item.sourceId);
     return draftOf(item, source, state.readiness?.verifiedPhones ?? [], language);
   };
-  /** The form holds one that was changed elsewhere: what the owner hasn't changed follows. */
+  /** Brings changes from elsewhere into the form, except where the owner has made their own. */
   function follow(item = edited()) {
     if (!item || !state.readiness) return;
     const stored = storedAs(item);
@@ -214,13 +216,13 @@ export function openPlanner(ctx: MakingContext) {
     state.draft = begunIn(item.id);
   }
 
-  /** Notes of a saved automation have buttons of their own: whether one was written that hasn't been pressed for. */
+  /** Whether a note of a saved automation was written but not saved with its button. */
   const hasLooseNote = ({ id, note, notes }: Draft) =>
     !!id && (!!note.trim() || !!edited()?.notes.some((one) => (notes.get(one.id) ?? one.text) !== one.text));
 
   const allIn = (draft: Draft) => JSON.stringify({ ...draft, notes: [...draft.notes] });
 
-  /** False: the owner keeps what stands in the form and nowhere else. */
+  /** Asks before unsaved work in the form is replaced. False if the owner keeps it. */
   const mayFill = async (replacedIn = writtenIn) => {
     const { draft } = state;
     const isStored = replacedIn(draft) === replacedIn(begun.stored) && !hasLooseNote(draft);
@@ -231,10 +233,10 @@ export function openPlanner(ctx: MakingContext) {
     begun.stored = structuredClone(stored);
   }
 
-  /** All of it goes out: what somebody else has changed meanwhile stays. Answers what was saved. */
+  /** All settings are sent, so those that others have changed are read first and kept. Returns what was saved. */
   async function saveEdited(id: string): Promise<Draft | undefined> {
     const own = copy;
-    // notes have buttons of their own
+    // notes are saved with buttons of their own
     const isSent = (field: string) => field !== 'note' && !field.startsWith('notes/');
     const unsent = () => Object.entries(fieldsOf(begun.stored)).filter(([field]) => !isSent(field));
     const storedOf = (fields: Fields): Fields => ({ ...fields, ...Object.fromEntries(unsent()) });
@@ -270,45 +272,45 @@ export function openPlanner(ctx: MakingContext) {
       if (!written) return;
       if (!id) await routes.create(requestOf(before), note);
       const { draft } = state;
-      // another one is in the form by now
+      // the form holds another automation by now
       if (id ? draft.id !== id : draft !== before)
         return { message: t(id ? 'cr_gr_au_updated' : 'cr_gr_au_saved') };
       const sent = (begun.stored = { ...written, startsNow: false, note: '' });
       draft.startsNow = false;
       const isChangedSince = writtenIn({ ...draft, note: '' }) !== writtenIn(sent);
-      // it stays open for that: saved from a closed one, it would make another automation
+      // it stays open for later changes: after closing, saving those would create another automation
       if (id && (isChangedSince || hasLooseNote(draft))) return { message: t('cr_gr_au_updated') };
       Object.assign(draft, { id: '', notes: new Map() });
-      if (draft.note === note) draft.note = ''; // else the owner is writing the next one
+      if (draft.note === note) draft.note = ''; // else the owner has begun another note
       return { message: t(id ? 'cr_gr_au_updated' : 'cr_gr_au_saved') };
     });
 
-  /** Answers whether it is in the form now. */
+  /** Returns whether the automation is in the form now. */
   async function startEdit(item: Automation): Promise<boolean> {
     if (!(await mayFill())) return false;
     edit(item);
     return true;
   }
   function edit(item: Automation) {
-    copy.end(); // the owner has let go of what stood there
+    copy.end(); // the owner has agreed to drop what the form held
     copy.leave();
     fill(storedAs(item));
     copy = openOwn(item.id);
     state.draft = begunIn(item.id);
     say('');
   }
-  /** As it is saved, once the owner has discarded what they had begun. */
+  /** Shows the saved state, after the owner has discarded their changes. */
   function discard() {
     state.draft = begunIn(state.draft.id);
     paint();
   }
-  /** The form keeps what it holds, so that saving it makes a new automation. */
+  /** Ends the editing. The form keeps its content, and saving that creates a new automation. */
   function leaveEdit() {
     Object.assign(state.draft, { id: '', startsNow: false, note: '', notes: new Map() });
     say('');
   }
 
-  /** Answers whether its settings are in the form now. */
+  /** Returns whether the slideshow's settings are in the form now. */
   async function loadSettings(listed: HistoryItem): Promise<boolean> {
     if (state.loadingId || !(await mayFill(settingsIn))) return false;
     state.loadingId = listed.id;
@@ -366,13 +368,13 @@ export function openPlanner(ctx: MakingContext) {
       if (state.draft.id === id) leaveEdit();
     });
   }
-  /** Answers whether the copy is in the form now. */
+  /** Returns whether the duplicate is in the form now. */
   async function duplicate({ id }: Automation): Promise<boolean> {
     if (!(await mayFill())) return false;
     const over = allIn(state.draft);
     return change(async () => ({ copied: { copy: await routes.duplicate(id), over } }));
   }
-  /** As the list has it. What was written since the owner asked stays: the copy can be opened from the list. */
+  /** Opens the duplicate in the form, unless the owner has written there since asking. It is in the list, too. */
   function editCopy({ copy, over }: NonNullable<Done['copied']>) {
     if (!ctx.alive || allIn(state.draft) !== over) return false;
     edit(state.automations.find(({ id }) => id === copy.id) ?? copy);
@@ -380,7 +382,7 @@ export function openPlanner(ctx: MakingContext) {
     return true;
   }
 
-  /** Quietly: a failure changes nothing. */
+  /** Reads the list in the background. A failure is ignored. */
   async function poll() {
     const isFirstRead = !state.readiness && !state.loadFailure;
     if (state.isBusy || isFirstRead) return;

@@ -1,4 +1,4 @@
-// Automations and their runs, as the platform tells of them.
+// Automations and their runs, as the platform describes them.
 import { asList, asNumber, asRecord, asText, listIn } from '../../../../host/index.ts';
 import type { WordKeyOf } from '../words.ts';
 import { readConfiguration, type Configuration } from './configuration.ts';
@@ -15,7 +15,7 @@ export interface Account {
 /** What must be in place before an automation can run. */
 export interface Readiness {
   canSend: boolean;
-  /** Digits alone. */
+  /** Digits only. */
   verifiedPhones: string[];
   template: { isReady: boolean; status: string; error: string; name: string; language: string };
   accounts: Account[];
@@ -59,8 +59,8 @@ export interface QuietHours {
 }
 
 /**
- * As it is sent; what this version doesn't know stays in it. What is changed by itself, such as the quiet hours, is a
- * field of its own in `fieldsOf` and `draftIn` of `draft.ts`, and has its card's name there.
+ * Sent as it was read, with fields that this version doesn't know. A part that can be changed alone, such as the quiet
+ * hours, needs a field of its own in `fieldsOf` and `draftIn` of `draft.ts`, and a row in its `CARDS`.
  */
 export interface PublishOptions {
   auto_add_music: boolean;
@@ -92,7 +92,7 @@ export interface Automation {
   id: string;
   name: string;
   isActive: boolean;
-  /** Nothing for one of the older kind, which was made from past slideshows. */
+  /** Missing in automations of the older kind, which were made from past slideshows. */
   configuration?: Configuration;
   sourceId: string;
   minutes: number;
@@ -105,7 +105,7 @@ export interface Automation {
   noteCount: number;
   runCount: number;
   runsByStatus: Record<string, unknown>;
-  /** Newest first; the platform names only a few. */
+  /** Newest first; the platform lists only a few of them here. */
   recentRuns: Run[];
   nextRun: string;
   lastError: string;
@@ -158,7 +158,7 @@ export interface Run {
   slides: number;
   visualStyle: string;
   targets: Target[];
-  /** Set when it fell into the quiet hours. */
+  /** Set if the run fell into the quiet hours. */
   quiet?: { isPublished: boolean; timezone: string };
 }
 
@@ -240,7 +240,7 @@ const OUTCOMES: [WordKeyOf, Tone, string[]][] = [
   ['cr_gr_au_c_sleep', '', ['sleep_skipped']],
 ];
 
-/** How its runs ended, without those that none did. */
+/** How many runs ended in which way, without the zeros. */
 export const outcomesOf = ({ runsByStatus }: Pick<Automation, 'runsByStatus'>) =>
   OUTCOMES.map(([word, tone, statuses]) => ({
     word,

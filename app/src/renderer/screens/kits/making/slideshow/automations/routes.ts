@@ -1,4 +1,4 @@
-// All that the automations ask of the platform, beside the history of slideshows.
+// All calls of the automations to the platform, except for the history of slideshows.
 import { route } from '../../../../../../shared/platform-path.ts';
 import { asNumber, asRecord, asText, listIn } from '../../../../host/index.ts';
 import type { MakingContext } from '../../context.ts';
@@ -56,7 +56,7 @@ export function automationRoutes(ctx: MakingContext) {
     deleteNote: (id: string, note: string) =>
       ctx.del(route`/api/slideshow-automations/${id}/feedback/${note}`),
 
-    /** Answers its id; empty when the platform kept none. */
+    /** Returns the picture's id; empty if the platform didn't keep it. */
     addPicture: async (file: File) =>
       asText(asRecord(await ctx.upload(route`/api/slideshow-automations/reference-assets`, file)).id),
     picture: (id: string) =>

@@ -1,4 +1,4 @@
-// The runs of each automation, as far as they were asked for. What the list tells of them is taken over.
+// The runs of each automation whose runs the owner has opened. The list of automations keeps them up to date.
 import type { Automation, Run } from './records.ts';
 import type { automationRoutes } from './routes.ts';
 
@@ -30,7 +30,7 @@ export function shownRuns(routes: ReturnType<typeof automationRoutes>, { changed
     put(item, { isLoading: true });
     try {
       const { runs, total } = await routes.runs(item.id, isMore ? before.length : 0);
-      // a run that began meanwhile has moved the others on
+      // a run that has begun since shifts the pages, so a run may come twice
       const known = new Set(isMore ? before.map(({ id }) => id) : []);
       const fresh = runs.filter(({ id }) => !known.has(id));
       put(item, { runs: isMore ? [...before, ...fresh] : runs, total: runs.length ? total : before.length });
@@ -48,7 +48,7 @@ export function shownRuns(routes: ReturnType<typeof automationRoutes>, { changed
       put(item, { isOpen: !isOpen });
       if (!isOpen && !runs) void load(item);
     },
-    /** Those that are shown follow what the list says of them. */
+    /** Updates the loaded runs from the list of automations. */
     take(automations: readonly Automation[]) {
       for (const { id, recentRuns, runCount } of automations) {
         const known = shown.get(id);

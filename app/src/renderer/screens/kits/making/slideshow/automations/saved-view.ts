@@ -26,7 +26,7 @@ function everyWords(minutes: number) {
   return t(`cr_gr_au_every_${unit}`, { count: formatNumber(every) });
 }
 
-/** `onEdit` brings the form into sight that holds the automation now. */
+/** `onEdit` scrolls to the form, which holds the automation by then. */
 export function savedView(planner: Planner, onEdit: () => void) {
   const { state, ctx } = planner;
 

@@ -1,4 +1,4 @@
-// The slideshows made before: the settings of one are a start for an automation.
+// Earlier slideshows, whose settings can be loaded into an automation.
 import { errorText, fill, h } from '../../../../host/index.ts';
 import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
 import { joined } from '../../../../../words/figures.ts';
@@ -40,7 +40,7 @@ const textOf = (item: HistoryItem) =>
     ].join(' '),
   );
 
-/** `onLoad` brings the form into sight that holds the settings now. */
+/** `onLoad` scrolls to the form, which holds the settings by then. */
 export function sourcesView(planner: Planner, onLoad: () => void) {
   const { state, ctx } = planner;
   let visible = AT_ONCE;
