@@ -29,7 +29,7 @@ import { businesses, voiceFlowsRequest } from './request.ts';
 const FlowEditor = deferredFeature(() => import('./editor/flow-editor.tsx'));
 const TemplateLibrary = deferredFeature(() => import('./templates/template-library.tsx'));
 
-/** The voice agents of one business: the open one in its editor, and the dialogs around them. */
+/** The voice agents of one business: the selected one in its editor, and the dialogs opened from the page. */
 export function VoiceFlowsPage() {
   const { say, lang } = useI18n();
   const { business: here, window: around } = useScreen();
@@ -45,7 +45,7 @@ export function VoiceFlowsPage() {
     const [answer, all] = await Promise.all([voiceFlowsRequest(route`/access`), businesses.list()]);
     return { isOn: asRecord(answer).enabled === true, businesses: all };
   });
-  // an editor that is open stays, whatever a later check says
+  // an open editor stays, even if a later check says that the account has no access
   const [isOn, setOn] = useState(false);
   if (access.data?.isOn && !isOn) setOn(true);
 
@@ -53,7 +53,7 @@ export function VoiceFlowsPage() {
     isOn ? readProfiles(await voiceFlowsRequest(route`/profiles?business_id=${business}`)) : [],
   );
   const list = isOn ? profiles.data : undefined;
-  // the open agent stays when the list is read again: it may hold edits
+  // the open agent stays when the list is read again, since it may have unsaved edits
   if (list && open?.business !== business) setOpen({ business, profile: list[0] });
   const shown = open?.business === business ? open.profile : undefined;
   const profile = list?.find(({ id }) => id === shown?.id) ?? shown;
@@ -75,7 +75,7 @@ export function VoiceFlowsPage() {
   }
 
   const work = async (action: () => Promise<void>) => (await mayLeave()) && run(action);
-  /** To something else, where an earlier failure is no news. */
+  /** Clears the previous error before showing something else. */
   function goOn(change: () => void) {
     setError('');
     change();
@@ -101,7 +101,7 @@ export function VoiceFlowsPage() {
   // --- the dialogs over the page ---
   const [liveCall, setLiveCall] = useState<string>();
   const [areCampaignsOpen, setCampaignsOpen] = useState(false);
-  /** `link` counts the links that lead here: each opens the numbers anew, whatever they showed before. */
+  /** `link` counts the links that lead here, so that each one opens the dialog anew. */
   const [numbers, setNumbers] = useState<{
     tab: CheckoutReturn['tab'];
     back?: CheckoutReturn;
@@ -201,7 +201,7 @@ export function VoiceFlowsPage() {
           onClose={() => goOn(() => setLibraryOpen(false))}
         />
       )}
-      {/* hidden, not gone: it may hold edits */}
+      {/* hidden rather than removed, since it may have unsaved edits */}
       <div hidden={isLibraryOpen}>
         {profile ? (
           <FlowEditor

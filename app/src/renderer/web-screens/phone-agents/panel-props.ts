@@ -1,14 +1,15 @@
-// What the parts of this screen that have a folder of their own are given. `panels.ts` says where they come from.
+// The props of this screen's larger parts. `panels.ts` says where the parts are loaded from.
 import type { RunAction } from '../kit/index.ts';
 import type { VoiceAgentProfile, VoiceFlowDocument } from './records.ts';
 import type { SimulationRun } from './simulation.ts';
 
-/** One undo step. A flow that is equal to the present one is none. */
+/** Each call is one undo step. Setting an equal flow does nothing. */
 export type SetFlow = (next: VoiceFlowDocument | ((now: VoiceFlowDocument) => VoiceFlowDocument)) => void;
 
 /**
- * Whether a tab holds edits of its own. Told in a plain effect, `useEffect(() => onDirty(isDirty), [isDirty])`, without a
- * cleanup: that would also run when the screen only sleeps. The editor forgets it when the tab goes.
+ * Tells whether a tab has unsaved edits of its own. Call it in a plain effect, `useEffect(() => onDirty(isDirty),
+ * [isDirty])`, without a cleanup, which would also run when the screen sleeps. The editor resets it when the tab
+ * closes.
  */
 type OnDirty = (isDirty: boolean) => void;
 
@@ -23,11 +24,11 @@ export interface BusinessConnectionsProps {
   profile: VoiceAgentProfile;
   doc: VoiceFlowDocument;
   setDoc: SetFlow;
-  /** While a task runs, all but what `stop` does is locked. */
+  /** While an action runs, everything but `stop` is locked. */
   busy: boolean;
   task: RunAction;
   stop: RunAction;
-  /** Another part of the tab is shown, and the editor's alert spoke of the one before. */
+  /** Another part of the tab was opened, so the editor clears its error about the previous one. */
   onMoved(): void;
 }
 
@@ -45,14 +46,14 @@ export interface LeadsWorkspaceProps {
   /** Whether the flow has unsaved edits. */
   dirty: boolean;
   onDirty: OnDirty;
-  /** Asks the chat to make a recommendation true. */
+  /** Asks the chat to apply a recommendation. */
   onRefine(text: string): void;
 }
 
 export interface ActivityViewProps {
-  /** As the platform has answered it. */
+  /** As the platform returned it. */
   data?: unknown;
-  /** The conversation that is looked at, as answered. Without one the activity shows. */
+  /** The open conversation, as the platform returned it. Without one the list of activities is shown. */
   run?: unknown;
   onInspect?(runId: string): void;
   onStatus?(request: { id: string; work_version?: number }, status: string): void;
@@ -81,7 +82,7 @@ export interface SimulatorProps {
   task: RunAction;
   run: SimulationRun | undefined;
   setRun(run: SimulationRun): void;
-  /** Begins a new conversation in the place of this one. */
+  /** Starts a new conversation in place of this one. */
   onStart(): void;
 }
 
@@ -91,7 +92,7 @@ export interface TestCallProps {
   profile: VoiceAgentProfile;
   dirty: boolean;
   onClose(): void;
-  /** Leads to the revisions. */
+  /** Opens the revisions, to review and publish. */
   onReview(): void;
   onStarted(callId: string): void;
 }
@@ -107,22 +108,22 @@ export interface SaveTemplateProps {
 export interface LiveCallsProps {
   /** The id of the business whose calls are shown. */
   business: string;
-  /** The call that is open at first, or an empty text. */
+  /** The call to open at first, or an empty text. */
   initialCall: string;
   onClose(): void;
 }
 
 export interface CampaignsProps {
-  /** Moves when numbers may have changed: read the options again. */
+  /** Changes when the business may have new numbers: read the options again. */
   numbersVersion: number;
   onGetNumber(): void;
   onClose(): void;
 }
 
-/** How the owner came back from a payment page. */
+/** What the address says when the owner comes back from a payment page. */
 export interface CheckoutReturn {
   tab: 'wallet' | 'numbers';
-  /** Of a card that was to be saved, and of minutes that were to be bought. */
+  /** `setup` is about saving a card, `pack` about buying call minutes. */
   setup: CheckoutOutcome;
   pack: CheckoutOutcome;
   session: string;

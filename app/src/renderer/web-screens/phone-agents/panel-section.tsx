@@ -6,12 +6,12 @@ interface PanelSectionProps {
   step?: string;
   title: string;
   text?: string;
-  /** At the end of the title's line. */
+  /** Buttons at the end of the title's line. */
   tools?: ReactNode;
   children?: ReactNode;
 }
 
-/** A part of a tab, under its title. */
+/** A section of a tab, with its title. */
 export const PanelSection = ({ step, title, text, tools, children }: PanelSectionProps) => (
   <section className="voice-part">
     <header>

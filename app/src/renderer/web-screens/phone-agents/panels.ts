@@ -1,8 +1,9 @@
-// The parts of this screen that have a folder of their own. Each is fetched when it is first drawn, and takes its props
-// from `panel-props.ts`, which knows none of them.
+// The larger parts of this screen. Each is loaded when it is first drawn. Their props are in `panel-props.ts`, which
+// imports none of them.
 //
-// The editor gives each the flow, `setDoc` and the one `task` at a time, and says what is unsaved: a panel only tells
-// `onDirty`, in an effect without a cleanup. A flow is kept as it came, since its text says whether it is saved.
+// The editor gives each part the flow, `setDoc` and `task`, which runs one action at a time. A part with unsaved edits
+// of its own only calls `onDirty`, in an effect without a cleanup. Keep flows exactly as received, since they are
+// compared as text to see whether they are saved.
 import { deferredFeature } from '../kit/index.ts';
 import type {
   FlowSettingsProps,

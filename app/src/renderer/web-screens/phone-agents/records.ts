@@ -1,15 +1,16 @@
-// A voice agent and its flow, as the platform keeps them. A flow is never built anew from what we know of it: whether it
-// is saved is told by its text, key order included, and what a later version adds must come back with the next save.
+// A voice agent and its flow, as the platform stores them. Never rebuild a flow from the fields known here: flows are
+// compared as text, including the order of keys, and fields that a later version adds must be sent back when it is
+// saved.
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 
 export type StepKind = 'conversation' | 'confirm' | 'action' | 'end';
 
 export interface VoiceFlowExit {
-  /** The step it leads to. */
+  /** The id of the step it leads to. */
   target: string;
   /** The condition, in plain words. */
   when: string;
-  /** Anything but false waits until all required details are there. */
+  /** Unless this is false, the exit waits until all required details are known. */
   requires_details?: boolean;
 }
 
@@ -17,13 +18,13 @@ export interface VoiceFlowStep {
   id: string;
   title: string;
   kind: StepKind;
-  /** What the agent does in it. */
+  /** What the agent does in this step. */
   instructions: string;
-  /** Keys of the fields without which it isn't left. */
+  /** The keys of fields that must be known before the conversation leaves this step. */
   required: string[];
-  /** Of an action: `save_lead` or `request_callback`. Else empty. */
+  /** `save_lead` or `request_callback` for an action step, else empty. */
   action: string;
-  /** What is said once the action has worked. */
+  /** What the agent says once the action has succeeded. */
   success_speech: string;
   exits: VoiceFlowExit[];
   x: number;
@@ -37,7 +38,7 @@ export interface VoiceFlowField {
   choices: string[];
 }
 
-/** A question that is answered at any step, which then goes on. */
+/** A question that the agent answers at any step, before it continues with that step. */
 export interface VoiceFlowTopic {
   id: string;
   title: string;
@@ -45,7 +46,7 @@ export interface VoiceFlowTopic {
 }
 
 export interface VoiceSettings {
-  /** "default" is the platform's choice, with an empty `voice_id`. */
+  /** "default" is the platform's choice; `voice_id` is then empty. */
   provider: string;
   voice_id: string;
   speed: number;
@@ -58,7 +59,7 @@ export interface AgentRules {
   forbidden: string;
   escalation: string;
   actions: string[];
-  /** 0 is the platform's own limit. */
+  /** 0 means the platform's own limit. */
   max_call_seconds: number;
 }
 
@@ -67,7 +68,7 @@ export interface LeadQualification {
   criteria: { id: string; title: string; instructions: string; weight: number }[];
 }
 
-/** What a caller hears and is asked. Any of the records may be missing, and then reads as its defaults. */
+/** What callers hear and are asked. Optional records may be missing, and then have their default values. */
 export interface VoiceFlowDocument {
   name: string;
   purpose: string;
@@ -79,7 +80,7 @@ export interface VoiceFlowDocument {
   confirmation_question: string;
   knowledge: string;
   session_phrases?: Record<string, string>;
-  /** The step a call begins with. */
+  /** The id of the first step. */
   start: string;
   nodes: VoiceFlowStep[];
   fields: VoiceFlowField[];
@@ -87,7 +88,7 @@ export interface VoiceFlowDocument {
   voice?: Partial<VoiceSettings>;
   rules?: Partial<AgentRules>;
   qualification?: Partial<LeadQualification>;
-  /** What happens after a confirmed call. */
+  /** What happens after a call once the caller has confirmed their details. */
   integrations?: object;
 }
 
@@ -95,12 +96,12 @@ export interface VoiceAgentProfile {
   id: string;
   business_id: string;
   name: string;
-  /** Moves with every change. A write names the one it is based on. */
+  /** Grows with every change. A save names the version on which it is based. */
   version: number;
   /** A paused agent takes no calls. */
   enabled: boolean;
   draft: VoiceFlowDocument;
-  /** The revision that new calls use. Empty before the first one. */
+  /** The revision that new calls use. Empty if nothing was published. */
   published_id: string;
 }
 
@@ -112,7 +113,7 @@ const isListOf = (value: unknown, ids: string, ...lists: string[]) =>
     return isText(record[ids]) && lists.every((list) => Array.isArray(record[list]));
   });
 
-/** The very object that came, once it is sure that it can be edited. */
+/** Checks that a flow can be edited, and returns the same object. */
 export function readFlow(value: unknown): VoiceFlowDocument {
   const flow = asRecord(value);
   const isWhole =
@@ -136,7 +137,7 @@ export function readProfile(value: unknown): VoiceAgentProfile {
   };
 }
 
-/** One that can't be read doesn't take the others with it. */
+/** Skips agents that can't be read, so that the others are still shown. */
 export const readProfiles = (answer: unknown): VoiceAgentProfile[] =>
   asList(asRecord(answer).profiles).flatMap((profile) => {
     try {
@@ -149,7 +150,7 @@ export const readProfiles = (answer: unknown): VoiceAgentProfile[] =>
 
 const texts = new WeakMap<object, string>();
 
-/** Flows are never changed in place, so that the text of each is made once. */
+/** The text of each flow is made only once, since flows are never changed in place. */
 export function flowText(flow: VoiceFlowDocument): string {
   let text = texts.get(flow);
   if (text === undefined) texts.set(flow, (text = JSON.stringify(flow)));
@@ -159,5 +160,5 @@ export function flowText(flow: VoiceFlowDocument): string {
 export const isSameFlow = (one: VoiceFlowDocument, other: VoiceFlowDocument) =>
   one === other || flowText(one) === flowText(other);
 
-/** The platform knows two languages for what it writes itself. */
+/** The platform writes its own texts only in Hebrew and English. */
 export const sentLanguage = (lang: string) => (lang === 'he' ? 'he' : 'en');

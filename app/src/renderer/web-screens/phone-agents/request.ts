@@ -1,4 +1,4 @@
-// The way to the platform that everything on this screen takes.
+// Sends all requests of this screen.
 import { route, type Route } from '../../../shared/platform-path.ts';
 import type { Method } from '../../../shared/records/screen.ts';
 import { isWebPage } from '../../../shared/web-page.ts';
@@ -16,7 +16,7 @@ export interface RequestOptions {
   business?: string;
 }
 
-/** Why a request failed. `phoneErrorText` makes a sentence of it. */
+/** Why a request failed. `phoneErrorText` turns it into a sentence. */
 export class PhoneError extends Error {
   readonly code: string;
   /** 0 when no answer came. */
@@ -32,7 +32,7 @@ export class PhoneError extends Error {
   }
 }
 
-/** Answers the JSON of a good answer, and a record without anything where there is none. */
+/** Returns the JSON of a successful answer, or an empty record if it has none. */
 async function phoneApiRequest(path: Route, options: RequestOptions = {}): Promise<unknown> {
   const { method, body, headers, signal, timeoutMs, business } = options;
   const answer = await platformFetch(path, {

@@ -1,32 +1,32 @@
-// A conversation with the flow by typing. The editor keeps it, since the canvas marks its step.
+// A written test conversation with the agent. The editor holds it, since the canvas marks the current step.
 import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
 import { readFlow, type VoiceFlowDocument } from './records.ts';
 
 export interface RunState {
-  /** The step it is in. */
+  /** The id of the current step. */
   node: string;
   status: 'active' | 'completed';
-  /** What was collected, by the key of its field. */
+  /** The collected details, by field key. */
   facts: Record<string, unknown>;
 }
 
 export interface RunMessage {
   role: 'user' | 'assistant';
   content: string;
-  /** The request that this answer has saved. */
+  /** The request that was saved with this answer. */
   receipt?: { id: string };
 }
 
 export interface SimulationRun {
   id: string;
-  /** Moves with every turn, which names the one it follows. */
+  /** Grows with every turn. A new turn names the version that it follows. */
   version: number;
   mode: string;
   /** The flow as it was when the conversation began. */
   document: VoiceFlowDocument;
   state: RunState;
   transcript: RunMessage[];
-  /** What the owner is writing in it. */
+  /** The message that the owner is typing. */
   typed?: string;
 }
 

@@ -7,13 +7,16 @@ interface TickListProps {
   /** Ids, in the order in which they were ticked. */
   chosen: readonly string[];
   onChange(chosen: string[]): void;
-  /** No more than these. */
+  /** How many can be ticked at most. */
   most?: number;
-  /** A note below. */
+  /** A note below the list. */
   children?: ReactNode;
 }
 
-/** Any of several things. What is chosen and isn't offered anymore stays, by its id, so that it can be unticked. */
+/**
+ * A list with a checkbox for each option. Chosen ids that are no longer offered stay listed, so that they can be
+ * unticked.
+ */
 export function TickList({ legend, options, chosen, onChange, most = Infinity, children }: TickListProps) {
   const { rows, list } = useGrownRows([...options, ...goneFrom(options, chosen)]);
   return (

@@ -1,11 +1,11 @@
-/** "a, , b" is two words. */
+/** Splits text at commas: "a, , b" has two words. */
 export const readWords = (text: string) =>
   text
     .split(',')
     .map((word) => word.trim())
     .filter(Boolean);
 
-/** `values` with this one. An empty value takes its key out. */
+/** A copy of `values` with this value. An empty value removes its key. */
 export function withValue(values: Record<string, string>, key: string, value: string) {
   const { [key]: _, ...others } = values;
   return value ? { ...values, [key]: value } : others;

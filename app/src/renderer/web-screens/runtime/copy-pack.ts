@@ -1,10 +1,10 @@
-// A pack maps English texts to one language: {"{count} contacts": "{count} Kontakte"}. `say` looks a text up as it stands
-// in the code; the matcher finds one that is filled already.
+// A pack holds the translations of English texts into one language: {"{count} contacts": "{count} Kontakte"}. `say`
+// looks texts up as they stand in the code; the matcher also finds texts whose placeholders are already filled.
 import { compileTextTemplate, fillTemplate, PLACEHOLDER, type Pattern } from '../../words/text-templates.ts';
 
 export type CopyPack = Record<string, string>;
 
-/** Nothing for a text that the pack doesn't know, or that it leaves as it is. White space around it stays. */
+/** Returns undefined if the pack lacks the text or doesn't change it. White space around the text is kept. */
 export function makeCopyMatcher(pack: CopyPack): (text: string | null | undefined) => string | undefined {
   const weightOf = (english: string) => english.replace(/\{\w+\}/g, '').length;
   const patterns = Object.keys(pack)

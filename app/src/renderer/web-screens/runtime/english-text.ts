@@ -1,4 +1,4 @@
-// English sentences that the platform sends, in the screen's language. What a person wrote never passes through here.
+// Translates English sentences from the platform into the screen's language. Never pass text that a person wrote.
 import type { Words } from '../../words/lookup.ts';
 import { compileTextTemplate, fillTemplate } from '../../words/text-templates.ts';
 import type { CopyPack } from './copy-pack.ts';
@@ -12,11 +12,11 @@ interface TextIndex {
 
 const normalized = (text: string) => text.replace(/\s+/g, ' ').trim();
 
-/** The platform’s sentences are never looked up among these: only our own screens say them, by their key. */
+/** Keys whose texts are said only by our own screens, so the platform's sentences are never looked up among them. */
 const ONLY_BY_KEY =
   /^(agentDeliveryReview|bizflow|claudePage|connectionManager|connectionsPage|connectorsCard|globalSecretsPage|mcp|meetings|phone|secretsCard|workspace)\./;
 
-/** What the tables know: each English text with the same key's text in the other language. */
+/** For each language, the English texts with their translations. */
 export function buildEnglishTextIndex({ en = {}, ...others }: LocaleTables): Map<string, TextIndex> {
   return new Map(Object.entries(others).map(([language, words]) => [language, indexOf(en, words)]));
 }
@@ -34,7 +34,7 @@ function indexOf(english: Words, words: Words): TextIndex {
   return index;
 }
 
-/** `hebrew` are the texts that the screens themselves say. Empty when nothing is found. */
+/** `hebrew` holds the Hebrew texts of the screens. Returns an empty text if no translation is found. */
 export function englishTextTranslator(index: Map<string, TextIndex>, hebrew: CopyPack) {
   return function translateEnglishText(text: string, language: string): string {
     const known = index.get(language);
@@ -56,7 +56,7 @@ export function englishTextTranslator(index: Map<string, TextIndex>, hebrew: Cop
 }
 
 const SYMBOLS = '[^A-Za-z0-9\\u0590-\\u05ff]+';
-/** What may stand around a known text, each with the place of the text in it. */
+/** Symbols that may stand before or after a known text, each with a function that puts the text back between them. */
 const peels: [RegExp, (kept: string, text: string) => string][] = [
   [new RegExp(`^(?<kept>${SYMBOLS})(?<text>[^]+)$`), (kept, text) => kept + text],
   [/^(?<text>[^]+?)(?<kept>\s*[(:\-–—|.…]\s*)$/, (kept, text) => text + kept],

@@ -1,4 +1,5 @@
-// `Intl` in the screen's language. Making a formatter costs far more than using it, and a table asks for one in every row.
+// `Intl` formatters in the screen's language. They are kept, since making one is slow and a table asks for one in every
+// row.
 
 function keptBy<Options extends object, Format>(make: (locale: string, options: Options) => Format) {
   const made = new Map<string, Format>();

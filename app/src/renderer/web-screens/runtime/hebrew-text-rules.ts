@@ -1,6 +1,9 @@
-// Hebrew for English sentences that hold a number, a name or a reason.
+// Hebrew for English sentences that contain a number, a name or a reason.
 
-/** What the pattern found, from 1 on. `known` gives the Hebrew of a text that the tables have, else the text. */
+/**
+ * `found` are the groups of the pattern, from 1 on. `known` translates a text if the tables have it, and otherwise
+ * returns it.
+ */
 type Build = (found: string[], known: (text: string) => string) => string;
 
 const counted = (count = '', one: string, many: string) => (count === '1' ? one : `${count} ${many}`);
@@ -9,7 +12,7 @@ const creditsLeft = (text = '') => {
   return count ? ` ${counted(count, 'נותר קרדיט אחד', 'קרדיטים נותרו')}.` : '';
 };
 
-/** The first that fits the whole text wins. */
+/** The first pattern that matches the whole text wins. */
 const HEBREW_TEXT_RULES: [RegExp, Build][] = [
   [/^Prompt (\d+)$/i, ([, n]) => `הנחיה ${n}`],
   [
@@ -124,7 +127,7 @@ const HEBREW_TEXT_RULES: [RegExp, Build][] = [
   [/^⏩ Auto-continue x(\d+)$/i, ([, n]) => `⏩ המשך אוטומטי ×${n}`],
 ];
 
-/** `lookup` is empty for a text that the tables don't have. So is the answer when no rule fits. */
+/** `lookup` returns an empty text for unknown texts. So does this function if no rule matches. */
 export function hebrewByRule(text: string, lookup: (text: string) => string): string {
   for (const [pattern, build] of HEBREW_TEXT_RULES) {
     const found = pattern.exec(text);

@@ -1,6 +1,6 @@
-// `say('Delete {0} contacts?', [count])` is a whole sentence, written out where it is shown; its Hebrew stands in
-// `words/he.json` of the folder under the English text. `t('common.retry')` is for words with a key, from `locales/`.
-// `localizeError` is for a sentence that the platform sent in English.
+// Use `say('Delete {0} contacts?', [count])` for whole sentences, written out where they are shown; the Hebrew is in
+// `words/he.json` of the same folder, under the English text. Use `t('common.retry')` for words with a key, from
+// `locales/`, and `localizeError` for English sentences from the platform.
 import { createContext, useContext, useMemo, useState, type ReactNode } from 'react';
 import { SCREEN_LANGUAGES, writingDirection } from '../../../shared/languages.ts';
 import { loadSpeech, speechOf, type Speech } from './speech.ts';
@@ -10,12 +10,12 @@ const Spoken = createContext<{ speech: Speech; setLang(tag: string): void }>({
   setLang: () => {},
 });
 
-/** The host draws it around every screen, in the window's language. */
+/** The host puts it around every screen. `windows` is the window's language. */
 export function I18nProvider({ windows, children }: { windows: Speech; children: ReactNode }) {
   const [chosen, setChosen] = useState({ over: windows, speech: windows });
   const speech = chosen.over.lang === windows.lang ? chosen.speech : windows;
   const spoken = useMemo(() => {
-    /** For this screen alone, until the window's own language changes. A tag that names no language changes nothing. */
+    /** Changes the language of this screen only, until the window's language changes. Unknown tags are ignored. */
     async function setLang(tag: string) {
       const next = await loadSpeech(tag);
       if (next.lang !== 'en' || /^\s*en/i.test(tag)) setChosen({ over: windows, speech: next });
@@ -25,7 +25,7 @@ export function I18nProvider({ windows, children }: { windows: Speech; children:
   return <Spoken value={spoken}>{children}</Spoken>;
 }
 
-/** How a screen speaks: `say`, `t` and `localizeError`, and what it needs for `Intl` and for the direction of its text. */
+/** The texts of a screen (`say`, `t`, `localizeError`), with its language and the direction of its text. */
 export function useI18n() {
   const { speech, setLang } = useContext(Spoken);
   const dir = writingDirection(speech.lang);

@@ -1,4 +1,5 @@
-// What works without a look: words, platform, life, theme. See also `kit/index.ts`.
+// What web screens share apart from components: texts, requests, timers and listeners, theme. Components are in
+// `kit/index.ts`.
 export { fillPlaceholders } from '../../words/text-templates.ts';
 export { useI18n } from './i18n.tsx';
 export { useEvery, useLife, useOutdated, useObjectUrl } from './life.ts';

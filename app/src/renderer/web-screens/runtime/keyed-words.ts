@@ -1,9 +1,9 @@
-// Words with a key, `t('common.loading')`: a table for each language that is spoken, and the English one.
+// Words with a key, such as `t('common.loading')`: one table for each language that was loaded, and the English one.
 import { wordsIfWritten, type Words } from '../../words/lookup.ts';
 import { webScreenWords } from '../../words/web-screen-words.ts';
 import english from './locales/en.json';
 
-/** By language. */
+/** The words of each language. */
 export type LocaleTables = Record<string, Words>;
 
 export const localeTables: LocaleTables = { en: english };
@@ -12,6 +12,9 @@ export async function loadLocale(language: string): Promise<void> {
   localeTables[language] ??= await wordsIfWritten(() => webScreenWords.locale(language));
 }
 
-/** What a language lacks is said in English. A word that is there but empty is answered empty, an unknown key as it is. */
+/**
+ * Words that a language lacks are taken from English. An empty word stays empty, and an unknown key is returned as it
+ * is.
+ */
 export const lookupCopy = (language: string, key: string): string =>
   localeTables[language]?.[key] ?? localeTables.en?.[key] ?? key;

@@ -1,9 +1,12 @@
-// What a part of a screen starts for as long as it is seen. All of it ends when the part goes or the screen is left, and
-// starts again when the owner comes back. Never use the page's own timers and listeners in a screen.
+// Timers, listeners and the like for a part of a screen. They end when the part is removed or the owner leaves the
+// screen, and start again when the owner comes back. Use these in screens, never those of the page.
 import { useEffect, useEffectEvent, useState } from 'react';
 import { lifeOf } from '../../screens/host/index.ts';
 
-/** `start` gets what plain screens have in their context: `every`, `later`, `listen`, `objectUrl`, `onLeave`, `newest`. */
+/**
+ * `start` gets the same functions as plain screens have in their context: `every`, `later`, `listen`, `objectUrl`,
+ * `onLeave`, `newest`.
+ */
 export function useLife(start: (life: ReturnType<typeof lifeOf>) => void, reasons: unknown[] = []) {
   const begin = useEffectEvent(start);
   useEffect(() => {
@@ -13,19 +16,19 @@ export function useLife(start: (life: ReturnType<typeof lifeOf>) => void, reason
   }, reasons);
 }
 
-/** The pause begins when a turn has ended. Turns are skipped while the window is hidden, unless `whileHidden`. */
+/** Waits `ms` after each run has ended. Runs are skipped while the window is hidden, unless `whileHidden` is set. */
 export function useEvery(ms: number, run: () => unknown, options?: { whileHidden?: boolean }) {
   const turn = useEffectEvent(run);
   useLife(({ every }) => void every(ms, () => turn(), options), [ms]);
 }
 
-/** What is shown may not be true any more, for what no `useRead` shows. `read` is told whether the owner has just come back. */
+/** Calls `read` when data that no `useRead` reads may be out of date. `hasReturned`: the owner has just come back. */
 export function useOutdated(read: (hasReturned: boolean) => unknown) {
   const again = useEffectEvent(read);
   useLife(({ whenOutdated }) => void whenOutdated((hasReturned) => again(hasReturned)));
 }
 
-/** An address under which the page can show these bytes. Empty until the part stands. */
+/** An address under which the page can show the blob. Empty on the first drawing. */
 export function useObjectUrl(blob: Blob | null | undefined): string {
   const [address, setAddress] = useState('');
   useLife(({ objectUrl }) => setAddress(blob ? objectUrl(blob) : ''), [blob]);

@@ -1,15 +1,15 @@
-// Keeps one answer of the platform fresh while it is looked at. For React: `useLivePoll`.
+// Keeps an answer of the platform up to date while it is shown. In React use `useLivePoll`.
 
 export interface PollResult<Answer> {
-  /** The last good answer. */
+  /** The last successful answer. */
   data: Answer | null;
-  /** Of the last request, until one succeeds. */
+  /** Why the last request failed. Null again once one succeeds. */
   error: unknown;
-  /** When `data` came; 0 before that. */
+  /** When `data` arrived; 0 before that. */
   at: number;
 }
 
-/** Must give up when the signal fires. */
+/** It must stop when the signal fires. */
 export type Fetcher<Answer> = (path: string, options: { signal: AbortSignal }) => Promise<Answer>;
 
 const PAUSE_MS = 2000;
@@ -18,7 +18,7 @@ const GIVE_UP_MS = 10_000;
 export const nothingYet = { data: null, error: null, at: 0 };
 
 /**
- * Asks at once, then again 2 seconds after each answer, and never while the page is hidden. The answer ends it.
+ * Asks at once, then 2 seconds after each answer, but not while the page is hidden. Call the returned function to stop.
  */
 export function livePoll<Answer>(
   path: string,

@@ -1,20 +1,20 @@
-// The platform as a web page would ask it: `platformFetch('/api/…', { method, headers, body, signal })` answers a
-// `Response`, also for a refusal. The main process adds the session.
+// Sends requests to the platform as a web page would: `platformFetch('/api/…', { method, headers, body, signal })`
+// returns a `Response`, also if the platform refuses. The main process adds the session.
 import type { SentFile, WebScreenFetchBody } from '../../../shared/records/screen.ts';
 import type { Route } from '../../../shared/platform-path.ts';
 import { endIfGone } from '../../controls/settled-copies.ts';
 import { qv2 } from '../../shared/qv2.ts';
 
 interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
-  /** Ends the wait alone: what was sent goes on. */
+  /** Stops waiting for the answer. The request itself isn't stopped. */
   signal?: AbortSignal | null;
-  /** After this time a change counts as unanswered, and the next one like it waits for the owner. */
+  /** After this time a change counts as unanswered, and the next change like it waits for the owner. */
   timeoutMs?: number;
-  /** For routes of agents, which belong to one; "" for what is about the whole account. */
+  /** The business for routes of agents, which belong to one; "" for the whole account. */
   business?: string;
 }
 
-/** `path` is made with `route`, or has no value in it. Fails when no answer came, and with an `AbortError`. */
+/** Make `path` with `route` if it contains values. Throws if no answer came, and an `AbortError` if `signal` fired. */
 export async function platformFetch(path: Route | `/api/${string}`, asked: Asked = {}): Promise<Response> {
   const { business, signal, timeoutMs } = asked;
   const method = (asked.method ?? 'GET').toUpperCase();
@@ -33,7 +33,7 @@ export async function platformFetch(path: Route | `/api/${string}`, asked: Asked
   return new Answer(isEmpty ? null : new Uint8Array(body), { status, statusText, headers });
 }
 
-/** A plain `Response` reads a text of megabytes so slowly that the page stands still. */
+/** A plain `Response` takes so long to read megabytes of text that the page freezes. */
 class Answer extends Response {
   readonly #bytes: Uint8Array<ArrayBuffer>;
   constructor(bytes: Uint8Array<ArrayBuffer> | null, init: ResponseInit) {
@@ -55,7 +55,7 @@ function untilAborted<Answer>(answer: Promise<Answer>, signal?: AbortSignal | nu
   });
 }
 
-/** A body in a form that can cross the bridge. */
+/** Converts a body to a form that can be sent to the main process. */
 export async function serializeFetchBody(body: unknown): Promise<WebScreenFetchBody | undefined> {
   if (body === null || body === undefined) return undefined;
   if (body instanceof URLSearchParams)

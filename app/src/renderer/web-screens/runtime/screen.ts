@@ -1,12 +1,15 @@
-// What the host gives to everything that a screen draws.
+// What the host provides to all parts of a screen.
 import { createContext, useContext } from 'react';
 import type { ScreenContext } from '../../screens/host/index.ts';
 
 interface Stage {
   ctx: ScreenContext;
-  /** Dialogs are drawn there, with the screen's language and theme, so that one left open never stands unseen. */
+  /**
+   * Dialogs are drawn in this element, outside the screen's box, so that an open one can't be invisible. It has the
+   * screen's language and theme.
+   */
   portal: HTMLElement;
-  /** The screen's box. */
+  /** The element that holds the screen. */
   box: HTMLElement;
 }
 
@@ -19,7 +22,7 @@ export function useStage(): Stage {
 }
 
 /**
- * The same context that the other screens get: `toast`, `confirm`, `saveFile`, `window.openPath`, `webBase`. It is a new
- * one each time the owner comes back, and a question asked through the old one answers no.
+ * The same context that plain screens get: `toast`, `confirm`, `saveFile`, `window.openPath`, `webBase`. It is a new
+ * object each time the owner comes back; questions asked through an old one are answered with no.
  */
 export const useScreen = (): ScreenContext => useStage().ctx;

@@ -1,5 +1,5 @@
-// What the web screens say, in one language at a time: texts that stand in English in the code, words with a key, and
-// the platform's English sentences. A language is loaded before anything is drawn in it.
+// The texts of web screens in one language at a time: texts written in English in the code, words with a key, and
+// English sentences from the platform. Load a language before drawing anything in it.
 import { webScreenLanguage } from '../../../shared/languages.ts';
 import { withKeysHere } from '../../shared/keys.ts';
 import { wordsIfWritten } from '../../words/lookup.ts';
@@ -9,36 +9,36 @@ import { makeCopyMatcher, type CopyPack } from './copy-pack.ts';
 import { buildEnglishTextIndex, englishTextTranslator } from './english-text.ts';
 import { loadLocale, localeTables, lookupCopy } from './keyed-words.ts';
 
-/** ``() => import('./words/he.json')``, from the folder whose texts it holds. */
+/** Loads the Hebrew texts of a folder: ``() => import('./words/he.json')``. */
 export type ReadHebrew = () => Promise<{ default: CopyPack }>;
 
-/** `{name}` from a record, `{0}` from a list. */
+/** A record fills `{name}`, a list `{0}`. */
 export type Values = Readonly<Record<string, unknown>> | readonly unknown[];
 
 export interface Speech {
   lang: string;
   /**
-   * `say('Delete {0} contacts?', [count])`: the text in the screen's language. It is always written out here, as a whole
-   * sentence: that is how it is found for translation, and by what it is looked up.
+   * `say('Delete {0} contacts?', [count])` returns the text in the screen's language. Always write the whole English
+   * sentence in the call, since it is collected from there for translation and is the key of its translation.
    */
   say(english: string, values?: Values): string;
   /** A word with a key of `locales/`. */
   t(key: string, values?: Values): string;
-  /** A sentence that came from the platform in English. Unchanged where no translation is known. */
+  /** Translates an English sentence from the platform. Returns it unchanged if no translation is known. */
   localizeError(sentence: string): string;
 }
 
 const hebrewOf = new Map<ReadHebrew, CopyPack | undefined>();
-/** By language: English text to its translation. */
+/** For each language, the English texts with their translations. */
 const packs = new Map<string, CopyPack>([['en', {}]]);
 const speeches = new Map<string, Speech>();
 
-/** The texts of one more folder. They are read with the next `loadSpeech`, and only in Hebrew. */
+/** Registers the Hebrew texts of a folder. They are loaded by the next `loadSpeech`, and only for Hebrew. */
 export function speakHebrewOf(read: ReadHebrew) {
   if (!hebrewOf.has(read)) hebrewOf.set(read, undefined);
 }
 
-/** Any language tag. What can't be read shows in English. */
+/** Accepts any language tag. Texts that can't be loaded are shown in English. */
 export async function loadSpeech(tag: string): Promise<Speech> {
   const lang = webScreenLanguage(tag);
   try {
@@ -49,7 +49,7 @@ export async function loadSpeech(tag: string): Promise<Speech> {
   return speechOf(lang);
 }
 
-/** At once, for a language that was loaded. */
+/** For a language that is already loaded. */
 export function speechOf(tag: string): Speech {
   const lang = webScreenLanguage(tag);
   const speech = speeches.get(lang) ?? makeSpeech(lang);
@@ -68,7 +68,7 @@ async function loadPack(lang: string) {
   if (!packs.has(lang)) learn(lang, await wordsIfWritten(() => webScreenWords.copy(lang)));
 }
 
-/** In English a text is its own key. */
+/** In English, each text is its own translation. */
 function learn(lang: string, pack: CopyPack) {
   packs.set(lang, pack);
   for (const english of Object.keys(pack)) packs.get('en')![english] = english;

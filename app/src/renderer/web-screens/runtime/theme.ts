@@ -1,10 +1,11 @@
-// Light or dark, as the window is. The colours come from the window's tokens by themselves, so a screen rarely asks.
+// The theme of web screens, usually that of the window. Colours follow the window's tokens by themselves, so screens
+// rarely need this.
 import { useSyncExternalStore } from 'react';
 import { listeners } from '../../shared/listeners.ts';
 
 export type Theme = 'light' | 'dark';
 
-/** Held in memory until the window's own theme is another. */
+/** A theme chosen in a web screen, until the window's own theme changes. */
 let chosen: { theme: Theme; over: Theme } | undefined;
 const changed = listeners();
 
@@ -33,7 +34,7 @@ function hear(tell: () => void) {
   };
 }
 
-/** `setTheme` and `toggle` change all web screens, and not the window. */
+/** `setTheme` and `toggle` change the theme of all web screens, but not of the window. */
 export function useWebScreenTheme() {
   const theme = useSyncExternalStore(hear, currentTheme);
   return { theme, isDark: theme === 'dark', isOwn: theme !== windowTheme(), setTheme, toggle };

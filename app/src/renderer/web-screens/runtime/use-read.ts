@@ -2,19 +2,23 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { lifeOf } from '../../screens/host/index.ts';
 
 export interface Read<Answer> {
-  /** Nothing until it has come, or after a failure with nothing to keep. */
+  /** Undefined until the answer has come, or after a failure if there was no earlier answer. */
   data: Answer | undefined;
-  /** Why the last try failed. `data` may still be there, from an earlier one. */
+  /** Why the last read failed. `data` may still hold an earlier answer. */
   error: unknown;
-  /** After a change, and for "Try again". It never fails. `quiet` keeps what is shown until the answer has come. */
+  /**
+   * Call it after a change, or to try again. It never throws. With `quiet` the shown data stays until the new answer
+   * has come.
+   */
   reload(how?: { quiet?: boolean }): Promise<void>;
-  /** For a write that answers what is read here. Once something else is read it changes nothing. */
+  /** Takes the answer of a save in place of reading again. Ignored if `key` has changed meanwhile. */
   put(data: Answer): void;
 }
 
 /**
- * Reads at once, and anew when `key` changes, which says what is read. When the owner comes back to the screen it reads
- * quietly; while they are away it doesn't, whoever asks. Only the newest answer counts.
+ * Reads data at once, and again when `key` changes, which names what is read. It also reads again, without hiding the
+ * shown data, when the owner comes back to the screen; while they are away, nothing is read. Only the newest answer
+ * counts.
  */
 export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<Answer> {
   const [state, setState] = useState<{ key?: string; data?: Answer; error?: unknown }>({});
@@ -56,7 +60,7 @@ export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<
   const put = useCallback(
     (data: Answer) => {
       if (current.current.key !== key) return;
-      begin.current?.(); // an older answer on its way counts no more
+      begin.current?.(); // ignores an older answer that is still on its way
       setState({ key, data });
     },
     [key],

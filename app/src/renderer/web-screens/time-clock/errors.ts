@@ -1,11 +1,11 @@
 import { unansweredText } from '../../screens/host/index.ts';
 import { t, type TimeClockWord } from './words.ts';
 
-/** A call that didn't do its work: status 0 when no answer came. */
+/** A failed request. Its status is 0 if no answer came. */
 export class TimeClockError extends Error {
   readonly status: number;
   readonly code: string;
-  /** What the platform refused, by its names. */
+  /** The fields that the platform refused, by its own names. */
   readonly fields: string[];
 
   constructor(status: number, code: string, fields: string[] = []) {
@@ -16,7 +16,7 @@ export class TimeClockError extends Error {
   }
 }
 
-/** From a refusal and its body: `{detail: code}`, `{detail: {code}}`, or a list of what isn't valid. */
+/** Reads the body of a refusal: `{detail: code}`, `{detail: {code}}`, or a list of invalid fields. */
 export function errorFromAnswer(status: number, answer: unknown): TimeClockError {
   const { detail } = Object(answer) as { detail?: unknown };
   if (status === 422 && Array.isArray(detail)) {
@@ -33,7 +33,7 @@ export function errorFromAnswer(status: number, answer: unknown): TimeClockError
   return new TimeClockError(status, typeof code === 'string' && code ? code : `http_${status}`);
 }
 
-/** The first that fits gives the sentence. */
+/** The first entry that matches gives the sentence. */
 const sentences: [TimeClockWord, (code: string, status: number) => boolean][] = [
   ['errNetwork', (code, status) => code === 'network' || !status],
   ['errLocked', (code) => code === 'period_locked'],

@@ -1,7 +1,8 @@
-// Dates, times and figures of one business, in the screen's language. What can't be read gives an empty text.
+// Formats dates, times and figures of a business in the screen's language. Returns an empty text for values that can't
+// be read.
 //
-// A date is "2025-03-28", a month "2025-03", a clock time "9:00". They have no zone, so they are formatted in UTC, at an
-// hour that no zone can move. Day 0 is Monday.
+// A date is "2025-03-28", a month "2025-03", a clock time "9:00". They have no time zone, so they are formatted in UTC;
+// dates at noon. Day 0 is Monday.
 import {
   dayKey,
   hhmm,
@@ -14,7 +15,7 @@ import { keepSign } from '../../words/figures.ts';
 import { instantOf, type PlatformTime } from '../../shared/platform-time.ts';
 import { dateFormatter, numberFormatter } from '../runtime/formatters.ts';
 
-/** The wall clock of an instant. */
+/** The local date and time of an instant in a time zone. */
 export function zonedParts(value: PlatformTime, zone: string) {
   const instant = instantOf(value);
   if (!instant) return undefined;
@@ -22,7 +23,7 @@ export function zonedParts(value: PlatformTime, zone: string) {
   return { date: dayKey(clock), time: hhmm(clock) };
 }
 
-/** The instant at which the clock shows that, as the platform takes it. */
+/** Converts a local date and time to an instant, in the platform's format. */
 export function zonedToInstant(date: string, time: string, zone: string): string {
   const [y, m, d] = date.split('-').map(Number);
   const [hour = NaN, minute = NaN] = time.split(':').map(Number);
@@ -34,7 +35,7 @@ export function zonedToInstant(date: string, time: string, zone: string): string
 
 export const todayKey = (zone: string) => dayKey(partsInZone(Date.now(), zoneOrUtc(zone)));
 
-/** The present moment as the value of a date-and-time field. */
+/** The current time as the value of a date-and-time field. */
 export const nowLocalInput = (zone: string) => toLocalInput(Date.now(), zoneOrUtc(zone));
 
 export const isMonthKey = (value: string) => /^\d{4}-(0[1-9]|1[0-2])$/.test(value);
@@ -59,7 +60,7 @@ export function formatClock(value: PlatformTime, language: string, zone: string)
   return instant ? dateFormatter(language, { ...CLOCK, timeZone: zoneOrUtc(zone) }).format(instant) : '';
 }
 
-/** On that day the time alone, else with its date. */
+/** Only the time if it is today, else with the date. */
 export function formatSince(value: PlatformTime, language: string, zone: string, today: string): string {
   const instant = instantOf(value);
   if (!instant) return '';
@@ -74,7 +75,7 @@ const inUtc = (text: string, language: string, options: Intl.DateTimeFormatOptio
   return dateFormatter(language, { ...options, timeZone: 'UTC' }).format(date);
 };
 
-/** "9:00" or "09:00:00" in the language's way. */
+/** Formats "9:00" or "09:00:00" for the language. */
 export function formatWallTime(time: string, language: string): string {
   const [found, hour = '', minute] = /^(\d{1,2}):(\d\d)/.exec(time) ?? [];
   return found ? inUtc(`2024-01-01T${hour.padStart(2, '0')}:${minute}Z`, language, CLOCK) : '';
@@ -95,14 +96,14 @@ export function formatDateRange(from: string, to: string, language: string): str
 export const formatMonth = (month: string, language: string) =>
   inUtc(`${month}-15T00:00Z`, language, { month: 'long', year: 'numeric' });
 
-/** The first of January 2024 was a Monday. */
+/** Day 0 is Monday, like 1 January 2024. */
 export const weekdayName = (day: number, language: string, weekday: 'long' | 'short' = 'long') =>
   inUtc(`${addDays('2024-01-01', day)}T12:00Z`, language, { weekday });
 
 export const formatNumber = (value: number, language: string, options?: Intl.NumberFormatOptions) =>
   Number.isFinite(value) ? numberFormatter(language, options).format(value) : '';
 
-/** 125 is 2:05. */
+/** 125 minutes are "2:05". */
 export function formatMinutes(minutes: number, language: string): string {
   const whole = Math.round(minutes);
   if (!Number.isFinite(whole)) return '';
@@ -111,7 +112,7 @@ export function formatMinutes(minutes: number, language: string): string {
   return `${whole < 0 ? '-' : ''}${numberFormatter(language).format(hours)}:${twoDigits}`;
 }
 
-/** 0.125 is 12.5%. */
+/** 0.125 is "12.5%". */
 export const formatPercent = (fraction: number, language: string) =>
   formatNumber(fraction, language, { style: 'percent', maximumFractionDigits: 1 });
 
@@ -120,12 +121,14 @@ export function formatCents(cents: number, currency: string, language: string): 
   try {
     return keepSign(numberFormatter(language, { style: 'currency', currency: code }).format(cents / 100));
   } catch {
-    // no currency that the system knows
+    // an unknown currency
     return `${formatNumber(cents / 100, language, { minimumFractionDigits: 2, maximumFractionDigits: 2 })} ${code}`;
   }
 }
 
-/** Israeli and American numbers as people there write them. What is sent stays as it was typed. */
+/**
+ * Writes Israeli and American numbers as is usual there. Only for display: requests send numbers as they were typed.
+ */
 export function formatPhone(phone: string): string {
   const digits = phone.replace(/[\s().-]/g, '');
   const israeli = /^\+972(\d{8,9})$/.exec(digits)?.[1];
@@ -134,7 +137,7 @@ export function formatPhone(phone: string): string {
   return american ? `(${american[1]}) ${american[2]}-${american[3]}` : phone.trim();
 }
 
-/** 4550 is "45.5", for a field. Nothing is an empty text. */
+/** Cents as the text of a field: 4550 is "45.5", and 0 is empty. */
 export const centsToAmount = (cents: number) => (cents ? String(cents / 100) : '');
 
 const names = new Intl.Collator(undefined, { sensitivity: 'base' });

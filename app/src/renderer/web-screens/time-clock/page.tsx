@@ -15,7 +15,7 @@ import { TimesheetsPanel } from './timesheets/timesheets-panel.tsx';
 import { TodayBoard } from './today/today-board.tsx';
 import { t } from './words.ts';
 
-/** In the order of the tabs. */
+/** The panels, in the order of their tabs. */
 const SECTION_PANELS = {
   today: TodayBoard,
   employees: EmployeesPanel,

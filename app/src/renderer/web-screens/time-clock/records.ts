@@ -1,8 +1,8 @@
-// What the platform sends, and the readers that make records of it.
+// The platform's records, and the functions that read them.
 import { asList, asNumber, asRecord, asText, texts } from '../../screens/host/index.ts';
 import { listOf, objectOf, recordOf } from './request.ts';
 
-/** Of an employee, an entry or a place: 0 and false say no, a missing value says yes. */
+/** 0 and false mean no. A missing value means yes. */
 const isTrue = (value: unknown) => value !== 0 && value !== false;
 
 export interface OpenShift {
@@ -22,9 +22,9 @@ export interface TimeClockOverview {
   employees: number;
   in_now: OpenShift[];
   not_in: { employee_id: string; name: string; expected_start_local: string; expected_start: string }[];
-  /** Open shifts whose exit is missing. */
+  /** Shifts whose employee forgot to clock out. */
   missing_out: OpenShift[];
-  /** The ids of who came late. */
+  /** The ids of employees who came late. */
   late: string[];
   on_absence: { employee_id: string; name: string; kind: string }[];
 }
@@ -51,7 +51,7 @@ export function readOverview(answer: unknown): TimeClockOverview {
   };
 }
 
-/** By day number, "0" is Monday. A day that is missing is free. */
+/** Working hours by day; "0" is Monday. Days off are missing. */
 export type Schedule = Record<string, { start: string; end: string }>;
 
 export interface TimeClockEmployee {
@@ -102,7 +102,7 @@ export interface Site {
   lng: number | null;
 }
 
-/** Without those that were removed. */
+/** Leaves out removed places. */
 export const readSites = (answer: unknown): Site[] =>
   listOf(answer, 'sites')
     .map(asRecord)
@@ -116,7 +116,7 @@ export const readSites = (answer: unknown): Site[] =>
 
 const numberOrNull = (value: unknown) => (asText(value) === '' ? null : asNumber(value));
 
-/** From that many hours on, paid at that rate: 1.25 is 125 %. */
+/** Hours beyond this number are paid at this rate: 1.25 is 125 %. */
 export type Tier = [hours: number, rate: number];
 
 export interface RuleSetRules {
@@ -158,7 +158,7 @@ export function readRules(value: unknown): RuleSetRules {
 export interface RuleSetInfo {
   id: string;
   label_en: string;
-  /** What it starts from. */
+  /** The usual rules of this set. */
   params?: RuleSetRules;
 }
 
@@ -169,14 +169,14 @@ export const readRuleSets = (answer: unknown): RuleSetInfo[] =>
   });
 
 export interface TimeClockSettings {
-  /** False until the business has saved some. */
+  /** False until the business has saved its settings. */
   exists: boolean;
   business_name: string;
   timezone: string;
   language: string;
   ruleset: string;
   rules: RuleSetRules;
-  /** Of the business. Where it names none, the rule set decides. */
+  /** The first day of the week. If the business hasn't set one, it depends on the rule set. */
   week_start?: number;
   hasOverrides: boolean;
   rounding_minutes: number;
@@ -216,7 +216,7 @@ export interface TimeEntry {
   break_minutes: number;
 }
 
-/** Minutes by the rate at which they are paid: "1.25". */
+/** Worked minutes for each rate of pay, such as "1.25". */
 export type Buckets = Record<string, number>;
 
 export interface DayRow {
@@ -289,7 +289,7 @@ export function readReport(answer: unknown): TimesheetReport {
           absence_days: numbers(totals.absence_days),
           estimated_pay_cents: asNumber(totals.estimated_pay_cents),
         },
-        // read when they are shown: that is one employee's, and a whole team has thousands
+        // read only when shown: the report of a whole team has thousands of days, of which one employee's are shown
         get days() {
           return asList(employee.days).map(readDay);
         },
@@ -299,7 +299,7 @@ export function readReport(answer: unknown): TimesheetReport {
 }
 
 export interface TimeClockRequestRow {
-  /** The part of the path under which it is decided. */
+  /** The part of the path for deciding about it. */
   type: 'absences' | 'corrections';
   id: string;
   employee_name: string;
@@ -315,7 +315,7 @@ export interface TimeClockRequestRow {
   end_time: string;
 }
 
-/** What waits comes first, then the newest. */
+/** Pending requests first, then the newest. */
 export function readRequests(answer: unknown): TimeClockRequestRow[] {
   const rows = (['absences', 'corrections'] as const).flatMap((type) =>
     listOf(asRecord(answer)[type], type).map((row): TimeClockRequestRow => {

@@ -1,4 +1,4 @@
-// The way to the platform that all routes of the time clock take.
+// Sends all requests of the time clock.
 import type { Route } from '../../../shared/platform-path.ts';
 import type { Method } from '../../../shared/records/screen.ts';
 import { isWebPage } from '../../../shared/web-page.ts';
@@ -11,7 +11,7 @@ interface Options {
   body?: object;
 }
 
-/** The answer's JSON; nothing for an empty one. Fails with a `TimeClockError`. */
+/** Returns the JSON of the answer, or undefined if it is empty. Throws a `TimeClockError`. */
 export async function timeClockRequest(path: Route, { method, body }: Options = {}): Promise<unknown> {
   const text = await (await send(path, { method, body })).text();
   if (isWebPage(text)) throw unreadable();
@@ -39,7 +39,7 @@ function parsed(text: string): unknown {
 
 const unreadable = () => new TimeClockError(200, 'unreadable');
 
-/** An answer that holds no list has failed: it must not read as "none yet". */
+/** Throws if the answer contains no list, which must not be shown as an empty one. */
 export function listOf(answer: unknown, key: string): unknown[] {
   const held = Object(answer) as Record<string, unknown>;
   const list = [answer, held[key], held.items, held.results].find(Array.isArray);
@@ -47,13 +47,13 @@ export function listOf(answer: unknown, key: string): unknown[] {
   return list;
 }
 
-/** The same for an answer that is to be a record. */
+/** Throws if the answer isn't a record. */
 export function recordOf(answer: unknown): Record<string, unknown> {
   if (typeof answer !== 'object' || !answer || Array.isArray(answer)) throw unreadable();
   return answer as Record<string, unknown>;
 }
 
-/** A record that the platform sends as such or as JSON text. Anything else is empty. */
+/** Reads a record that the platform sends as an object or as JSON text. Returns an empty one for anything else. */
 export function objectOf(value: unknown): Record<string, unknown> {
   const held = typeof value === 'string' ? parsed(value) : value;
   return typeof held === 'object' && held && !Array.isArray(held) ? (held as Record<string, unknown>) : {};

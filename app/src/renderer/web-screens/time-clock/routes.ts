@@ -1,4 +1,4 @@
-// All that the time clock asks of the platform.
+// All requests of the time clock.
 import { route, type Route } from '../../../shared/platform-path.ts';
 import { isAsSent, orFound } from '../../shared/unanswered.ts';
 import {
@@ -20,7 +20,7 @@ const read = timeClockRequest;
 const post = (path: Route, body?: object) => read(path, { method: 'POST', body });
 const set = (path: Route, body?: object) => read(path, { method: 'SET', body });
 
-/** Adds a record to the list of that name. When no answer came, the list tells whether it's there. */
+/** Adds a record to the list called `name`. If no answer came, the list shows whether it was added. */
 const add = (path: Route, body: object, name: string, list = path) =>
   orFound(
     path,
@@ -46,7 +46,7 @@ export const timeClock = {
     read(route`/api/time-clock/employees/${id}`, { method: 'PATCH', body }),
   /** The address under which an employee clocks in. */
   personalLink: (id: string) => linkOf(id, { method: 'ASK', body: { rotate: false } }),
-  /** Ends the `old` one. When no answer came, another address than that tells that it was made. */
+  /** Replaces the `old` link. If no answer came, a different address shows that a new one was made. */
   newPersonalLink: (id: string, old: string) =>
     orFound(
       linkPath(id),

@@ -1,4 +1,4 @@
-// What every part of the screen knows: the business's day, its settings, and the zone in which all times are shown.
+// Shared by all parts of the screen: today's overview, the settings, and the time zone in which times are shown.
 import { createContext, useContext } from 'react';
 import type { Read } from '../runtime/index.ts';
 import type { TimeClockOverview, TimeClockSettings } from './records.ts';

@@ -1,4 +1,4 @@
-// What follows from a business's rule set where it says nothing itself.
+// Defaults that follow from a business's rule set.
 import { languageOf } from '../../../shared/languages.ts';
 import type { RuleSetInfo, Schedule, TimeClockSettings } from './records.ts';
 import { has, t } from './words.ts';
@@ -17,11 +17,11 @@ export function defaultCurrency(settings: Settings, language: string): string {
   return languageOf(language)?.currency ?? 'USD';
 }
 
-/** Sunday in Israel and the United States, else Monday. */
+/** The first day of the week: Sunday in Israel and the United States, else Monday. */
 export const weekStartOf = (settings: Settings) =>
   settings?.week_start ?? (isIsraeli(settings?.ruleset) || isAmerican(settings?.ruleset) ? 6 : 0);
 
-/** The seven days from that one on. */
+/** The seven days, beginning with this one. */
 export const weekOrder = (start: number) =>
   Array.from({ length: 7 }, (_, at) => ((((Number.isInteger(start) ? start : 0) + at) % 7) + 7) % 7);
 

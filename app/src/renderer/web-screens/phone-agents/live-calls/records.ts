@@ -1,16 +1,16 @@
-// What the platform tells of the phone calls of a business, while they happen and afterwards.
+// Reads what the platform answers about the phone calls of a business, during the calls and afterwards.
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import { readFlow, type VoiceFlowDocument } from '../records.ts';
 
 interface CallFacts {
   active: boolean;
-  /** "inbound"; all else is outgoing. */
+  /** "inbound" or any other value for an outgoing call. */
   direction: string;
   from_number: string;
   to_number: string;
   test: boolean;
   status: string;
-  /** The phone provider hasn't told the last status yet. */
+  /** The phone provider hasn't reported the final status yet. */
   status_pending: boolean;
 }
 
@@ -19,7 +19,7 @@ export interface LiveCallSummary extends CallFacts {
   profile_name: string;
 }
 
-/** Where a call stands: its step, what was collected, and in which words the caller said it. */
+/** How far a call has come: its step, the details collected, and the caller's own words for each. */
 export interface CallState {
   node: string;
   facts: Record<string, string>;
@@ -31,7 +31,7 @@ export interface LiveCallTurn {
   created_at: string;
   /** The caller's words. */
   input: string;
-  /** What the agent was to say. */
+  /** What the agent was told to say. */
   speech: string;
   state: CallState;
   rejected: boolean;
@@ -39,7 +39,7 @@ export interface LiveCallTurn {
   trace: { from: string; path: string[] };
   topic: string;
   receiptId: string;
-  /** What a tool answered, and what it was sent. */
+  /** What a tool returned, and what it was sent. */
   service: unknown;
   service_input: unknown;
 }

@@ -8,7 +8,7 @@ import { walletEntryLabel } from './wallet-texts.ts';
 
 const SHOWN_ATTEMPTS = 5;
 
-/** Every movement of the call balance, and the top-ups that didn't happen. */
+/** Every movement of the call balance, and the automatic top-ups that failed or were skipped. */
 export function BalanceHistory({ history: { data, error, reload } }: { history: Read<WalletHistory> }) {
   const { say, lang } = useI18n();
   const time = ({ created_at }: { created_at: string }) => formatPlatformDateTime(created_at, lang);

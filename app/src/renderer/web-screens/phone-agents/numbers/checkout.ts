@@ -1,4 +1,4 @@
-// Payments happen in the browser, and end on the platform's website. What they did shows in the balance.
+// Payments happen in the browser and end on the platform's website. Their result shows in the balance.
 import { isWebAddress } from '../../../../shared/web-address.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import type { Speech } from '../../runtime/index.ts';
@@ -7,10 +7,10 @@ import { callWallet } from './routes.ts';
 
 const walletPage = (origin: string) => `${origin.replace(/\/+$/, '')}/voice-agents?panel=wallet`;
 
-/** The payment provider puts the checkout's id in its place. */
+/** The payment provider replaces the placeholder with the checkout's id. */
 const SESSION = '&session_id={CHECKOUT_SESSION_ID}';
 
-/** Where the browser goes after a pack was paid, or not. */
+/** Where the browser goes after paying for a pack or leaving the payment page. */
 export function packCheckoutUrls(origin: string, { saveCard = false } = {}) {
   const page = walletPage(origin);
   const card = saveCard ? '&voice_auto_recharge=success' : '';
@@ -20,7 +20,7 @@ export function packCheckoutUrls(origin: string, { saveCard = false } = {}) {
   };
 }
 
-/** Where it goes after a card was saved, or not. */
+/** Where the browser goes after saving a card or leaving that page. */
 export function cardCheckoutUrls(origin: string) {
   const page = walletPage(origin);
   return {
@@ -36,7 +36,7 @@ export async function openCheckoutPage(address: string) {
   if (!isOpen) throw new Error(NOT_OPENED);
 }
 
-/** An address proves no payment: only a saved card can be confirmed, by asking for it. */
+/** An address doesn't prove a payment. Only a saved card can be confirmed, by asking the platform. */
 export async function confirmCheckoutReturn(
   { setup, pack, session }: CheckoutReturn,
   say: Speech['say'],

@@ -22,7 +22,7 @@ import type { AvailableNumber, NumberOffer, PhoneNumberRecord } from './records.
 import { phoneNumbers } from './routes.ts';
 
 interface Props {
-  /** In cents. Nothing until it is known. */
+  /** In cents. Undefined until it is known. */
   balance?: number;
   incrementSeconds?: number;
   onClose(): void;
@@ -31,7 +31,7 @@ interface Props {
   onAddBalance(): void;
 }
 
-/** A country is chosen, a free number found, and bought from the call balance. */
+/** Buys a number from the call balance: the owner chooses a country, then one of its free numbers. */
 export function GetNumberPanel(props: Props) {
   const { balance, incrementSeconds, onClose, onBuying, onBought, onAddBalance } = props;
   const { say } = useI18n();
@@ -50,15 +50,18 @@ export function GetNumberPanel(props: Props) {
     onBuying(true);
     return () => onBuying(false);
   }, [running]);
-  // the button that led here is disabled meanwhile
+  // the button that opened this panel is disabled now and has lost the focus
   const box = useRef<HTMLElement>(null);
   useEffect(() => box.current?.focus(), []);
-  /** The id of each purchase of which nobody knows what became: tried again, it is the same one, also on another visit. */
+  /**
+   * Request ids of purchases whose outcome is unknown. Another try sends the same id, also on a later visit, so that
+   * the number isn't bought twice.
+   */
   const unsure = useScreen().begunForAll('purchases', new Map<string, string>());
 
   const purchasable = offers.data?.filter((one) => one.purchasable) ?? [];
   const offer = purchasable.find((one) => isSameOffer(chosen, one)) ?? purchasable[0];
-  /** An answer for an earlier choice, or for an offer that has gone, shows no number at another one's price. */
+  /** Undefined for an earlier choice or an offer that has gone, so that no number is shown at another one's price. */
   const found = offer && isSameOffer(search?.of, offer) ? search?.found : undefined;
   const country = offer?.country ?? '';
   const quote = useRead(`quote ${country}`, async () => (country ? phoneNumbers.quote(country) : undefined));
@@ -81,7 +84,7 @@ export function GetNumberPanel(props: Props) {
       setPicked(numbers[0]?.phone_number ?? '');
     }, 'search');
 
-  /** The price may have changed since the list was read. */
+  /** Reads the offers again, since the price may have changed. */
   async function isPriceShown(shown: NumberOffer) {
     let now: NumberOffer[] = [];
     return isAsShown({
@@ -113,7 +116,7 @@ export function GetNumberPanel(props: Props) {
         if (bought.status === 'failed') setError(purchaseFailureText(bought.reason, say));
         else onBought(bought);
       } catch (failure) {
-        // only a plain refusal says that nothing was bought
+        // only a plain refusal proves that nothing was bought
         const { status } = Object(failure) as { status?: number };
         if (status && status < 500 && status !== 429) unsure.delete(key);
         throw failure;

@@ -1,4 +1,4 @@
-// Money of calls and numbers: whole US cents, unless a name says dollars.
+// Money for calls and numbers, in whole US cents unless a name says dollars.
 
 import { dollars, readAmount } from '../../../words/figures.ts';
 
@@ -6,20 +6,20 @@ const whole = (cents: number) => dollars(Math.abs(cents) / 100, 2);
 
 export const formatUsdCents = (cents = 0) => `${cents < 0 ? '-' : ''}${whole(cents)}`;
 
-/** A movement: "+$1.50". */
+/** A movement of the balance: "+$1.50". */
 export const formatSignedUsdCents = (cents = 0) => `${cents > 0 ? '+' : cents < 0 ? '-' : ''}${whole(cents)}`;
 
-/** A price for a minute: "12¢", and from a dollar on "$1.00". */
+/** A price per minute: "12¢", and "$1.00" from a dollar on. */
 export function formatRateCents(cents: number): string {
   const whole = Math.max(0, Math.round(cents));
   return whole < 100 ? `${whole}¢` : formatUsdCents(whole);
 }
 
-/** Dollars as they are typed. Nothing for 0 and from a million on. */
+/** Reads typed dollars. Undefined for 0, and from a million on. */
 export function parseUsdAmount(text: string): number | undefined {
   const amount = readAmount(text) ?? 0;
   return amount > 0 && amount < 1_000_000 ? amount : undefined;
 }
 
-/** The end of a range, in dollars: "$5", "$2.50". */
+/** A limit in dollars: "$5", "$2.50". */
 export const formatUsdBound = (amount: number) => dollars(amount);

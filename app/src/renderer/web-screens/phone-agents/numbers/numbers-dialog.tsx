@@ -11,10 +11,10 @@ import { callWallet } from './routes.ts';
 import { WalletPanel } from './wallet-panel.tsx';
 import { walletErrorText } from './wallet-texts.ts';
 
-/** After a payment, until the provider has confirmed it. */
+/** When the balance is read again after a payment, which the provider takes some time to confirm. */
 const READ_AGAIN_MS = [4000, 12_000];
 
-/** The account's phone numbers, and the balance from which they and all calls are paid. */
+/** The account's phone numbers, and the balance that pays for them and for all calls. */
 export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClose }: PhoneNumbersProps) {
   const speech = useI18n();
   const { say } = speech;
@@ -22,7 +22,9 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   const [tab, setTab] = useState(initialTab);
   /** A number is being bought, paid or released. */
   const [isBusy, setBusy] = useState(false);
-  /** What became of it is told in its tab alone, which is kept for that. */
+  /**
+   * The result of a purchase, payment or release is shown only in the tab of numbers, so that tab is kept from then on.
+   */
   const [hasActed, setActed] = useState(false);
   function noteBusy(isBusyNow: boolean) {
     setBusy(isBusyNow);
@@ -30,16 +32,16 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   }
   const panel = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    // the other tab may have been read to its end, and a button in it may have led here
+    // start at the top, and take the focus if the pressed button has gone with the other tab
     panel.current?.parentElement?.scrollTo(0, 0);
     if (document.activeElement === document.body) panel.current?.focus({ preventScroll: true });
   }, [tab]);
   const [notice, setNotice] = useState('');
-  /** Grows with each read, for what the tabs have read themselves. */
+  /** Grows with each read, so that the tabs read their own data again. */
   const [round, setRound] = useState(0);
   /** How often the owner came back from a payment page. */
   const [returns, setReturns] = useState(0);
-  /** What was paid and saved until the owner went to a payment page. Nothing once more of it is here. */
+  /** What had been paid and saved when the owner went to a payment page. Undefined once a change has arrived. */
   const sentWith = useRef<string>(undefined);
   const { lifetime_purchased_cents: paid, auto_recharge: topUp } = wallet.data ?? {};
   const arrived = JSON.stringify([paid, topUp?.card]);
@@ -61,7 +63,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
     sentWith.current = arrived;
     setNotice(say('Continue in your browser. What you pay or save there appears here when you come back.'));
   }
-  /** Each time: the owner may have gone back to the payment. */
+  /** Every time the owner comes back to the window, since they may have returned to the payment page in between. */
   function noticeReturn(hasReturned: boolean) {
     if (!hasReturned || sentWith.current === undefined) return;
     setNotice(say('What you paid or saved appears here once it’s confirmed.'));
@@ -87,7 +89,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
     <CallDialog
       title={say('Phone numbers and balance')}
       className="wide vn-numbers"
-      // who left a purchase on its way could begin a second one
+      // an owner who closed this during a purchase could start a second one
       asksItself={isBusy}
       onClose={() => isBusy || onClose()}
     >
@@ -100,7 +102,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
         current={tab}
         onChange={(next: typeof initialTab) => {
           setTab(next);
-          setRound((before) => before + 1); // one that was hidden may be out of date
+          setRound((before) => before + 1); // a tab that was hidden may be out of date
         }}
         panelId={(id) => `vn-numbers-${id}`}
       />

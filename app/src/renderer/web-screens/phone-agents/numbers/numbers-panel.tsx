@@ -31,15 +31,15 @@ const tones: Record<string, Tone> = { active: 'green', paused: 'amber', buying: 
 
 interface Props {
   wallet?: CallWallet;
-  /** Another number when the balance may have grown meanwhile. */
+  /** Changes when the balance may have grown. */
   round: number;
   onWalletChanged(): unknown;
   onAddBalance(): void;
-  /** Something is being paid for or given up: this panel alone knows of it. */
+  /** A payment or release is running, and only this panel shows its result. */
   onBusy(isBusy: boolean): void;
 }
 
-/** The account's phone numbers: one is bought, paid again or released. */
+/** The account's phone numbers, with buttons to buy one, to pay for it again and to release it. */
 export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onBusy }: Props) {
   const speech = useI18n();
   const { say } = speech;
@@ -79,7 +79,7 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onB
         seen: monthly_cents,
         async read() {
           const now = (await phoneNumbers.list()).numbers.find((one) => one.id === id);
-          // somebody else may have paid it
+          // somebody else may have paid for it already
           return now && numberStatusView(now, speech).canPay ? now.monthly_cents : undefined;
         },
         show: () => read.reload({ quiet: true }),

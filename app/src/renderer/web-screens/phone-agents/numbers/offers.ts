@@ -1,4 +1,4 @@
-// Numbers that can be bought, and what they and their calls cost, in words.
+// Describes numbers that can be bought, and the prices of numbers and calls.
 import { isolate } from '../../../words/isolated.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { formatRateCents, formatUsdCents } from './money.ts';
@@ -6,13 +6,13 @@ import type { CallRate, NumberOffer, OutgoingRates } from './records.ts';
 
 type Say = Speech['say'];
 
-/** "US" → "United States". The code where it has no name. */
+/** "US" → "United States". An unknown code is returned as it is. */
 export function regionName(code: string, lang: string): string {
   const region = code.toUpperCase();
   try {
     return new Intl.DisplayNames([lang], { type: 'region' }).of(region) ?? region;
   } catch {
-    return region; // it is no code of a region
+    return region; // not a region's code
   }
 }
 
@@ -31,7 +31,7 @@ export const offerName = ({ country, type }: Pick<NumberOffer, 'country' | 'type
 
 const notSoldHere = 'type_not_sold_in_country';
 
-/** Why a number can't be bought. The weightiest first. */
+/** Why a number can't be bought. The most important reason first. */
 const unavailableReasons = (say: Say): Record<string, string> => ({
   regulatory_bundle_required: say(
     'Numbers here need a regulatory approval with identity and address documents. It is not in place yet, so they cannot be bought for now.',
@@ -48,7 +48,7 @@ const weights = Object.keys(unavailableReasons((text) => text));
 const weightOf = ({ reason }: NumberOffer) =>
   weights.includes(reason) ? weights.indexOf(reason) : weights.length;
 
-/** Nothing for a reason that isn't one of an offer. */
+/** Undefined for a reason that isn't about an offer. */
 export const knownUnavailableReason = (reason: string, say: Say): string | undefined =>
   weights.includes(reason) ? unavailableReasons(say)[reason] : undefined;
 
@@ -59,11 +59,11 @@ export interface CountryOffers {
   country: string;
   purchasable: NumberOffer[];
   unavailable: NumberOffer[];
-  /** Of a country that has nothing to sell. */
+  /** Why a country has nothing to sell. Otherwise empty. */
   reason: string;
 }
 
-/** In the order in which the countries first occur. */
+/** Countries stay in the order in which they first occur. */
 export function groupOffersByCountry(offers: NumberOffer[]): CountryOffers[] {
   const countries = new Set(offers.map(({ country }) => country).filter(Boolean));
   return [...countries].map((country) => {
@@ -88,13 +88,13 @@ export const buyConfirmText = (number: string, monthlyCents: number, say: Say) =
 interface Prices {
   offer?: NumberOffer;
   outgoing?: OutgoingRates;
-  /** Every started one is charged. */
+  /** Calls are charged for every interval of this length that was started. */
   incrementSeconds?: number;
   /** The number is about to be bought. */
   buying?: boolean;
 }
 
-/** What a number and its calls cost, a line for each. */
+/** The prices of a number and its calls, one line each. */
 export function offerPriceLines(
   { offer, outgoing, incrementSeconds = 60, buying = false }: Prices,
   speech: Speech,

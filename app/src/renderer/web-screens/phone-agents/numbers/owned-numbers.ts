@@ -1,4 +1,4 @@
-// The account's own numbers in words: where each one stands, and what an act on it costs or gives back.
+// Describes the account's own numbers: their status, and what paying for or releasing one means.
 import { asNumber, asRecord } from '../../../screens/host/index.ts';
 import { isolate } from '../../../words/isolated.ts';
 import type { Speech } from '../../runtime/index.ts';
@@ -24,9 +24,9 @@ export function purchaseFailureText(reason: string, say: Say): string {
 
 export interface NumberStatus {
   label: string;
-  /** Empty where the label says it all. */
+  /** Empty if the label says enough. */
   detail: string;
-  /** Its month is unpaid. */
+  /** Its current month is unpaid. */
   canPay?: boolean;
   canRelease?: boolean;
 }
@@ -71,7 +71,7 @@ export const releaseConfirmText = (phoneNumber: string, say: Say) => ({
   ),
 });
 
-/** Why a number wasn't bought, paid or released. */
+/** Why buying, paying for or releasing a number failed. */
 export function numberActionErrorText(failure: unknown, say: Say): string {
   const { status, detail } = Object(failure) as { status?: number; detail?: unknown };
   const code = errorCode(failure);
@@ -85,7 +85,7 @@ export function numberActionErrorText(failure: unknown, say: Say): string {
         ])
       : say('Not enough balance. Add balance and try again.');
   }
-  // without an answer nobody knows what became of it
+  // without an answer the outcome is unknown: the last sentence asks the owner to refresh the list
   const known = code === 'network' ? '' : phoneCodeText(code, say);
   return (
     known ||

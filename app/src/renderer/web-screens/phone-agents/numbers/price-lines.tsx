@@ -10,7 +10,7 @@ interface Props {
   buying?: boolean;
 }
 
-/** What a type of number costs in the country of the quote, with its calls. */
+/** What a type of number and its calls cost in the country of the quote. */
 export function PriceLines({ quote, type, incrementSeconds, buying }: Props) {
   const speech = useI18n();
   if (!quote) return null;

@@ -6,7 +6,7 @@ import { PriceLines } from './price-lines.tsx';
 import type { NumberQuote } from './records.ts';
 import { phoneNumbers } from './routes.ts';
 
-/** What calls and numbers cost, country by country. */
+/** What calls and numbers cost, by country. */
 export function PricesSection({ incrementSeconds }: { incrementSeconds?: number }) {
   const { say, lang } = useI18n();
   const read = useRead('offers', phoneNumbers.offers);
@@ -74,7 +74,7 @@ export function PricesSection({ incrementSeconds }: { incrementSeconds?: number 
   );
 }
 
-/** Those that can be bought, and have a price. */
+/** The types that can be bought and have a price. */
 const pricedTypes = (quote?: NumberQuote) =>
   (quote?.numbers ?? [])
     .filter(({ purchasable, monthly_cents }) => purchasable && monthly_cents)

@@ -1,18 +1,19 @@
-// What the platform tells of phone numbers and of the call balance. Amounts are whole US cents, unless a name says dollars.
+// Reads what the platform answers about phone numbers and the call balance. Amounts are whole US cents, unless a name
+// says dollars.
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
 
-/** Nothing where the platform names no amount: then there is no price, which isn't a price of 0. */
+/** Undefined if the platform names no amount: an unknown price isn't a price of 0. */
 const centsOf = (value: unknown) => (asText(value) === '' ? undefined : asNumber(value));
 
 export interface CallRate {
   rate_cents_per_minute?: number;
   /** Charged once for each outgoing call. */
   per_call_cents?: number;
-  /** "reference" when an upper rate stands in for the exact one. */
+  /** "reference" if this is an upper limit, because the exact rate isn't known. */
   route_source: string;
 }
 
-/** A type of number in a country, with why it can't be bought. */
+/** A type of number in one country. `reason` says why it can't be bought. */
 export interface NumberOffer {
   country: string;
   type: string;
@@ -40,7 +41,7 @@ export interface AvailableNumber {
   region: string;
 }
 
-/** A number of the account. */
+/** A number that the account has bought. */
 export interface PhoneNumberRecord {
   id: string;
   phone_number: string;
@@ -49,7 +50,7 @@ export interface PhoneNumberRecord {
   monthly_cents: number;
   status: string;
   renews_at: string;
-  /** Of an unpaid number: it is released then. */
+  /** When an unpaid number will be released. */
   release_at: string;
   released_at: string;
   /** Why it wasn't bought. */
@@ -116,7 +117,7 @@ export interface SavedCard {
   exp_year: number;
 }
 
-/** Why the saved card wasn't charged, or a top-up that was left out. */
+/** An automatic top-up that failed or was skipped, and why. */
 export interface TopUpAttempt {
   created_at: string;
   status: string;
@@ -126,10 +127,10 @@ export interface TopUpAttempt {
 
 export interface AutoTopUp {
   enabled: boolean;
-  /** False while the platform has turned it off for everyone. */
+  /** False while the platform has switched automatic top-ups off for everybody. */
   available: boolean;
   card?: SavedCard;
-  /** 0 while nothing is saved. */
+  /** 0 if the owner hasn't saved an amount. */
   threshold_cents: number;
   threshold_usd: number;
   amount_cents: number;
@@ -143,9 +144,9 @@ export interface CallWallet {
   balance_cents: number;
   lifetime_purchased_cents: number;
   lifetime_spent_cents: number;
-  /** Phone calls are open for the account; otherwise balance can't be added. */
+  /** Phone calls are open for this account. Otherwise balance can't be added. */
   enabled: boolean;
-  /** Its calls cost nothing; its numbers do. */
+  /** The account pays for its numbers, but not for calls. */
   charge_exempt: boolean;
   packs_usd: number[];
   billing_increment_seconds?: number;
@@ -196,7 +197,7 @@ export function readWallet(value: unknown): CallWallet {
   };
 }
 
-/** One movement of the balance: what is added is positive. */
+/** One movement of the balance. Positive amounts were added. */
 export interface WalletEntry {
   created_at: string;
   entry_type: string;
@@ -206,7 +207,7 @@ export interface WalletEntry {
   card_last4: string;
   reference: string;
   call_id: string;
-  /** What was charged of a held amount. */
+  /** How much of a held amount was charged. */
   used_cents: number;
 }
 

@@ -1,4 +1,4 @@
-// All that the numbers and the call balance ask of the platform. They are the account's, so no request names a business.
+// All requests about numbers and the call balance. Both belong to the account, so no request names a business.
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
 import { voiceCallsRequest, voiceFlowsRequest } from '../request.ts';
@@ -14,7 +14,7 @@ import {
 
 const post = (body: object = {}) => ({ method: 'POST' as const, body });
 const ask = (body: object = {}) => ({ method: 'ASK' as const, body });
-/** Nothing else can be done in the window until its answer. */
+/** A time limit, since the window is locked until the answer comes. */
 const awaited = (body?: object) => ({ ...post(body), timeoutMs: 60_000 });
 const statusIn = (answer: unknown) => asText(asRecord(answer).status);
 
@@ -32,9 +32,9 @@ export const phoneNumbers = {
   },
   buy: async (order: { country: string; type: string; phone_number: string; request_id: string }) =>
     readNumber(await voiceFlowsRequest(route`/numbers`, { ...awaited(order), method: 'SET' })),
-  /** "paused" when the balance doesn't cover a month. */
+  /** Returns "paused" if the balance doesn't cover a month. */
   renew: async (id: string) => statusIn(await voiceFlowsRequest(route`/numbers/${id}/renew`, awaited())),
-  /** "released" when it is done at once. */
+  /** Returns "released" if the release is already complete. */
   release: async (id: string) =>
     statusIn(await voiceFlowsRequest(route`/numbers/${id}/release`, { ...awaited(), method: 'SET' })),
 };
@@ -55,7 +55,9 @@ const checkoutIn = (answer: unknown) => asText(asRecord(answer).checkout_url);
 export const callWallet = {
   wallet: async () => readWallet(await voiceCallsRequest(route`/wallet`)),
   history: async () => readHistory(await voiceCallsRequest(route`/wallet/history?limit=50`)),
-  /** Answers where a pack is paid. With amounts the card is saved there too, and tops the balance up from then on. */
+  /**
+   * Returns the address of the payment page. With `topUp` the card is saved there too, and used for automatic top-ups.
+   */
   async buyPack(amount_usd: number, addresses: ReturnAddresses, topUp: TopUpAmounts | undefined) {
     const body = {
       amount_usd,
@@ -67,10 +69,10 @@ export const callWallet = {
     };
     return checkoutIn(await voiceCallsRequest(route`/wallet/checkout`, ask(body)));
   },
-  /** Answers where a card is saved. */
+  /** Returns the address of the page where a card is saved. */
   saveCard: async (topUp: TopUpAmounts, addresses: ReturnAddresses) =>
     checkoutIn(await voiceCallsRequest(route`/wallet/auto-recharge/setup`, ask({ ...topUp, ...addresses }))),
-  /** Nothing turns it off. */
+  /** Without amounts, automatic top-up is switched off. */
   setTopUp: (topUp: TopUpAmounts | undefined) =>
     voiceCallsRequest(route`/wallet/auto-recharge`, {
       method: 'PUT',

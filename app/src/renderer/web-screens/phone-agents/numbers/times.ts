@@ -1,4 +1,4 @@
-// Days and times of numbers and payments, as short as a table needs them. Empty for what is no time.
+// Short dates and times for numbers and payments. Empty if the time can't be read.
 import { serverDate } from '../../../shared/platform-time.ts';
 import { dateFormatter } from '../../runtime/formatters.ts';
 

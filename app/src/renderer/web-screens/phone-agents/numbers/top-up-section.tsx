@@ -13,9 +13,9 @@ import {
 
 interface Props {
   settings: AutoTopUp;
-  /** Phone calls are open for the account. */
+  /** Phone calls are open for this account. */
   isOpen: boolean;
-  /** Which act is. */
+  /** The name of the action that is running. */
   running: string;
   isTurningOff: boolean;
   /** As typed, in dollars. */
@@ -26,7 +26,7 @@ interface Props {
   onSaveCard(): void;
 }
 
-/** A saved card fills the balance before it is empty. */
+/** Automatic top-up: a saved card is charged before the balance runs out. */
 export function TopUpSection(props: Props) {
   const { settings, isOpen, running, isTurningOff, copy, problem, onTurnOn, onTurnOff, onSaveCard } = props;
   const { value: fields, set } = copy;
@@ -111,7 +111,7 @@ export function TopUpSection(props: Props) {
             <button type="button" disabled={isBusy || !!problem} onClick={onTurnOn}>
               {running === 'on' ? say('Saving…') : say('Save threshold and amount')}
             </button>
-            {/* an amount that is being saved would turn it on again */}
+            {/* locked while amounts are saved, since that would switch it on again */}
             <button type="button" disabled={isTurningOff || running === 'on'} onClick={onTurnOff}>
               {isTurningOff ? say('Turning off…') : say('Turn off auto top-up')}
             </button>

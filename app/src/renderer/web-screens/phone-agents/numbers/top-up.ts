@@ -1,4 +1,4 @@
-// Topping the call balance up by itself: what may be set, and what came of it.
+// Automatic top-up of the call balance: allowed amounts, and why a top-up failed.
 import { asText } from '../../../screens/host/index.ts';
 import { isolate } from '../../../words/isolated.ts';
 import type { Speech } from '../../runtime/index.ts';
@@ -7,7 +7,7 @@ import type { AutoTopUp, SavedCard, TopUpAttempt } from './records.ts';
 
 type Say = Speech['say'];
 
-/** In dollars. */
+/** In dollars. They apply where the platform names no limits. */
 const usualBounds = { threshold_min_usd: 2, threshold_max_usd: 100, amount_min_usd: 10, amount_max_usd: 500 };
 type Bounds = typeof usualBounds;
 
@@ -24,7 +24,7 @@ export type TopUpProblem =
   | { code: 'invalid_threshold' | 'invalid_amount'; min: number; max: number }
   | { code: 'amount_below_threshold' };
 
-/** The first thing that is wrong with what was typed. */
+/** The first problem with the typed amounts. */
 export function checkAutoTopUp(
   thresholdText: string,
   amountText: string,
@@ -57,7 +57,7 @@ export function autoTopUpCheckText(problem: TopUpProblem, say: Say): string {
     : say('The top-up amount must be between {0} and {1}.', bounds);
 }
 
-/** What the fields hold at first: what is saved, else a modest amount that is allowed. */
+/** The first values of the fields: the saved amounts, or small ones within the limits. */
 export function topUpFields({ threshold_cents, threshold_usd, amount_cents, amount_usd, limits }: AutoTopUp) {
   const bounds = autoTopUpBounds(limits);
   return {
@@ -77,13 +77,13 @@ export function cardLabel(card: Partial<SavedCard> | undefined, say: Say): strin
   return `${name} •••• ${card.last4 || '----'}${expiry}`;
 }
 
-/** Why a top-up was left out. The card wasn't charged. */
+/** Why a top-up was skipped, without charging the card. */
 const autoTopUpSkipReasons = (say: Say): Record<string, string> => ({
   daily_cap: say('Auto top-up skipped: the most charges allowed in a day were reached.'),
   amount_below_need: say('Auto top-up skipped: one top-up would not have covered what was needed.'),
 });
 
-/** Empty for a top-up that went well: that is a movement of the balance. */
+/** Empty for a successful top-up, which is listed as a movement of the balance. */
 export function autoTopUpAttemptLine({ status, reason, amount_cents }: TopUpAttempt, say: Say): string {
   if (status === 'skipped') return autoTopUpSkipReasons(say)[reason] ?? say('Auto top-up skipped.');
   if (status !== 'failed') return '';

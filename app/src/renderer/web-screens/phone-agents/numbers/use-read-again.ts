@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import type { Read } from '../../runtime/index.ts';
 
-/** Reads quietly whenever `round` has become another number. */
+/** Reads again, without hiding what is shown, whenever `round` changes. */
 export function useReadAgain({ reload }: Read<unknown>, round: number) {
   const read = useRef(round);
   useEffect(() => {

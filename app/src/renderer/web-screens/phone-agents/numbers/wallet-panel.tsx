@@ -25,21 +25,21 @@ import { useReadAgain } from './use-read-again.ts';
 import { walletErrorText } from './wallet-texts.ts';
 
 interface Props {
-  /** Nothing until it has come. */
+  /** Undefined until it has loaded. */
   wallet?: CallWallet;
-  /** It didn't come at the last try. */
+  /** The last read failed. */
   hasFailed: boolean;
-  /** Of a payment that goes on elsewhere, or led back here. */
+  /** About a payment that continues in the browser, or has led back here. */
   notice: string;
-  /** Another number when the history may have grown meanwhile. */
+  /** Changes when the history may have grown. */
   round: number;
   /** Reads the wallet again. */
   onChanged(): Promise<unknown>;
-  /** The owner is at a payment page, in the browser. */
+  /** The payment page has opened in the browser. */
   onCheckout(): void;
 }
 
-/** The call balance: what is in it, how it is filled, and where it went. */
+/** The call balance: how much there is, how to add to it, and its history. */
 export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onCheckout }: Props) {
   const speech = useI18n();
   const { say } = speech;
@@ -65,7 +65,7 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
     amount_usd: parseUsdAmount(fields.amount),
   };
 
-  /** Sends nothing that the platform would only refuse. */
+  /** Doesn't send amounts that the platform would refuse. */
   const runChecked: RunAction = (act, name) =>
     acts.run(problem ? async () => acts.setError(autoTopUpCheckText(problem, say)) : act, name);
   const payment = usePaymentPage('call balance', {
@@ -75,7 +75,10 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
   const running = acts.running || (payment.isOpening() ? 'payment' : '');
   const goToCheckout = (what: string, begin: (origin: string) => Promise<string>) =>
     payment.open(what, async () => begin((await appInfo()).platform_origin), openCheckoutPage);
-  /** A card is saved with the amounts that stand here, which somebody else may have changed or turned off. */
+  /**
+   * A card is charged by these amounts from then on, so check that nobody else has changed them or switched top-ups
+   * off.
+   */
   const areAmountsShown = () =>
     isAsShown({
       seen: settings && [settings.enabled, topUpFields(settings)],
@@ -107,7 +110,7 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
     );
     return say('Auto top-up is on: {0} when the balance drops under {1}.', [amount, threshold]);
   };
-  /** From then on the card is charged, by the amounts in sight. */
+  /** Switches automatic top-ups on with the amounts shown. */
   const turnOn = () =>
     runChecked(async () => {
       if (!(await areAmountsShown())) return '';
@@ -126,7 +129,7 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
           return topUpFields(now);
         },
         async write(next) {
-          // somebody has turned it off meanwhile, and a new amount doesn't turn it on
+          // somebody has switched it off meanwhile, and saving amounts must not switch it on again
           if (!isOnNow) return undefined;
           const sent = {
             threshold_usd: parseUsdAmount(next.threshold),

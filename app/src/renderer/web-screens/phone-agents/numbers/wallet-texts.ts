@@ -1,4 +1,4 @@
-// The movements of the call balance in words, and why a payment didn't begin.
+// Labels for movements of the call balance, and sentences for errors with payments.
 import { asRecord, asText } from '../../../screens/host/index.ts';
 import { joined } from '../../../words/figures.ts';
 import { isolate } from '../../../words/isolated.ts';
@@ -57,7 +57,7 @@ export function walletErrorText(failure: unknown, { say, lang }: Spoken): string
   );
 }
 
-/** The platform words these in English alone. */
+/** The platform has these sentences only in English. */
 function rangeText(code: string, failure: unknown, { say, lang }: Spoken) {
   if (!['invalid_threshold', 'invalid_amount', 'amount_below_threshold'].includes(code)) return undefined;
   const told = asText(asRecord(Object(failure).detail).message);

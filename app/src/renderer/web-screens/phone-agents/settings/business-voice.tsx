@@ -16,7 +16,7 @@ import {
 import { ItemCards } from './item-cards.tsx';
 import { LongText, WholeNumber } from './text-fields.tsx';
 
-/** How the agent sounds, what it may do and say, and what makes a good lead. */
+/** How the agent sounds, what it may say and do, and what makes a good lead. */
 export function BusinessVoiceSettings({ doc, setDoc }: FlowSettingsProps) {
   const { say } = useI18n();
   return (
@@ -46,7 +46,7 @@ function Voice({ doc, setDoc }: FlowSettingsProps) {
 
   const platforms = { provider: 'default', voice_id: '', name: '' };
   const known = [platforms, ...(catalog.data ?? [])];
-  // one that the catalog doesn't have stays the agent's voice, so it has to show
+  // a voice that the catalog lacks is still the agent's voice, so it has to be listed
   const offered = known.some((one) => voiceValue(one) === voiceValue(voice))
     ? known
     : [...known, { ...voice, name: voice.voice_id }];

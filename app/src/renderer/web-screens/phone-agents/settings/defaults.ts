@@ -1,4 +1,4 @@
-// What a document without these records means. The platform reads them the same way.
+// The defaults for records that a flow lacks. The platform uses the same ones.
 import type { VoiceFlowDocument } from '../records.ts';
 
 export const defaultVoice = {
@@ -21,7 +21,7 @@ export const defaultQualification = { guidance: '', criteria: [] };
 
 export const MOST_CRITERIA = 12;
 
-/** The steps that ask for the detail no longer do, so that one undo brings all of it back. */
+/** Removes a field, also from the steps that require it, so that one undo brings everything back. */
 export const withoutField = (doc: VoiceFlowDocument, key: string): VoiceFlowDocument => ({
   ...doc,
   fields: doc.fields.filter((field) => field.key !== key),
@@ -32,7 +32,7 @@ export const withoutField = (doc: VoiceFlowDocument, key: string): VoiceFlowDocu
   ),
 });
 
-/** A voice as the value of a choice. An id may hold colons of its own. */
+/** A voice as the value of an option. The id may contain colons. */
 export const voiceValue = ({ provider, voice_id }: { provider: string; voice_id: string }) =>
   `${provider}:${voice_id}`;
 

@@ -7,7 +7,7 @@ import { withoutField } from './defaults.ts';
 import { ItemCards } from './item-cards.tsx';
 import { LongText } from './text-fields.tsx';
 
-/** All that the agent is and says in every step. */
+/** The settings that apply to all steps of the agent. */
 export default function FlowSettingsPanel({ doc, setDoc }: FlowSettingsProps) {
   return (
     <div className="voice-columns">

@@ -4,21 +4,21 @@ import { useItemFocus } from '../item-focus.ts';
 
 interface Props<Item> {
   items: Item[];
-  /** Stays the same while the item is edited: its place will do where it has no id. */
+  /** Must stay the same while the item is edited. Use the position if the item has no id. */
   idOf(item: Item, at: number): string | number;
   /** For screen readers. */
   nameOf(item: Item, at: number): string;
   addLabel: string;
-  /** "Remove" where nothing else is given. */
+  /** "Remove" by default. */
   removeLabel?: string;
   isFull?: boolean;
   onAdd(): void;
   onRemove(item: Item, at: number): void;
-  /** The fields of one. */
+  /** The fields of one item. */
   children(item: Item, at: number): ReactNode;
 }
 
-/** A short list whose items are edited in place. A new one is typed in at once, and removing one leads to "Add". */
+/** A short list whose items are edited in place. A new item gets the focus, and after removing one the button "Add". */
 export function ItemCards<Item>(props: Props<Item>) {
   const { items, idOf, nameOf, addLabel, removeLabel, isFull, onAdd, onRemove, children } = props;
   const { say } = useI18n();

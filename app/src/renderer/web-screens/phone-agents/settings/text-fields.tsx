@@ -10,7 +10,7 @@ interface TextProps {
   placeholder?: string;
 }
 
-/** A text of several lines under its name. */
+/** A text field of several lines with its label. */
 export const LongText = ({ label, value = '', onChange, rows = 2, ...rest }: TextProps) => (
   <Field label={label}>
     <textarea
@@ -31,7 +31,7 @@ interface WholeProps {
   onChange(value: number): void;
 }
 
-/** A whole number within its bounds. One beyond them counts as the nearest. */
+/** A whole number. Numbers outside the limits become the nearest limit. */
 export const WholeNumber = ({ label, value, least, most, onChange }: WholeProps) => (
   <Field label={label}>
     <ParsedInput

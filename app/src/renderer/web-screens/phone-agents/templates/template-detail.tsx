@@ -15,7 +15,7 @@ interface Props {
   onStatus(): void;
 }
 
-/** One template, with all that its agent would do. */
+/** One template, with everything that an agent made from it would do. */
 export function TemplateDetail({ template, about, businessName, busy, onBack, onCreate, onStatus }: Props) {
   const { say } = useI18n();
   const { name, description, status, source, document: flow } = template;

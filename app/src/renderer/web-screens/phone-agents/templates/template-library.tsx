@@ -28,15 +28,15 @@ import {
 } from './templates.ts';
 
 interface Props {
-  /** The page is making something. */
+  /** The page is running an action. */
   busy: boolean;
-  /** Where a new agent comes. */
+  /** The business that gets the new agent. */
   businessName: string;
   onCreate(id: string, version: number): unknown;
   onClose(): void;
 }
 
-/** Where every new agent begins: ready flows, and the owner's own. */
+/** The templates from which new agents are made: ready-made ones, and the owner's own. */
 export default function TemplateLibrary({ busy: isPageBusy, businessName, onCreate, onClose }: Props) {
   const { say, lang } = useI18n();
   const language = sentLanguage(lang);
@@ -54,7 +54,7 @@ export default function TemplateLibrary({ busy: isPageBusy, businessName, onCrea
     ),
   );
   const isLoading = read.data === undefined && read.error === undefined;
-  // a card goes when it is pressed, and so does the way back to it
+  // opening a template removes the pressed card, and closing it the pressed button: move the focus along
   const openId = open?.id;
   useEffect(() => {
     if (!openId) return undefined;

@@ -5,16 +5,16 @@ import { readFlow, type VoiceFlowDocument } from '../records.ts';
 export interface VoiceAgentTemplate {
   id: string;
   version: number;
-  /** `saved` are the owner's own. */
+  /** The owner's own templates are `saved`. */
   source: 'builtin' | 'saved';
   status: 'active' | 'archived';
   category: string;
   name: string;
   description: string;
-  /** In which the agent speaks. */
+  /** The language in which the agent speaks. */
   language: string;
   steps: number;
-  /** Only of one that was asked for alone. */
+  /** Missing in lists: it comes only when a single template is read. */
   document?: VoiceFlowDocument;
 }
 
@@ -39,7 +39,7 @@ export const readTemplates = (answer: unknown) => asList(asRecord(answer).templa
 
 export type TemplateView = 'builtin' | 'saved' | 'archived';
 
-/** The archive shows whatever it holds. */
+/** The archive shows templates from every source. */
 export function filterTemplates(
   templates: VoiceAgentTemplate[],
   { view, category, search }: { view: TemplateView; category: string; search: string },
@@ -53,7 +53,7 @@ export function filterTemplates(
   );
 }
 
-/** The list after one was archived or restored: it stays only where it now belongs. */
+/** The list after a template was archived or restored. It stays only if it still belongs in this view. */
 export function withChanged(
   templates: VoiceAgentTemplate[],
   changed: VoiceAgentTemplate,
@@ -63,7 +63,7 @@ export function withChanged(
   return (changed.status === 'archived') === (view === 'archived') ? [changed, ...others] : others;
 }
 
-/** "Hebrew". The code itself for one that nobody knows. */
+/** The name of a language, such as "Hebrew". An unknown code is returned as it is. */
 export function languageName(code: string, lang: string): string {
   try {
     return new Intl.DisplayNames([lang], { type: 'language' }).of(code) ?? code;

@@ -3,15 +3,15 @@ import { useI18n } from '../../runtime/index.ts';
 
 interface LinkFieldProps {
   label: string;
-  /** An id, or nothing. */
+  /** The id of the chosen option, or empty. */
   value: string | undefined;
   onChange(id: string): void;
   options: { id: string; name: string }[];
-  /** The first choice, which has no id. */
+  /** The first option, which stands for no choice. */
   placeholder: string;
 }
 
-/** A choice among things that have an id. One that isn't offered anymore stays chosen, by its id. */
+/** A select for things with an id. A chosen id that is no longer offered stays selected. */
 export const LinkField = ({ label, value = '', onChange, options, placeholder }: LinkFieldProps) => (
   <Field label={label}>
     <select value={value} onChange={({ target }) => onChange(target.value)}>
@@ -26,7 +26,7 @@ export const LinkField = ({ label, value = '', onChange, options, placeholder }:
   </Field>
 );
 
-/** An answer that a request must have. */
+/** Matches requests in which this field has this answer. */
 export interface RouteCondition {
   /** The key of a field. */
   field: string;
@@ -34,14 +34,14 @@ export interface RouteCondition {
 }
 
 interface LinkConditionProps {
-  /** Every request where there is none. */
+  /** Without a condition, every request matches. */
   value: RouteCondition[] | undefined;
   onChange(value: RouteCondition[]): void;
   fields: LinkFieldProps['options'];
   required?: boolean;
 }
 
-/** Which requests take a route: all, or those with a certain answer. */
+/** Chooses which requests a route applies to: all, or those with a certain answer. */
 export function LinkCondition({ value: [condition] = [], onChange, fields, required }: LinkConditionProps) {
   const { say } = useI18n();
   return (

@@ -1,9 +1,9 @@
-// A turn whose answer was lost may have counted. Sent again under the same request id, it counts once; so the id outlives
-// the panel that sent it.
+// A turn whose answer was lost may still have counted. Sent again with the same request id it counts only once, so the
+// id is kept here, even when the panel closes.
 
 let pending: { runId: string; message: string; requestId: string } | undefined;
 
-/** The id of this message in this run: the same one until it's answered, or another message takes its place. */
+/** The request id for this message. It stays the same until the message is answered or another one is sent. */
 export function pendingTurn(runId: string, message: string) {
   if (pending?.runId !== runId || pending.message !== message)
     pending = { runId, message, requestId: crypto.randomUUID() };

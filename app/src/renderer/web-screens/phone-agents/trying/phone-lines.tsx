@@ -5,7 +5,7 @@ import type { PhoneLinesProps } from '../panel-props.ts';
 import type { PhoneOptions } from './phone-options.ts';
 import { tryingApi, type PhoneLine } from './requests.ts';
 
-/** The agent on the phone: a call to the owner, and the line whose callers it answers. */
+/** The agent on the phone: test calls to the owner, and the line on which customers reach it. */
 export default function PhoneLinesPanel(props: PhoneLinesProps) {
   const { profile, dirty, enabled, busy, task, onTestCall, onGetNumber } = props;
   const { say } = useI18n();

@@ -1,16 +1,16 @@
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
 import type { VoiceAgentProfile } from '../records.ts';
 
-/** What the account may call with. */
+/** The numbers and engines with which the account can make calls. */
 export interface PhoneOptions {
   enabled: boolean;
-  /** The owner's own number, once it's verified. */
+  /** The owner's own number, if it is verified. */
   owner_phone: string;
-  /** The business's lines. */
+  /** The numbers of the business. */
   numbers: string[];
   conversation_engine: string;
   conversation_engines: string[];
-  /** An operator's account, whose calls cost nothing. */
+  /** An operator's account, which isn't charged for calls. */
   charge_exempt: boolean;
   price_cents_per_minute: number;
   billing_increment_seconds: number;
@@ -32,13 +32,13 @@ export function readPhoneOptions(answer: unknown): PhoneOptions {
   };
 }
 
-/** The engine that a test call starts with: always one that is offered, since that is what the list shows. */
+/** The engine selected at first. Always one of those offered, since the list shows only these. */
 export const firstEngine = ({ conversation_engine, conversation_engines: offered }: PhoneOptions): string =>
   [conversation_engine, 'native'].find((engine) => offered.includes(engine)) ?? offered[0] ?? 'native';
 
 export type Blocker = 'unsaved' | 'paused' | 'unpublished' | 'phone_off' | 'no_owner_phone' | 'no_line';
 
-/** The first thing that a test call needs and doesn't have. What the account has counts once it is known. */
+/** The first reason that prevents a test call. Until `options` are loaded, only the agent is checked. */
 export function testCallBlocker(
   { enabled, published_id }: Pick<VoiceAgentProfile, 'enabled' | 'published_id'>,
   isDirty: boolean,

@@ -1,4 +1,4 @@
-// All that trying an agent out, its lines and its copies in the library ask of the platform.
+// All requests for testing an agent, connecting its phone lines and saving it as a template.
 import { route } from '../../../../shared/platform-path.ts';
 import { asRecord, asText, listIn } from '../../../screens/host/index.ts';
 import { readTurn } from '../activity/records.ts';
@@ -40,7 +40,7 @@ function readTemplate(value: unknown): SavedTemplate {
 
 export const tryingApi = {
   phoneOptions: async () => readPhoneOptions(await voiceFlowsRequest(route`/phone-options`)),
-  /** The engine is named only where there's a choice. Answers the call's id. */
+  /** Name the engine only if there is a choice. Returns the call's id. */
   callMe: async ({ id, version }: VoiceAgentProfile, caller_number: string, conversation_engine?: string) => {
     const call = await voiceFlowsRequest(route`/profiles/${id}/call-me`, {
       method: 'POST',
@@ -55,7 +55,7 @@ export const tryingApi = {
     }),
   connectLine: ({ id }: VoiceAgentProfile, number: string) =>
     voiceFlowsRequest(route`/profiles/${id}/lines`, { method: 'SET', body: { number } }),
-  /** Repeated with the same request id, a turn counts once. */
+  /** A turn that is sent again with the same request id counts only once. */
   turn: async (runId: string, version: number, request_id: string, message: string) =>
     readTurn(
       await voiceFlowsRequest(route`/runs/${runId}/turn`, {
@@ -64,12 +64,12 @@ export const tryingApi = {
       }),
     ),
   simulation: async (runId: string) => readSimulation(await voiceFlowsRequest(route`/runs/${runId}`)),
-  /** The owner's own. */
+  /** The owner's own templates. */
   savedTemplates: async (language: string) =>
     listIn(await voiceFlowsRequest(route`/templates?language=${language}`), 'templates')
       .filter((value) => asRecord(value).source === 'saved')
       .map(readTemplate),
-  /** In place of `target`, or as a new one under the request id that it is. */
+  /** Replaces `target`, or creates a new template if `target` is a request id. */
   saveTemplate: async (form: TemplateForm, target: SavedTemplate | string) =>
     readTemplate(
       typeof target === 'string'

@@ -7,7 +7,7 @@ import type { SaveTemplateProps } from '../panel-props.ts';
 import { sentLanguage } from '../records.ts';
 import { tryingApi } from './requests.ts';
 
-/** A copy of the flow for the owner's other agents, as a new template or in place of one. */
+/** Saves a copy of the flow as a new template, or in place of an existing one. */
 export default function SaveTemplateDialog({ doc, onClose, onSaved }: SaveTemplateProps) {
   const { say, lang } = useI18n();
   const saved = useRead(lang, () => tryingApi.savedTemplates(sentLanguage(lang)));
@@ -17,7 +17,7 @@ export default function SaveTemplateDialog({ doc, onClose, onSaved }: SaveTempla
   const { over: overId, ...form } = copy.value;
   const over = saved.data?.find(({ id }) => id === overId);
   const { busy, error, run } = useOneAction((failure) => phoneErrorText(failure, say));
-  /** Whoever repeats the same save makes no second template. */
+  /** Saving the same content again sends the same request id, so that no second template is made. */
   const last = useRef({ id: '', text: '' });
 
   function choose(id: string) {

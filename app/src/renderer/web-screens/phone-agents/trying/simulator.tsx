@@ -10,10 +10,13 @@ import type { RunMessage } from '../simulation.ts';
 import { pendingTurn } from './pending-turn.ts';
 import { tryingApi } from './requests.ts';
 
-/** The conversation, and whether it goes on, whose next control has had the focus. Looking elsewhere doesn't repeat it. */
+/**
+ * The conversation whose next control has already received the focus, and whether it was still going on. Kept here, so
+ * that opening the panel again doesn't move the focus.
+ */
 let led = '';
 
-/** The flow in writing. What it saves is only a test. */
+/** Tests the flow in writing. Requests that it saves are marked as tests. */
 export default function Simulator(props: SimulatorProps) {
   const { doc, dirty, busy, task, run, setRun, onStart } = props;
   const { say } = useI18n();
@@ -39,7 +42,7 @@ export default function Simulator(props: SimulatorProps) {
         .turn(run.id, run.version, pending.requestId, message)
         .catch(async (failure: unknown) => {
           if (errorCode(failure) !== 'version_conflict') throw failure;
-          // the message before counted, only its answer was lost
+          // the previous message counted, and only its answer was lost
           setRun({ ...run, ...(await tryingApi.simulation(run.id)), typed });
           throw new PhoneError('message_overtaken');
         });

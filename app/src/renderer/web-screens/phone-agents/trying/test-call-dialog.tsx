@@ -7,13 +7,13 @@ import type { TestCallProps } from '../panel-props.ts';
 import { firstEngine, testCallBlocker, type Blocker, type PhoneOptions } from './phone-options.ts';
 import { tryingApi } from './requests.ts';
 
-/** The published agent calls the owner's own phone. */
+/** Lets the published agent call the owner's own phone. */
 export default function TestCallDialog(props: TestCallProps) {
   const { profile, dirty, onClose, onReview, onStarted } = props;
   const { say } = useI18n();
   const { data: options, error: unread } = useRead('options', tryingApi.phoneOptions);
   const [picked, setPicked] = useState<{ line?: string; engine?: string }>({});
-  // it may be ringing already, and calls cost money
+  // the phone may already be ringing, and calls cost money
   const { busy, error, run } = useOneAction(
     (failure) =>
       `${phoneErrorText(failure, say)} ${say('If dialing has started, check live calls before trying again.')}`,

@@ -43,7 +43,7 @@ export function employeeFormValues(
   };
 }
 
-/** What the platform is sent, or the word of what is wrong. */
+/** The request's body, or the key of the message that says what is wrong. */
 export function employeeBody(
   form: EmployeeForm,
   settings: TimeClockSettings | undefined,

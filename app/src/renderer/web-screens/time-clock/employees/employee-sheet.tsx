@@ -32,10 +32,10 @@ const FIELD_NAMES = {
 } satisfies Record<keyof EmployeeForm, TimeClockWord>;
 
 interface SheetProps {
-  /** Nothing for a new one. */
+  /** Missing for a new employee. */
   employee?: TimeClockEmployee;
   onClose(): void;
-  /** With the new employee, if that is what was made. */
+  /** Called with the employee if one was created. */
   onSaved(created?: TimeClockEmployee): void;
 }
 
@@ -70,7 +70,7 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
     return run(async () => {
       if (employee && !(await saveChanges(employee))) return;
       const isFirst = !employee && settings.data?.exists === false;
-      // a colleague may have set them up meanwhile
+      // a colleague may have saved settings meanwhile
       if (isFirst && !(await timeClock.settings()).exists) await saveFirstSettings();
       const created = employee ? undefined : await timeClock.addEmployee(checked.body);
       toast(t(employee ? 'saved' : 'employeeAdded'), 'ok');
@@ -80,7 +80,7 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
     });
   }
 
-  /** As the form says it. */
+  /** A value as the form shows it. */
   function sayValue(field: string, value: unknown): string {
     if (field === 'schedule') {
       const times = value as Schedule;
@@ -98,7 +98,7 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
     return known[field] ?? key;
   }
 
-  /** What somebody else has changed meanwhile stays, such as a raise. */
+  /** Saves the owner's changes and keeps those that somebody else has made meanwhile, such as a raise. */
   const saveChanges = ({ id }: TimeClockEmployee) =>
     saveOver<EmployeeForm, unknown>(copy, {
       async read() {
@@ -115,7 +115,7 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
       signal,
     });
 
-  /** The business gets its zone from this computer, with its first employee. */
+  /** The first employee creates the business's settings, with the time zone of this computer. */
   async function saveFirstSettings() {
     await timeClock.saveSettings({ timezone: localTimeZone(), language: lang });
     void settings.reload({ quiet: true });

@@ -17,7 +17,7 @@ export function EmployeesPanel() {
   const employees = useRead(status, async () => (await timeClock.employees(status)).sort(byName));
   const [open, setOpen] = useOpened<{ employee?: TimeClockEmployee }>();
 
-  // the board's "Add employees" leads here, once
+  // "Add employees" on the board leads here and opens the dialog once
   const { state, pathname } = useLocation();
   const navigate = useNavigate();
   const isAsked = Object(state).add === true;

@@ -9,7 +9,7 @@ import { t } from '../words.ts';
 
 const COPIED_MS = 2000;
 
-/** The address under which the employee clocks in and out. */
+/** The employee's own address for clocking in and out. */
 export function PersonalLinkSection({ employeeId }: { employeeId: string }) {
   const { toast } = useScreen();
   const link = useRead(employeeId, () => timeClock.personalLink(employeeId));
@@ -27,7 +27,7 @@ export function PersonalLinkSection({ employeeId }: { employeeId: string }) {
         const { status } = failure as TimeClockError;
         const isRefusal = status >= 400 && status < 500;
         toast(isRefusal ? timeClockErrorText(failure) : t('linkNotMade'), 'error');
-        await link.reload(); // nobody knows whether the old one lives on
+        await link.reload(); // the old link may or may not still work
       }
       ask(false);
     });

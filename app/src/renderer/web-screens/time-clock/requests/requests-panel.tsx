@@ -23,7 +23,7 @@ export function RequestsPanel() {
   const status = showsAll ? 'all' : 'pending';
   const requests = useRead(status, () => timeClock.requests(status));
 
-  /** It may have been decided on a phone, or the employee wants other days by now. */
+  /** The request may have been decided on a phone, or the employee may have changed its dates. */
   async function isRequestShown(row: TimeClockRequestRow) {
     let now: TimeClockRequestRow[] = [];
     return isAsShown({
@@ -120,7 +120,7 @@ export function RequestsPanel() {
   );
 }
 
-/** Each request waits for its own answer alone: who decides one after the other presses before the last one is there. */
+/** Each request has its own buttons and state, so that the owner can decide the next one while an answer is awaited. */
 function DecideButtons({ onDecide }: { onDecide(decision: Decision): Promise<void> }) {
   const { busy, run } = useOneAction();
   const press = (decision: Decision) => () => void run(() => onDecide(decision));

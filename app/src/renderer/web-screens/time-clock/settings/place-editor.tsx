@@ -11,7 +11,7 @@ import { t } from '../words.ts';
 import { placeBody, placeToForm, type PlaceForm } from './place-form.ts';
 
 interface EditorProps {
-  /** Nothing for a new one. */
+  /** Missing for a new place. */
   site?: Site;
   onClose(): void;
   onDone(): void;

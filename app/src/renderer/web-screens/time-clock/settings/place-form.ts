@@ -2,7 +2,7 @@ import { readNumber } from '../../kit/index.ts';
 import type { Site } from '../records.ts';
 import type { TimeClockWord } from '../words.ts';
 
-/** As typed. */
+/** The fields as typed. */
 export type PlaceForm = Record<'name' | 'address' | 'radius' | 'lat' | 'lng', string>;
 
 export const placeToForm = (site?: Site): PlaceForm => ({
@@ -13,13 +13,13 @@ export const placeToForm = (site?: Site): PlaceForm => ({
   lng: String(site?.lng ?? ''),
 });
 
-/** Maps write "52.520" in any language, which as a number could be a thousand and more. */
+/** Reads a coordinate. Maps write "52.520" in every language, which `readNumber` would read as thousands in some. */
 function readDegrees(text: string): number | undefined {
   const degrees = Number(text.trim().replace(',', '.'));
   return text.trim() && Number.isFinite(degrees) ? degrees : undefined;
 }
 
-/** What the platform is sent, or the word of what is wrong. A position is whole or missing. */
+/** The request's body, or the key of the message that says what is wrong. A position needs both coordinates or none. */
 export function placeBody(form: PlaceForm): { body: object } | { wrong: TimeClockWord } {
   const [name, address] = [form.name.trim(), form.address.trim()];
   if (!name) return { wrong: 'nameRequired' };

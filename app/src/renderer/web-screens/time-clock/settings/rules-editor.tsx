@@ -10,9 +10,9 @@ import { MOST_TIERS, nextTier, rulesToForm, type RulesForm, type TierTexts } fro
 interface RulesProps {
   ruleset: string;
   rules: RulesForm;
-  /** The platform's rule sets; none while they aren't there. */
+  /** The platform's rule sets. Empty until they are loaded. */
   known: RuleSetInfo[];
-  /** The business has changed some of its rule set's numbers. */
+  /** The details are open at first if the business has changed its rule set. */
   startsOpen: boolean;
   onChange(change: { ruleset?: string; rules?: RulesForm }): void;
 }
@@ -134,11 +134,11 @@ export function RulesEditor({ ruleset, rules, known, startsOpen, onChange }: Rul
 interface TierProps {
   legend: string;
   tiers: TierTexts[];
-  /** With the whole new list. */
+  /** Called with the whole new list. */
   onChange(tiers: TierTexts[]): void;
 }
 
-/** From how many hours on which rate is paid. */
+/** Edits which rate is paid from how many hours on. */
 function TierEditor({ legend, tiers, onChange }: TierProps) {
   const edit = (at: number, part: 0 | 1, text: string) =>
     onChange(
@@ -157,7 +157,7 @@ function TierEditor({ legend, tiers, onChange }: TierProps) {
         </p>
       )}
       {tiers.map(([hours, percent], at) => (
-        // rows have no identity beyond their place
+        // tiers have no id, so their position is the key
         <p key={at} className="tc-tier">
           <NumberInput aria-label={t('afterHours')} value={hours} onChange={(text) => edit(at, 0, text)} />
           <NumberInput aria-label={t('ratePct')} value={percent} onChange={(text) => edit(at, 1, text)} />

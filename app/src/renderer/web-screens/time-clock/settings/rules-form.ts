@@ -1,4 +1,4 @@
-// The labour rules with every number as the text in its field.
+// The work rules with every number as the text in its field.
 import { readNumber } from '../../kit/index.ts';
 import type { RuleSetRules, Tier } from '../records.ts';
 
@@ -14,7 +14,7 @@ export interface RulesForm extends Record<Optional | 'weekly_rate' | 'rest_day_r
   seventh_day: boolean;
 }
 
-/** 1.3333 is "133.33". */
+/** A rate of 1.3333 is "133.33" percent. */
 const percentText = (rate: number) => String(Math.round(rate * 10_000) / 100);
 const rateOf = (percent: string) => {
   const value = readNumber(percent);
@@ -40,7 +40,7 @@ export function rulesToForm(rules: RuleSetRules): RulesForm {
   };
 }
 
-/** Nothing when a number can't be read. An optional one that is empty is off. */
+/** Undefined if a number can't be read. An empty optional number switches its rule off. */
 export function formToRules(form: RulesForm): RuleSetRules | undefined {
   const optional = (key: Optional) => (form[key].trim() ? readNumber(form[key]) : null);
   const tiers = (texts: TierTexts[]) => texts.map(([hours, percent]) => [readNumber(hours), rateOf(percent)]);
@@ -63,7 +63,7 @@ export function formToRules(form: RulesForm): RuleSetRules | undefined {
 
 export const MOST_TIERS = 4;
 
-/** Two hours and 25 % after the last one. */
+/** A new tier, two hours and 25 % above the last one. */
 export function nextTier(tiers: TierTexts[]): TierTexts {
   const last = tiers.at(-1);
   if (!last) return ['8', '125'];

@@ -20,7 +20,7 @@ export interface SettingsForm {
 
 export const ROUNDING_CHOICES = [0, 1, 5, 6, 10, 15, 30];
 
-/** A business without settings gets this computer's zone and the screen's language. */
+/** A business without settings starts with this computer's time zone and the screen's language. */
 export const settingsToForm = (settings: TimeClockSettings, language: string): SettingsForm => ({
   business_name: settings.business_name,
   timezone: settings.exists ? settings.timezone || 'UTC' : localTimeZone(),
@@ -36,7 +36,10 @@ export const settingsToForm = (settings: TimeClockSettings, language: string): S
   notify_owner: settings.reminders.notify_owner,
 });
 
-/** A business without settings starts from its rule set's numbers: saved empty, they would pay no overtime. */
+/**
+ * A business without settings starts with the numbers of its rule set. Saved empty, they would mean no pay for
+ * overtime.
+ */
 export function withFirstRules(
   form: SettingsForm,
   saved: TimeClockSettings,
@@ -47,7 +50,7 @@ export function withFirstRules(
   return saved.exists || !defaults || !isUntouched ? form : { ...form, rules: rulesToForm(defaults) };
 }
 
-/** What the platform is sent. Nothing when a number isn't valid; an empty one is 0. */
+/** The request's body. Undefined if a number isn't valid; an empty one is 0. */
 export function settingsBody(form: SettingsForm): object | undefined {
   const rules = formToRules(form.rules);
   const whole = (text: string) => (text.trim() ? readNumber(text) : 0);
@@ -75,7 +78,7 @@ export function settingsBody(form: SettingsForm): object | undefined {
   };
 }
 
-/** Every zone that the system can list, and those named here. */
+/** All time zones that the system knows, and those named here. */
 export const timeZoneChoices = (...named: string[]) =>
   [
     ...new Set([...Intl.supportedValuesOf('timeZone'), ...named.filter(Boolean), localTimeZone(), 'UTC']),

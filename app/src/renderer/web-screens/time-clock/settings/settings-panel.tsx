@@ -50,7 +50,7 @@ function SettingsEditor({ saved }: { saved: TimeClockSettings }) {
   const copy = useWorkingCopy(copyOf('settings', 'all'), () => formOf(saved));
   const { value: form, set, over } = copy;
   const isChanged = !saved.exists || copy.isBegun();
-  // what the owner hasn't edited follows
+  // updates the fields that the owner hasn't edited
   useEffect(() => void over(formOf(saved)), [saved, ruleSets.data, over]);
 
   const text = (key: 'business_name' | 'late_grace_minutes' | 'after_minutes' | 'max_shift_hours') => ({
@@ -204,7 +204,7 @@ const NAMES: Record<keyof SettingsForm, TimeClockWord> = {
   ...{ max_shift_hours: 'maxShift', notify_owner: 'notifyMe' },
 };
 
-/** Of the rules, their numbers. */
+/** A value as text. For rules, their numbers in one line. */
 const saidOf = (value: unknown): string =>
   value && typeof value === 'object'
     ? Object.values(value).map(saidOf).filter(Boolean).join(' · ')

@@ -12,7 +12,7 @@ const stateWords: Record<string, TimeClockWord> = {
   rejected: 'waRejected',
 };
 
-/** Whether reminders can go out from the business's own number. Where the platform doesn't say, there is no row. */
+/** Whether reminders can be sent from the business's own number. Hidden if the platform doesn't tell. */
 export function WhatsAppReminderRow() {
   const { toast } = useScreen();
   const navigate = useNavigate();

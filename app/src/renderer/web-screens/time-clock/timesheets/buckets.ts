@@ -1,6 +1,6 @@
 import type { Buckets } from '../records.ts';
 
-/** The rates at which someone worked, lowest first: the columns of a table. */
+/** The rates at which somebody worked, lowest first. Each becomes a column. */
 export const rateBuckets = (all: Buckets[]): string[] =>
   [
     ...new Set(all.flatMap((buckets) => Object.keys(buckets).filter((rate) => (buckets[rate] ?? 0) > 0))),

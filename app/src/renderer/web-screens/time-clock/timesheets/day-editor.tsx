@@ -30,11 +30,11 @@ interface EditorProps {
   employee: EmployeeMonth;
   day: DayRow;
   onClose(): void;
-  /** Also when only a part could be saved. */
+  /** Called after every save, even if only a part of it succeeded. */
   onChanged(): void;
 }
 
-/** The shifts of one past day. All is checked before anything is sent. */
+/** Edits the shifts of one day. All of them are checked before anything is sent. */
 export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }: EditorProps) {
   const { lang } = useI18n();
   const { toast, copyOf } = useScreen();
@@ -96,14 +96,14 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
     const report = await timeClock.report(day.date.slice(0, 7), employee_id);
     return report.employees[0]?.days.find(({ date }) => date === day.date);
   }
-  /** The hours are paid: the employee or a colleague may have changed them as well. */
+  /** Hours are paid, so check whether the employee or a colleague has changed them meanwhile. */
   async function isDayShown() {
     let fresh: DayRow | undefined;
     return isAsShown({
       seen: rows.flatMap(({ source }) => source ?? []),
       read: async () => (fresh = await readDay())?.entries ?? [],
       show() {
-        const left = rows.filter(({ removed }) => !removed); // they are in sight again
+        const left = rows.filter(({ removed }) => !removed); // show removed shifts again
         setRows(() => rowsAfter(left, [], tz, fresh ?? { ...day, entries: [] }));
       },
     });

@@ -17,7 +17,7 @@ import { useTimeClock } from '../time-clock.ts';
 import { t, wordOf, type TimeClockWord } from '../words.ts';
 import { rateBuckets, sumOf } from './buckets.ts';
 
-/** Others that the platform may send say nothing to the owner. */
+/** Warnings that are shown to the owner. Others from the platform are left out. */
 const DAY_WARNING_WORDS: Record<string, TimeClockWord> = {
   over_daily_max: 'flagOver',
   open_entry: 'flagOpen',
@@ -26,10 +26,10 @@ const DAY_WARNING_WORDS: Record<string, TimeClockWord> = {
 };
 
 interface MonthProps {
-  /** Of one employee. */
+  /** The report of a single employee. */
   report: TimesheetReport;
   period: string;
-  /** For a day that can still be changed. */
+  /** Called for days that can still be changed. */
   onOpen(employee: EmployeeMonth, day: DayRow): void;
 }
 
@@ -54,7 +54,7 @@ export function EmployeeMonthTable({ report, period, onOpen }: MonthProps) {
   const absence = ({ absence }: DayRow) =>
     absence ? joined(wordOf(absence.kind), absence.part === 'half' && t('halfDay')) : '';
   function notes({ rest_day, night, minutes: worked, warnings, entries }: DayRow) {
-    const isOpen = entries.some(({ end_at }) => !end_at); // the column of exits says so already
+    const isOpen = entries.some(({ end_at }) => !end_at); // the column "out" already says so
     const words = warnings.flatMap((code) => {
       const word = DAY_WARNING_WORDS[code];
       return word && !(code === 'open_entry' && isOpen) ? [t(word)] : [];

@@ -13,7 +13,7 @@ interface SummaryProps {
   onPick(employeeId: string): void;
 }
 
-/** One row for each employee. Only a new report draws it anew. */
+/** One row for each employee. It is redrawn only for a new report. */
 export const MonthSummaryTable = memo(Summary, (one, other) => one.report === other.report);
 
 function Summary({ report: { employees }, onPick }: SummaryProps) {

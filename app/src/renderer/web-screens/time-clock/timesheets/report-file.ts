@@ -1,9 +1,9 @@
 import { csvCell, csvFile } from '../../../shared/csv.ts';
 
-/** -0:30 and 125% are figures, not formulas. */
+/** Recognizes figures such as -0:30 and 125%, which aren't formulas. */
 const isFigure = (cell: unknown) => /^[+-]?\d[\d.,:]*%?$/.test(String(cell));
 
-/** The platform's report, safe to open in a spreadsheet. */
+/** Makes the platform's report safe to open in a spreadsheet. */
 export async function reportFile(text: string): Promise<Blob> {
   const { parse } = (await import('papaparse')).default;
   const { data } = parse<string[]>(text.replace(/^\ufeff/, ''), { skipEmptyLines: true });

@@ -1,5 +1,5 @@
-// The shifts of one day as they are edited, and the calls that an edit needs. What the owner types is the wall clock of
-// that day in the business's zone.
+// The shifts of one day while they are edited, and the requests needed to save them. Typed times are local times of
+// that day in the business's time zone.
 import { addDays, zonedParts, zonedToInstant } from '../format.ts';
 import type { DayRow, TimeEntry } from '../records.ts';
 import { timeClock } from '../routes.ts';
@@ -12,7 +12,7 @@ export interface ShiftRow {
   /** The break in minutes, as typed. */
   brk: string;
   removed?: boolean;
-  /** Nothing for a new shift. */
+  /** The stored shift. Missing for a new one. */
   source?: TimeEntry;
 }
 
@@ -31,7 +31,7 @@ const rowOf = (source: TimeEntry, zone: string): ShiftRow => ({
   source,
 });
 
-/** One call of a save, and the row that it is for. */
+/** One request of a save, and the row that it saves. */
 export interface EntryChange {
   kind: 'remove' | 'change' | 'add';
   row: ShiftRow;
@@ -40,7 +40,7 @@ export interface EntryChange {
 
 const ORDER = { remove: 0, change: 1, add: 2 };
 
-/** In the order in which they are sent. Nothing when a row can't be read: then none may be sent. */
+/** The requests in the order in which they are sent. Undefined if a row can't be read: then nothing is sent. */
 export function changesOf(rows: ShiftRow[], date: string, zone: string): EntryChange[] | undefined {
   const changes: EntryChange[] = [];
   for (const row of rows) {
@@ -71,7 +71,7 @@ export function changesOf(rows: ShiftRow[], date: string, zone: string): EntryCh
       ...(edits.end && { end_at }),
       ...(break_minutes !== source.break_minutes && { break_minutes }),
     };
-    // a time that stays keeps its moment: read off the clock again, it could be an hour or a day away
+    // unchanged times keep their stored instant, since converting them again could move them by an hour or a day
     const { start_at: begins, end_at: ends } = { ...source, ...body };
     if ((edits.start || edits.end) && ends && Date.parse(ends) <= Date.parse(begins)) return undefined;
     if (Object.keys(body).length) changes.push({ kind: 'change', row, body });
@@ -81,26 +81,32 @@ export function changesOf(rows: ShiftRow[], date: string, zone: string): EntryCh
 
 type Times = Pick<TimeEntry, 'start_at' | 'end_at'>;
 
-/** An exit that isn't later than the entry belongs to the day after. */
+/** If the exit isn't later than the entry, it is on the next day. */
 const timesOn = (day: string, { start, end }: ShiftRow, zone: string): Times => ({
   start_at: zonedToInstant(day, start, zone),
   end_at: end && zonedToInstant(end > start ? day : addDays(day, 1), end, zone),
 });
 
-/** A night shift that is corrected to 00:30–07:00 is still that night's, and not the one before. */
+/**
+ * Whether two shifts overlap. A night shift corrected to 00:30–07:00 overlaps the stored one only on the next day, so
+ * that is its date.
+ */
 const meet = (one: Times, other: Times) =>
   Date.parse(one.start_at) < Date.parse(other.end_at ?? '') &&
   Date.parse(other.start_at) < Date.parse(one.end_at ?? '');
 
 const DAY_MS = 24 * 3600_000;
 
-/** Who came to a night shift after midnight came on the next day: read as this one's, the shift would last 29 hours. */
+/**
+ * Whether the new entry would make the shift longer than a day, though it wasn't before. Then it is on the next day:
+ * the employee came to a night shift after midnight.
+ */
 function growsByDay({ start_at, end_at }: TimeEntry, newStart: string): boolean {
   const isLonger = (start: string) => Date.parse(end_at ?? '') - Date.parse(start) > DAY_MS;
   return isLonger(newStart) && !isLonger(start_at);
 }
 
-/** What the owner changed in a shift that exists. */
+/** The owner's changes to a stored shift. */
 function editsOf(row: ShiftRow, zone: string): Partial<ShiftRow> {
   const before = rowOf(row.source!, zone);
   const { start, end, brk, removed } = row;
@@ -120,8 +126,8 @@ export function sendChange({ kind, row, body }: EntryChange, employee_id: string
 }
 
 /**
- * What is left to do after a save that stopped half-way: the day as it is now, with the edits that weren't sent. Without
- * a fresh day only what was sent is taken off.
+ * The rows after a save that failed half-way: the day as it is now, with the edits that weren't sent. If the day
+ * couldn't be read again, only the rows that were sent are removed.
  */
 export function rowsAfter(rows: ShiftRow[], sent: EntryChange[], zone: string, fresh?: DayRow): ShiftRow[] {
   const isSent = (row: ShiftRow) => sent.some((change) => change.row === row);

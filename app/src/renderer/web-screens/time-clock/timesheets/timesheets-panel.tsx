@@ -14,7 +14,7 @@ import { EmployeeMonthTable } from './employee-month-table.tsx';
 import { MonthSummaryTable } from './month-summary-table.tsx';
 import { reportFile } from './report-file.ts';
 
-/** The month and the employee stand in the query of the screen's path. */
+/** The month and the employee are kept in the query of the screen's path. */
 export function TimesheetsPanel() {
   const { lang } = useI18n();
   const { toast, saveFile } = useScreen();
@@ -30,7 +30,7 @@ export function TimesheetsPanel() {
   const employeeId = query.get('employee') ?? '';
   const report = useRead(`${period} ${employeeId}`, () => timeClock.report(period, employeeId));
   const employees = useRead('all', async () => (await timeClock.employees('all')).sort(byName));
-  // without the list, the report knows at least those who worked
+  // if the list of employees is missing, use those in the report
   const choices = employees.data?.length
     ? employees.data
     : (report.data?.employees ?? []).map(({ employee_id: id, name, isActive }) => ({ id, name, isActive }));
@@ -58,12 +58,12 @@ export function TimesheetsPanel() {
   const setLocked = (isLocked: boolean) =>
     act(async () => {
       if (isLocked && employeeId) {
-        show(period, ''); // it is approved for everybody
+        show(period, ''); // a month is locked for everybody, so show everybody
         toast(t('lockSeesAll'));
         return undefined;
       }
       const read = () => timeClock.report(period, '');
-      // what is approved is what stands here, also after a late correction
+      // the owner locks exactly what is shown, so check for late corrections
       if (isLocked && !(await isAsShown({ seen: report.data, read, show: (now) => now && report.put(now) })))
         return undefined;
       await (isLocked ? timeClock.lockMonth(period) : timeClock.unlockMonth(period));

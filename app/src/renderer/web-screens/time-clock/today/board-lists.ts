@@ -2,11 +2,11 @@ import type { OpenShift, TimeClockOverview } from '../records.ts';
 
 export interface InRow extends OpenShift {
   isLate: boolean;
-  /** The shift whose exit is missing. */
+  /** The shift that still needs an exit. */
   missing?: OpenShift;
 }
 
-/** Each employee stands once among those who are in, also when only their exit is missing. */
+/** Lists each employee who is in once, including those who forgot to clock out. */
 export function inNow({ in_now, missing_out, late }: TimeClockOverview): InRow[] {
   const isIn = new Set(in_now.map(({ employee_id }) => employee_id));
   const forgotten = missing_out.filter(({ employee_id }) => !isIn.has(employee_id));

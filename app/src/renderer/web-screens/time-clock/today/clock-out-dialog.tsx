@@ -9,7 +9,7 @@ import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
 import { t } from '../words.ts';
 
-/** For a shift that was left open: at which time it ended. */
+/** Asks when a shift ended that was left open. */
 export function ClockOutDialog({ shift, onClose }: { shift: OpenShift; onClose(): void }) {
   const { toast, copyOf } = useScreen();
   const { tz, overview } = useTimeClock();
