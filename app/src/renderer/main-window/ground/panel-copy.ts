@@ -5,15 +5,18 @@ import { businesses } from './businesses/index.ts';
 import { state } from './window-state.ts';
 
 /**
- * Where a panel, which is called `title`, keeps the working copy of one record. A form for a new one has no id yet. `path`
- * is where the platform answers the record, as for `copyOf` of a screen.
+ * Where the panel with the title `title` keeps the unsaved changes of one record. A new record has no id yet. `path` is
+ * the record's address on the platform, as for `copyOf` of a screen.
  */
 export const panelCopy = (title: WordKey, kind: string, id = '', path?: Route): CopyPlace => ({
   id: [state.user?.id, businesses.selected, title, kind, id].join('|'),
   ...{ isRecord: !!id, name: title, at: id && path ? { business: businesses.selected, path } : undefined },
 });
 
-/** Of something new on a record, such as the next step of a flow. It goes with the record. */
+/**
+ * For something new that belongs to a record, such as the next step of a flow. It ends together with the record's own
+ * copy.
+ */
 export const panelPartCopy = (
   ...[title, kind, id, part, path]: [title: WordKey, kind: string, id: string, part: string, path?: Route]
 ): CopyPlace => ({

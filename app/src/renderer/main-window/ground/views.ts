@@ -11,7 +11,9 @@ let current: View = 'view-loading';
 export const shownView = () => current;
 export const onViewShown = changed.add;
 
-/** Shows one of the three views that fill the window. No panel or screen goes on behind the other two. */
+/**
+ * Shows one of the three views that fill the window. Panels and screens close before another view than the main one.
+ */
 export function show(shown: View) {
   if (shown !== 'view-main') giveMainArea('chat');
   current = shown;

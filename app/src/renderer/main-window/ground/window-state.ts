@@ -1,5 +1,5 @@
-// The window's one mutable record. It is never replaced; each feature reads and writes the fields of its slice.
-// A slice ends with the business, agent or conversation it belongs to; which ones are open is `place`'s to say.
+// The window's one shared record. It is never replaced; each feature reads and writes its own fields.
+// The fields end with the business, agent or conversation they belong to. `place` says which of those are open.
 import type { Account, AgentSummary, ManagerRef } from '../../../shared/records/basics.ts';
 import type { ConversationSummary, RunPlan } from '../../../shared/records/chat.ts';
 import type { FollowPhase } from '../../../shared/run-events.ts';
@@ -7,30 +7,30 @@ import { keptFor } from './place/index.ts';
 
 /** The agents of the open business. */
 interface RosterState {
-  /** The platform has answered once. */
+  /** True once the platform has answered. */
   read: boolean;
-  /** In the platform's order, the manager left out. */
+  /** In the platform's order, without the manager. */
   agents: AgentSummary[];
   manager: ManagerRef | null;
-  /** The sidebar lists only agents with work going on. */
+  /** True if the sidebar lists only agents that are working. */
   onlyRunning: boolean;
 }
 
 interface OpenAgentState {
-  /** Its newest ones, newest first. */
+  /** The agent's newest conversations, newest first. */
   conversations: ConversationSummary[];
 }
 
-/** The run of the open conversation. Anyone reads it; `changeRun` of the run feature writes it. */
+/** The run of the open conversation. Only `changeRun` of the run feature may change it. */
 export interface RunState {
-  /** From the moment a message goes out until its run settles or the send fails. */
+  /** True from the moment a message is sent until its run settles or sending fails. */
   busy: boolean;
   /** Empty until the platform has named the run. */
   runId: string;
   /** The run that settled last. */
   lastRunId: string;
   runPhase: FollowPhase | '';
-  /** The run was asked to stop and hasn't ended yet. */
+  /** True if the run was asked to stop and hasn't ended yet. */
   cancelPending: boolean;
   plan: RunPlan | null;
 }

@@ -1,4 +1,4 @@
-// What the bar of a message gains: its time, and the buttons that go on from it. Each acts on the row's own conversation.
+// Adds to the bar of a message: its time, and the buttons that go on from it. They act on the row's own conversation.
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { el } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
@@ -17,12 +17,14 @@ import { branchFrom, retryAnswer, rewindFrom, type ChatView } from './turn-actio
 
 const views = new WeakMap<TranscriptPlace, ChatView>();
 
-/** Before its first paint. The rows of any other transcript offer only the branch. */
+/** Call this before the first paint. The rows of any other transcript only offer to branch. */
 export function offerTurnActions(view: ChatView) {
   views.set(view.transcript.place, view);
 }
 
-/** "Run again" stands on the last stored message only, and never while the agent works. Call it when either changes. */
+/**
+ * Shows "Run again" only on the last stored message, and never while the agent works. Call this when either changes.
+ */
 export function markNewestAnswer(view: ChatView) {
   const rows = view.transcript.rows();
   const last = view.isBusy() ? undefined : rows.at(-1);

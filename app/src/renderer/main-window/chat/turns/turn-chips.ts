@@ -1,4 +1,4 @@
-// Under each answer: small buttons that count what its turn made and did, and open it beside the conversation.
+// Small buttons under each answer, which count what its turn made and did, and open it beside the conversation.
 import type { Artifact } from '../../../../shared/records/media.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
@@ -13,7 +13,9 @@ import { turnWork, type TurnWork } from './turn-work.ts';
 
 interface Chips {
   element: HTMLElement;
-  /** What the buttons count. They are drawn again only when it changes, so they keep the focus over a settle. */
+  /**
+   * The numbers on the buttons. They are redrawn only when a number changes, so that they keep the focus after a run.
+   */
   counts: string;
   turn: TurnWork;
 }
@@ -61,7 +63,7 @@ function paintTurnChips() {
   }
 }
 
-/** Of the answers that have a row now. */
+/** The runs behind each answer that has a row now. */
 function runsByAnswer(runs: LoggedRun[]) {
   const answerOf = answersOfRuns(transcript().messages());
   const rowOf = new Map(

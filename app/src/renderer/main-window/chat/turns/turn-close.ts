@@ -1,10 +1,11 @@
-// How the platform closed each turn. It stands in the stored reply, but is often told before that is read again.
+// How the platform summed up each turn. The summary is stored with the reply, but often arrives in an event before the
+// reply is read again.
 import type { ChatMessage, NextStep } from '../../../../shared/records/chat.ts';
 
 const mostRemembered = 200;
 const told = new Map<string, NextStep>();
 
-/** Whether it was one: a close without a recap says nothing. */
+/** True if the value is a summary. One without a recap isn't. */
 export function rememberNextStep(messageId: unknown, value: unknown): boolean {
   const step = readNextStep(value);
   if (!step || !messageId) return false;
@@ -35,7 +36,7 @@ function readNextStep(value: unknown): NextStep | undefined {
   };
 }
 
-/** What they added while the agent worked began none. */
+/** False for what the owner added while the agent was working. */
 export const beginsTurn = ({ role, metadata }: ChatMessage) =>
   role === 'user' && metadata?.lane_input !== 'joined';
 

@@ -2,13 +2,13 @@ import type { Artifact } from '../../../../shared/records/media.ts';
 
 export interface TurnPage {
   url: string;
-  /** Host and path, as they are good to read. */
+  /** Host and path, easy to read. */
   address: string;
-  /** Empty when it says no more than the address. */
+  /** Empty if it says no more than the address. */
   title: string;
 }
 
-/** One row for each page, however it was reached: with "www.", a closing slash, a query or a part after "#". */
+/** One row for each page, even if it was reached with "www.", a closing slash, a query or a part after "#". */
 export function turnPages(visited: readonly Pick<Artifact, 'url' | 'title' | 'tool'>[]): TurnPage[] {
   const pages = new Map<string, TurnPage>();
   for (const { url, title: given, tool } of visited) {

@@ -1,4 +1,4 @@
-// The files, the pages and the log of one turn, each in a tab beside the conversation.
+// The files, pages and log of one turn, each in a tab beside the conversation.
 import { cut } from '../../../../shared/cut.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -47,7 +47,7 @@ export function openTurnLog({ runs, steps }: TurnWork) {
   body.append(head('turn_log_errors'), list);
 }
 
-/** They show a turn of the conversation that was left. */
+/** Called when another conversation is opened. */
 export function closeTurnViews() {
   const ids = Object.keys(views);
   if (ids.some(sidePane.shows)) sidePane.hide();
@@ -88,7 +88,7 @@ function stepList(steps: TurnStep[]) {
   return list;
 }
 
-/** The mark tells the end of a step from its start, which often has the same words. */
+/** The icon marks the end of a step, as its start often has the same words. */
 function logRow(outcome: 'failed' | 'done' | '', words: Words) {
   const row = el('li', `turn-log-row ${outcome}`.trim());
   const mark = outcome ? iconEl(outcome === 'done' ? 'check' : 'warning', 13) : el('span', 'icon');

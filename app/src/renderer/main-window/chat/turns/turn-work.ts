@@ -1,4 +1,4 @@
-// What the runs behind one answer did: the files they made, the pages they went through, and every step.
+// What the runs behind one answer did: the files they made, the pages they visited, and all steps.
 import type { Artifact } from '../../../../shared/records/media.ts';
 import type { RunEvent } from '../../../../shared/run-events.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
@@ -9,7 +9,7 @@ import { turnPages, type TurnPage } from './turn-pages.ts';
 export interface TurnStep {
   told: RunEvent;
   at: number;
-  /** Since its run began; negative when the step has no time. */
+  /** Time since the run began. Negative if the step has no time. */
   ms: number;
 }
 
@@ -17,7 +17,7 @@ export interface TurnWork {
   runs: LoggedRun[];
   files: Artifact[];
   pages: TurnPage[];
-  /** Earliest first. A tool's start and its end are two. */
+  /** Earliest first. The start and the end of a tool call are two steps. */
   steps: TurnStep[];
   browserSteps: TurnStep[];
 }

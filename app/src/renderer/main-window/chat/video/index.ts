@@ -1,4 +1,4 @@
-// Videos that agents render on this computer open beside the conversation.
+// Videos that agents render on this computer. They open beside the conversation.
 import './video.css';
 import { qv2 } from '../../../shared/qv2.ts';
 import { sidePane } from '../../ground/layout/index.ts';
@@ -12,7 +12,7 @@ export function startVideo() {
   qv2.onVideoProgress((progress) => take(afterProgress(renders, progress)));
   qv2.onActionDone((done) => take(afterAction(renders, done)));
   sidePane.onChange(pauseWhenUnseen);
-  // a render goes on, but what was finished belongs to the business that is left
+  // renders go on, but the finished video belongs to the business that was left
   onPlace('business', () => take({ running: renders.running }));
 }
 

@@ -1,4 +1,4 @@
-// What the events of local video work come to: the renders under way, and the video that was finished last.
+// Turns the events of local video work into a state: the renders in progress, and the video that was finished last.
 import type { ActionDone } from '../../../../shared/records/action.ts';
 import type { RenderedVideo, VideoProgress, VideoStage } from '../../../../shared/records/video.ts';
 
@@ -8,10 +8,10 @@ export interface Renders {
   finished?: RenderedVideo;
 }
 
-/** A look into a file tells its progress too, but never its end. */
+/** Only a render has these stages. Reading a file reports progress too, but never its end. */
 const stagesOfRenderAlone: VideoStage[] = ['preparing', 'fetching', 'rendering', 'uploading'];
 
-/** The same record when the event changes nothing. A render that is done stands, full, until its outcome comes. */
+/** Returns the same object if the event changes nothing. A finished render stays at 100% until its result arrives. */
 export function afterProgress(renders: Renders, progress: VideoProgress): Renders {
   const at = renders.running.findIndex(({ id }) => id === progress.id);
   if (at >= 0) {

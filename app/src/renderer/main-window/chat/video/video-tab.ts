@@ -1,4 +1,4 @@
-// The side pane's tab of videos. Progress is painted in place, so a video that is playing plays on.
+// The tab for videos in the side pane. Progress is updated in place, so that a video that is playing isn't interrupted.
 import type { RenderedVideo, VideoExport, VideoProgress } from '../../../../shared/records/video.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
@@ -16,7 +16,7 @@ const MEBIBYTE = 1_048_576;
 const boxes = new Map<string, ReturnType<typeof progressBox>>();
 let shown: { video: RenderedVideo; element: HTMLElement } | undefined;
 
-/** The tab comes forward only for news: a render that begins, a video that is finished. */
+/** The tab comes to the front only when a render begins or a video is finished. */
 export function paintVideoTab({ running, finished }: Renders) {
   for (const [id, box] of boxes) {
     if (running.some((render) => render.id === id)) continue;
@@ -43,7 +43,7 @@ export function paintVideoTab({ running, finished }: Renders) {
   }
 }
 
-/** No sound comes from a tab that is out of sight. */
+/** Pauses the videos when their tab is hidden. */
 export function pauseWhenUnseen() {
   if (!sidePane.shows(ID)) shown?.element.querySelectorAll('video').forEach((player) => player.pause());
 }

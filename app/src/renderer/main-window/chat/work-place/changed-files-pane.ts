@@ -1,4 +1,4 @@
-// Every file that the conversation changed, beside it.
+// The tab with every file that the conversation has changed.
 import './changed-files.css';
 import type { WorkChanges } from '../../../../shared/records/work.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';

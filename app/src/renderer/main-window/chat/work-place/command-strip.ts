@@ -1,4 +1,5 @@
-// Over the activity line: the command that the conversation waits for while it prints, else the page that was checked.
+// The strip above the activity line: the output of the command that the conversation waits for, or else the page that
+// the agent has checked.
 import { cut } from '../../../../shared/cut.ts';
 import type { PageViewed } from '../../../../shared/records/action.ts';
 import { $, button, el } from '../../../shared/element.ts';
@@ -15,10 +16,10 @@ import { showTab } from './work-tabs.ts';
 import { writtenLtr } from './work-words.ts';
 
 const shownLines = 9;
-/** More than the widest strip shows of a line. */
+/** More characters than the widest strip can show. */
 const longestLine = 300;
 
-/** The id of the command in the strip, or its page. */
+/** What the strip shows: the id of a command, or a page. */
 let drawn: string | PageViewed | undefined;
 const output = () => $('work-strip').querySelector('.ws-out');
 

@@ -1,4 +1,4 @@
-// The commands that agents left running in the background, the newest first, each with its output and its stop.
+// The commands that agents left running in the background, newest first, each with its output and a stop button.
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { button, el } from '../../../shared/element.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
@@ -20,7 +20,7 @@ import { writtenLtr } from './work-words.ts';
 
 const shownCharacters = 20_000;
 
-/** A box stays through a paint, with the press on its button and the place to which the owner scrolled. */
+/** The boxes are reused, so that a repaint loses neither a press on a button nor the scroll position. */
 let boxes = new Map<string, ReturnType<typeof commandBox>>();
 
 export function startCommandsPane() {

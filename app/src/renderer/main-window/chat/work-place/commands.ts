@@ -1,4 +1,4 @@
-// The commands that agents run on this computer, of every conversation, with the end of what they printed.
+// The commands that agents run on this computer, in all conversations, with the end of their output.
 import type { CommandOutput } from '../../../../shared/records/action.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -11,21 +11,21 @@ export type Command = Required<CommandOutput>;
 
 const MOST = { commands: 30, characters: 60_000 };
 
-/** In the order of first sight. */
+/** In the order in which they were first seen. */
 const commands = new Map<string, Command>();
 const changed = listeners();
 const printed = listeners();
 let frameAsked = false;
 
-/** A command was first seen, or has ended. */
+/** Called when a command was first seen or has ended. */
 export const onCommandsChanged = changed.add;
-/** At most once a frame, however fast the output comes. */
+/** Called at most once a frame, however fast the output comes. */
 export const onCommandsPrinted = printed.add;
 
 export const backgroundCommands = (): Readonly<Command>[] =>
   [...commands.values()].filter(({ background }) => background);
 
-/** The one that the open conversation waits for. */
+/** The command that the open conversation waits for. */
 export const foregroundCommand = (): Readonly<Command> | undefined =>
   [...commands.values()].findLast((command) => !command.background && !command.ended && isOfHere(command));
 
@@ -69,7 +69,7 @@ function keep(command: Command) {
   }
 }
 
-/** The main process also knows those that began before this page did. */
+/** Asks the main process, which also knows the commands that began before this page was loaded. */
 export async function readBackgroundCommands() {
   for (const { id, command, output, running, exit_code, run_id } of await qv2
     .workCommands()

@@ -1,4 +1,4 @@
-// What changed in one file, line by line. Each line's number opens a remark on it.
+// The changed lines of one file. Pressing a line's number opens a remark on it.
 import { cut } from '../../../../shared/cut.ts';
 import type { DiffLine } from '../../../../shared/line-diff.ts';
 import type { WorkChange, WorkDifference } from '../../../../shared/records/work.ts';
@@ -21,11 +21,11 @@ export function fileLines(file: WorkChange, difference: WorkDifference | null): 
   if (!difference.hunks.length) return note('work_no_lines');
 
   const drawn = el('div', 'wd-lines');
-  drawn.dataset.tipsAbove = ''; // a remark's box opens below
+  drawn.dataset.tipsAbove = ''; // the box for a remark opens below the line
   let highest = 0;
   for (const [at, { new_start, old_start, lines }] of difference.hunks.entries()) {
     if (at || (new_start || old_start) > 1) drawn.append(el('div', 'wd-gap', '⋯'));
-    // groups that are out of sight are not laid out, so thousands of lines appear at once
+    // groups out of sight aren't laid out, so that thousands of lines appear at once
     for (let from = 0; from < lines.length; from += rowsInAGroup) {
       const group = drawn.appendChild(el('div', 'wd-group'));
       group.append(...lines.slice(from, from + rowsInAGroup).flatMap((line) => lineRow(file, line)));
@@ -35,7 +35,7 @@ export function fileLines(file: WorkChange, difference: WorkDifference | null): 
   }
   if (difference.cut) drawn.append(note('work_cut'));
   drawn.style.setProperty('--digits', String(String(highest).length));
-  // a file is one stop of the Tab key
+  // the Tab key stops only once in each file; the arrow keys move between its lines
   drawn.querySelector('.wd-num')?.removeAttribute('tabindex');
   walkByArrows(drawn, '.wd-num');
   return drawn;
@@ -43,7 +43,7 @@ export function fileLines(file: WorkChange, difference: WorkDifference | null): 
 
 const note = (key: WordKey) => el('p', 'wd-note', () => t(key));
 
-/** With its remark, when it has one. */
+/** The row of a line, followed by its remark if there is one. */
 function lineRow({ path, name }: WorkChange, { t: side, text, o, n }: DiffLine): HTMLElement[] {
   const line = { path, name, side, line: n ?? o ?? 0, text: cut(text.trim(), longestQuote) };
   const [look, sign] = looks[side];

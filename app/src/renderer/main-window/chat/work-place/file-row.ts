@@ -1,4 +1,4 @@
-// One changed file in the pane: its head with the undo, and its lines once it is unfolded.
+// One changed file in the pane: its head with the undo button, and its lines once it is unfolded.
 import type { WorkChange } from '../../../../shared/records/work.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
@@ -24,7 +24,7 @@ const questions = new Map<string, WordKey>([
 ]);
 const undoWords = { usual: 'activity_undo', insisting: 'activity_undo_force' } as const;
 
-/** The row stays while its file is listed, so a refresh neither folds it nor moves what the owner reads. */
+/** The row is reused while its file is listed, so that a refresh neither folds it nor moves what the owner reads. */
 export function fileRow(file: WorkChange) {
   const name = writtenLtr(el('span', 'wd-name'));
   name.dataset.tip = isolated(file.path);
@@ -82,14 +82,14 @@ function othersMark(when: 'since' | 'beside') {
   return localize(mark, () => t(`${key}_tip`), 'tip');
 }
 
-/** True when the owner may have changed the file too, so that only `force` takes it back. */
+/** True if the owner may have changed the file too. Only `force` undoes it then. */
 async function undoFile(path: string, force: boolean): Promise<boolean> {
   const answer = await askOfPlace((agentId, conversationId) =>
     qv2.workUndo(agentId, conversationId, path, { force }),
   );
   if (!answer) return false;
   const asks = !answer.ok && !force && questions.get(answer.reason);
-  // it was undone elsewhere meanwhile, which is what the owner wanted
+  // already undone elsewhere, which is what the owner wanted
   if (answer.ok || answer.reason === 'not_found' || answer.reason === 'already_undone') await refresh();
   else if (asks) sayAside(() => t(asks));
   else if (answer.reason === 'backup_gone') sayAside(() => t('work_no_before'));

@@ -4,7 +4,10 @@ import { el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 
-/** A button that may answer "this would lose something" (true): it then reads `insisting`, and the next click insists. */
+/**
+ * A button for something that may lose work. If `act` returns true, the button reads `insisting`, and the next click
+ * does it in any case.
+ */
 export function insistingButton(
   className: string,
   words: { usual: WordKey; insisting: WordKey },

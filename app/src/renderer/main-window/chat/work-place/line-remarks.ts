@@ -1,4 +1,4 @@
-// The owner's remarks on changed lines: written under the line, and sent to the agent as one message.
+// The owner's remarks on changed lines. They are written under the line and sent to the agent in one message.
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { openCopy, type CopyPlace, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { button, el } from '../../../shared/element.ts';
@@ -12,10 +12,10 @@ import { remarksText, type Remark } from './remarks-text.ts';
 
 export type RemarkedLine = Omit<Remark, 'words'>;
 
-/** Those of one conversation wait there until they were sent or cleared. */
+/** The remarks in one conversation. They are kept until they are sent or cleared. */
 interface Remarks {
   copy: WorkingCopy<{ remarks: Remark[]; message: string }>;
-  /** As which they leave, the same for each further try. */
+  /** The id of the message that will hold them, the same for every retry. */
   message: string;
   /** In the order in which they were added. */
   byLine: Map<string, Remark>;
@@ -28,7 +28,7 @@ const keyOf = ({ path, line, side }: RemarkedLine) => `${side}${line} ${path}`;
 const inPane = <Found extends HTMLElement>(selector: string) =>
   document.querySelectorAll<Found>(`.side-body[data-tab='changes'] ${selector}`);
 
-/** Of the open conversation. */
+/** The remarks in the open conversation. */
 function here(): Remarks {
   if (open) return open;
   const { agentId, conversationId } = openKeys();
@@ -48,12 +48,12 @@ function here(): Remarks {
   return open;
 }
 
-/** Another conversation is open. */
+/** Call this when another conversation is opened. */
 export function leaveRemarks() {
   open = undefined;
 }
 
-/** The open conversation has another id by now. */
+/** Call this when the open conversation has got another id: its remarks move along. */
 export function renameRemarks() {
   if (!open?.byLine.size) return leaveRemarks();
   const { byLine, copy, message } = open;
@@ -63,7 +63,7 @@ export function renameRemarks() {
   for (const remark of byLine.values()) keep(remark);
 }
 
-/** The line's remark as it stands under its row, when it has one. */
+/** The line's remark, shown under its row. Empty if it has none. */
 export function keptRemark(row: HTMLElement, line: RemarkedLine): HTMLElement[] {
   const remark = here().byLine.get(keyOf(line));
   if (!remark) return [];
@@ -112,7 +112,7 @@ export function editRemark(row: HTMLElement, line: RemarkedLine) {
   field.focus();
 }
 
-/** Hidden while there are no remarks. */
+/** The bar that sends or clears the remarks. Hidden while there are none. */
 export function remarksBar(): HTMLElement {
   if (bar) {
     paintBar();
@@ -140,7 +140,7 @@ function paintBar() {
   localize(bar.send, () => (n === 1 ? t('work_remark_send') : tf('work_remarks_send', { n })));
 }
 
-/** Without words the line has none any more. */
+/** Stores a remark, or removes it if it has no words. */
 function keep(remark: Remark) {
   const { byLine } = here();
   byLine.delete(keyOf(remark));
@@ -152,7 +152,7 @@ function keep(remark: Remark) {
 const store = ({ copy, byLine, message }: Remarks) =>
   copy.change({ remarks: [...byLine.values()], message: byLine.size ? message : '' });
 
-/** One that was written anew meanwhile stays. */
+/** Removes remarks, except those that were changed meanwhile. */
 function drop(from: Remarks, some: Remark[]) {
   const { byLine } = from;
   from.message = crypto.randomUUID();

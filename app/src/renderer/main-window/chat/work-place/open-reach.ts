@@ -1,4 +1,4 @@
-// How far the agent reaches in a conversation that has no folder or files of its own.
+// What the agent can reach in a conversation that has no folder or files of its own.
 import { confines, EVERY_AGENT } from '../../../../shared/records/permission.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { t } from '../../../words/lookup.ts';

@@ -1,4 +1,4 @@
-// The owner chooses where the conversation works.
+// The menu in which the owner chooses where the conversation works.
 import type { WorkAnswer, WorkView } from '../../../../shared/records/work.ts';
 import { $ } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -11,7 +11,7 @@ import { openChanges } from './open-changes.ts';
 import { openReach } from './open-reach.ts';
 import { askOfPlace, refresh, showInFolder, workView } from './place.ts';
 
-/** Closes it when it is open. */
+/** Closes the menu if it is already open. */
 export function openPlaceMenu() {
   toggleComposerMenu('folder', menuRows(workView()), $('work-folder'));
 }
@@ -51,7 +51,7 @@ const bringRow = ({ folder }: WorkView): PopItem => ({
   run: openChanges,
 });
 
-/** Without a folder the owner picks one. */
+/** If `folder` is empty, the owner picks one. */
 async function choose(folder: string) {
   await changePlace((agentId, conversationId) => qv2.workChoose(agentId, conversationId, folder));
   $('input').focus();
@@ -62,14 +62,14 @@ async function pickFiles() {
   $('input').focus();
 }
 
-/** One picked file, or without one the whole place. */
+/** Removes one picked file, or the whole place if `file` is empty. */
 export function leave(file: string) {
   return changePlace((agentId, conversationId) => qv2.workLeave(agentId, conversationId, file));
 }
 
 async function openCopy() {
   const making = () => t('work_copy_opening');
-  // the line belongs to the run while there is one
+  // during a run, the activity line is needed for the run, so this shows only for a moment
   if (state.run.busy) sayAside(making);
   else setActivity(making);
   await changePlace((agentId, conversationId) =>

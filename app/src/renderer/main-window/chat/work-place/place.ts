@@ -1,4 +1,5 @@
-// The window's copy of where the open conversation works and what it changed. The main process keeps both.
+// Where the open conversation works and what it changed. This is the window's copy; the main process keeps the
+// original.
 import { kindsIn } from '../../../../shared/action-kinds.ts';
 import type { WorkAnswer, WorkChanges, WorkView } from '../../../../shared/records/work.ts';
 import { listeners } from '../../../shared/listeners.ts';
@@ -11,24 +12,26 @@ import { sayAside } from '../run/index.ts';
 const noPlace: WorkView = { folder: '', name: '', missing: false, files: [], copy: null, recent: [] };
 const noChanges: WorkChanges = { folder: '', files: [], more: false, added: 0, removed: 0 };
 const changingKinds = kindsIn('write', 'program', 'target', 'work');
-/** Actions come in bursts. */
+/** Several actions within this time cause only one refresh. */
 const refreshPause = 250;
 
 const changed = listeners();
 const left = listeners();
 let view = noPlace;
-/** Null until they have been read for this conversation. */
+/** Null until they were read for this conversation. */
 let changes: WorkChanges | null = null;
-/** Whose they are. */
+/** The conversation that `view` and `changes` belong to. */
 let shownFor = openKeys();
 let newestRefresh = 0;
 let soon: ReturnType<typeof setTimeout> | undefined;
 
 export const workView = (): Readonly<WorkView> => view;
 export const workChanges = (): Readonly<WorkChanges> | null => changes;
-/** The place or the changes were read, or emptied by a move. */
+/** Called when the place or the changes were read, or emptied because another conversation was opened. */
 export const onWorkChanged = changed.add;
-/** Another conversation is open. Opening the same one again is no move, nor is a new one's receiving its id. */
+/**
+ * Called when another conversation is opened. Reopening the same one doesn't count, nor does a new one getting its id.
+ */
 export const onWorkLeft = left.add;
 
 export function startPlace() {
@@ -37,7 +40,7 @@ export function startPlace() {
     void refresh();
   });
   onPlace('named', () => (shownFor = openKeys()));
-  // what was chosen for the next new conversation stays with that one
+  // if the message went to an existing conversation, the place chosen for the new one stays with the next new one
   onRenamed(async ({ agentId, from, to, isJoined }) => {
     await answerOf(qv2.workRenamed(agentId, isJoined ? '' : to, from));
     if (isOpen(agentId, to)) refreshSoon();
@@ -49,7 +52,7 @@ export function startPlace() {
     if (ended && conversation_id === place.conversationId) refreshSoon();
   });
   qv2.onRunSettled(({ agentId, conversationId }) => isOpen(agentId, conversationId) && refreshSoon());
-  // in another program the owner may have changed a file, or deleted the folder
+  // the owner may have changed a file or deleted the folder in another program
   window.addEventListener('focus', () => (view.folder || view.files.length) && refreshSoon());
 }
 
@@ -61,7 +64,7 @@ function empty() {
   changed.tell();
 }
 
-/** Never fails. */
+/** Reads the place and the changes again. Never fails. */
 export async function refresh() {
   const own = ++newestRefresh;
   const { agentId, conversationId } = openKeys();
@@ -69,7 +72,7 @@ export async function refresh() {
 
   const seen = await answerOf(qv2.workView(agentId, conversationId));
   if (own !== newestRefresh) return;
-  // comparing the files may take a while, and the place need not wait for it
+  // show the place first, as comparing the files may take a while
   if (seen && JSON.stringify(seen) !== JSON.stringify(view)) {
     view = seen;
     changed.tell();
@@ -86,7 +89,7 @@ function refreshSoon() {
   soon = setTimeout(refresh, refreshPause);
 }
 
-/** For reading: a refusal and a failure are no answer. */
+/** For reading only. Null if it was refused or has failed. */
 export async function answerOf<Answer extends object>(
   asked: Promise<WorkAnswer<Answer | null>>,
 ): Promise<Answer | null> {
@@ -95,8 +98,8 @@ export async function answerOf<Answer extends object>(
 }
 
 /**
- * For what the owner asked of the open conversation's place. A refusal is said on the activity line. No answer then,
- * nor when the owner has moved on.
+ * Runs something that the owner wants from the open conversation's place. Null if it was refused, which the activity
+ * line says, or if the owner has moved on.
  */
 export async function askOfPlace<Answer extends object>(
   ask: (agentId: string, conversationId: string) => Promise<WorkAnswer<Answer>>,

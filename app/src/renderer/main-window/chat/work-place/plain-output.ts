@@ -1,14 +1,14 @@
-// A command's output as a terminal would leave it standing. It is given what was collected, never a single chunk: a
-// control sequence or a line end may be split between two.
+// Shows the output of a command as a terminal would. Pass all of the collected output, not single chunks: a control
+// sequence or a line end may be split between two chunks.
 
-/** Also one whose end hasn't come yet. */
+/** Includes a sequence whose end hasn't arrived yet. */
 const controlSequence = /\x1b\[[\d;?]*[A-Za-z]|\x1b(\[[\d;?]*)?$/g;
 
 export function plainOutput(output: string): string {
   return output.replace(controlSequence, '').split('\n').map(lastState).join('\n');
 }
 
-/** Only as much is cleaned as these lines need. A line that has only been begun doesn't count. */
+/** Cleans only as much output as these lines need. An empty last line doesn't count. */
 export function lastLines(output: string, count: number): string[] {
   let start = output.length;
   for (let found = 0; found <= count && start > 0; found++) start = output.lastIndexOf('\n', start - 1);
@@ -17,7 +17,7 @@ export function lastLines(output: string, count: number): string[] {
   return lines.slice(-count);
 }
 
-/** A progress line is written over after each carriage return; until then it stands. */
+/** After a carriage return, new text overwrites the line. Until it comes, the old text stays. */
 function lastState(line: string): string {
   return line.split('\r').findLast(Boolean) ?? '';
 }

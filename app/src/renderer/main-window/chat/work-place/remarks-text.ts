@@ -1,13 +1,13 @@
 import type { DiffLine } from '../../../../shared/line-diff.ts';
 
-/** What the owner says about one line. A line has at most one: its file, number and side name it. */
+/** The owner's remark on one line. A line has at most one, identified by file, line number and side. */
 export interface Remark {
   path: string;
-  /** The file's, as it is listed. */
+  /** The file's name as it is listed. */
   name: string;
   line: number;
   side: DiffLine['t'];
-  /** The line's own. */
+  /** The text of the line. */
   text: string;
   words: string;
 }

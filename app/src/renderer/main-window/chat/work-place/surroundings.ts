@@ -1,4 +1,4 @@
-// What the platform knows around the open conversation's work. It is read only while the pane that shows it is in sight.
+// What the platform knows about the open conversation's work. It is read only while the pane that shows it is visible.
 import type { ConnectionInstance } from '../../../../shared/records/connection.ts';
 import type { Artifact } from '../../../../shared/records/media.ts';
 import type { RunSummary } from '../../../../shared/run-events.ts';
@@ -8,11 +8,11 @@ import { sidePane } from '../../ground/layout/index.ts';
 import { keptFor, onPlace, place } from '../../ground/place/index.ts';
 import { distinctArtifacts } from '../made/index.ts';
 
-/** A part that is missing has not been read. */
+/** A missing part hasn't been read yet. */
 interface Surroundings {
   connections?: ConnectionInstance[];
   made?: Artifact[];
-  /** The open agent's live ones in other conversations. */
+  /** The open agent's live runs in other conversations. */
   runs?: RunSummary[];
 }
 

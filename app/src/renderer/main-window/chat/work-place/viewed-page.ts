@@ -1,4 +1,4 @@
-// The page that the agent last looked at in its run, as it saw it.
+// The page that the agent last looked at during its run, with a picture of what it saw.
 import type { PageViewed } from '../../../../shared/records/action.ts';
 import { el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
@@ -12,7 +12,7 @@ import { writtenLtr } from './work-words.ts';
 const changed = listeners();
 let page: PageViewed | undefined;
 
-/** Only in its own conversation. */
+/** Undefined if the page belongs to another conversation. */
 export const viewedPage = () => (page && isOfHere(page) ? page : undefined);
 export const onPageChanged = changed.add;
 
@@ -30,7 +30,7 @@ function take(next: PageViewed | undefined) {
   changed.tell();
 }
 
-/** What the owner opened stays in its tab after the run. */
+/** After the run, an open tab keeps showing the page. */
 function paintPage(body: HTMLElement) {
   const shown = viewedPage();
   if (!shown) return;

@@ -1,5 +1,5 @@
-// The conversation's work at a glance: where, with which connections, what it made and changed, and what still runs.
-// Each row leads to the view that says more.
+// The conversation's work at a glance: where it works, with which connections, what it made and changed, and what still
+// runs. Each row opens the view with the details.
 import type { Artifact } from '../../../../shared/records/media.ts';
 import type { RunSummary } from '../../../../shared/run-events.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
@@ -25,21 +25,21 @@ import { paintTabBy, showTab } from './work-tabs.ts';
 import { changedFilesWords, lineCounts } from './work-words.ts';
 
 interface Row {
-  /** Tells it from every other row, and changes with whatever `open` relies on. */
+  /** Unique for each row. Include everything that `open` uses, as a row that looks the same isn't replaced. */
   key: string;
   icon: string;
   label: Words;
   detail?: Words | HTMLElement | false;
   tone?: 'warning' | 'bad' | false;
-  /** Without it the row shows its fact and is no button. */
+  /** Without this, the row isn't a button. */
   open?(): unknown;
-  /** A button of its own. */
+  /** A separate button beside the row. */
   beside?: HTMLElement;
 }
 
 const mostMade = 4;
 
-/** For a run that has no conversation to open. */
+/** Opens the list of running work, for a run without a conversation. */
 let openRunningWork: () => unknown;
 
 export function startWholeWorkPane(toRunningWork: () => unknown) {
@@ -156,7 +156,7 @@ const runRow = ({ id, conversation_id, created_at }: RunSummary): Row => ({
   open: conversation_id ? () => openConversation(conversation_id) : openRunningWork,
 });
 
-/** All that ended share one row. */
+/** All commands that have ended share one row. */
 function endedRow(ended: Command[]): Row[] {
   const [first, ...others] = ended;
   if (!first) return [];

@@ -1,4 +1,4 @@
-// The tabs of work mode in the side pane. Each is painted only while it is in sight.
+// The side pane's tabs for the conversation's work. Each is painted only while it is visible.
 import { t } from '../../../words/lookup.ts';
 import { sidePane, type SideTab } from '../../ground/layout/index.ts';
 
@@ -11,13 +11,13 @@ const tabs = {
 
 type WorkTab = keyof typeof tabs;
 
-/** A tab that is there already keeps what it shows. */
+/** If the tab exists, it comes to the front and keeps its content. */
 export function showTab(id: WorkTab) {
   if (sidePane.bodyOf(id)) sidePane.show(id);
   else sidePane.open({ id, ...tabs[id] });
 }
 
-/** Paints the tab whenever it comes into sight, and answers the way to paint it again. */
+/** Paints the tab whenever it becomes visible. Returns a function that paints it again. */
 export function paintTabBy(id: WorkTab, paint: (body: HTMLElement) => void): () => void {
   function repaint() {
     const body = sidePane.bodyOf(id);

@@ -1,9 +1,9 @@
-// What the chips and the panes say alike.
+// Words that the chips and the panes share.
 import type { WorkChanges } from '../../../../shared/records/work.ts';
 import { el } from '../../../shared/element.ts';
 import { tf, type WordKey } from '../../../words/lookup.ts';
 
-/** One thing is called by its name, several are counted. */
+/** One thing is named, several are counted. */
 export function oneOrMany(names: string[], many: WordKey): string {
   return names.length === 1 ? names.join() : tf(many, { n: names.length });
 }
@@ -21,5 +21,5 @@ export function lineCounts({ added, removed }: { added: number; removed: number 
   return counts;
 }
 
-/** Paths, commands and addresses read from the left in every language. */
+/** Paths, commands and addresses are written from left to right in every language. */
 export const writtenLtr = <Made extends HTMLElement>(made: Made): Made => Object.assign(made, { dir: 'ltr' });

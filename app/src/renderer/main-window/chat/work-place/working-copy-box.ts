@@ -1,4 +1,5 @@
-// The conversation's private copy: what is only there, bringing it to the folder, and closing the copy.
+// The box for the conversation's private copy of its folder: what changed only there, bringing that to the folder, and
+// closing the copy.
 import type { CopyComparison, CopyState } from '../../../../shared/records/work.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { button, el } from '../../../shared/element.ts';
@@ -15,9 +16,9 @@ import { writtenLtr } from './work-words.ts';
 
 export type CopyBox = ReturnType<typeof copyBox>;
 
-/** It can be closed whatever its state: a copy that is gone would else hold the conversation for ever. */
+/** The copy can always be closed: otherwise a conversation whose copy is gone would be stuck with it. */
 export function copyBox(folder: string) {
-  /** Of the files that changed in both places, those to take from the copy. */
+  /** Files that changed in both places, and that the owner wants from the copy. */
   const ticked = new Set<string>();
   const facts = el('div', 'wd-copy-facts');
   const bring: HTMLElement = button(
@@ -48,7 +49,7 @@ export function copyBox(folder: string) {
       .catch((failure: Error) => ({ error: failure.message }));
     if (own !== newestReading || !state || JSON.stringify(state) === drawn) return;
     drawn = JSON.stringify(state);
-    close.startOver(); // the owner's "throw away" was about other work
+    close.startOver(); // the owner's "throw away" was for the earlier state
     bring.classList.toggle('hidden', 'error' in state || !hasWork(state));
     if ('error' in state) return facts.replaceChildren(el('p', 'failure', () => refusalWords(state.error)));
     for (const path of ticked) if (!state.both.includes(path)) ticked.delete(path);
@@ -98,13 +99,13 @@ async function bringBack(ticked: Set<string>) {
   await refresh();
 }
 
-/** `failed` is the path, ": " and the reason. */
+/** `failed` is a path, ": " and the reason. */
 function notBroughtWords(failed: string) {
   const [path = '', ...reason] = failed.split(': ');
   return `${isolated(path)}: ${friendlyError(reason.join(': '))}`;
 }
 
-/** True when work is left in the copy, which only `discard` throws away. */
+/** True if there is still work in the copy. Only `discard` throws it away. */
 async function closeCopy(discard: boolean): Promise<boolean> {
   const closed = await askOfPlace((agentId, conversationId) =>
     qv2.workCopyClose(agentId, conversationId, { discard }),

@@ -20,7 +20,7 @@ export function startBusinesses(given: { openAgents: () => Promise<void> }) {
   });
 }
 
-/** A failed reading shows in the switcher, with another try. */
+/** If reading fails, the switcher says so and offers to try again. */
 async function loadBusinesses(): Promise<void> {
   businesses.ready = false;
   paintReading();
@@ -36,7 +36,7 @@ async function loadBusinesses(): Promise<void> {
   }
 }
 
-/** Resolves once the new business's agents are there, or once the owner was told why it didn't open. */
+/** Resolves once the new business's agents are loaded, or the owner was told why it didn't open. */
 export function switchBusiness(id: string): Promise<void> {
   lastSwitch = lastSwitch.then(() => open(id));
   return lastSwitch;
@@ -62,7 +62,7 @@ async function open(id: string) {
   await openAgents();
 }
 
-/** Agents may have opened or renamed a business. The open one stays open. */
+/** Agents may have added or renamed a business, so the list is read again. The open one stays open. */
 export async function rereadBusinesses(): Promise<void> {
   if (!businesses.ready) return;
   const here = stillHere('business');
@@ -71,7 +71,7 @@ export async function rereadBusinesses(): Promise<void> {
   changeList(items);
 }
 
-/** One that the owner has just added or renamed. */
+/** Takes over a business that the owner has just added or renamed. */
 export function takeBusiness(saved: Business) {
   const { items } = businesses;
   const at = items.findIndex(({ id }) => id === saved.id);

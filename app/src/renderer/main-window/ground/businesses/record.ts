@@ -5,15 +5,15 @@ import { t } from '../../../words/lookup.ts';
 export const businesses = {
   /** Empty until read. */
   items: [] as Business[],
-  /** The open one's id. */
+  /** The id of the open business. */
   selected: MAIN_BUSINESS,
-  /** The list is read and the open business settled. */
+  /** True once the list was read and the open business is known. */
   ready: false,
 };
 
 /**
- * What runs for the open business. A view takes it when it is built, and an action when it begins: all calls then go there,
- * also when the owner opens another one meanwhile. Never take it again after a wait.
+ * The calls to the open business. Take this when a view is built or an action begins. All its calls then go to that
+ * business, even if the owner opens another one meanwhile. Never take it again after a wait.
  */
 export const qv2Here = () => qv2In(businesses.selected);
 

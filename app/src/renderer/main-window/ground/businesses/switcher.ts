@@ -7,7 +7,7 @@ import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { businessDisplayName, businesses } from './record.ts';
 
-/** With a single business there is nothing to choose, only its name to read. */
+/** A single business shows only its name, as there is nothing to choose. */
 export function paintSwitcher(choose: (id: string) => unknown) {
   const open = businesses.items.find(({ id }) => id === businesses.selected);
   const name = el('span', 'name', () => (open ? businessDisplayName(open) : t('business_main')));
@@ -40,7 +40,7 @@ export function markSwitching(switching: boolean) {
   if (switching) place.querySelector('.switch-failure')?.remove();
 }
 
-/** Stands until the next try. */
+/** The failure shows until the next try. */
 export function saySwitchFailed(sentence: () => string) {
   const note = el('p', 'switch-failure failure', sentence);
   note.role = 'alert';
@@ -56,7 +56,7 @@ function fill(...content: HTMLElement[]) {
   window.dispatchEvent(new Event('desktop-businesses-painted'));
 }
 
-/** The browser closes it on Escape and on a press elsewhere, and gives the focus back. */
+/** The browser closes the menu on Escape or a press elsewhere, and returns the focus. */
 function makeMenu(choose: (id: string) => unknown) {
   const menu = el('div', 'business-menu');
   menu.popover = 'auto';

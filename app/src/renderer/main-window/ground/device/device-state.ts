@@ -1,5 +1,5 @@
-// This build, and this computer as a device of the account. Once the platform has forgotten it, only the owner makes
-// it one again.
+// This build of the app, and this computer as a device of the account. If the platform has revoked the device, only the
+// owner can authorize it again.
 import type { BuildView } from '../../../../shared/records/basics.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { readAppInfo } from '../../../shared/app-info.ts';
@@ -18,10 +18,10 @@ const changed = listeners();
 let known = { id: '', name: '', revoked: false };
 let build: BuildView | undefined;
 
-/** The id is empty before the first reading. */
+/** The id is empty until it was read. */
 export const device = (): Readonly<typeof known> => known;
 
-/** The device or the build was read, or changed. The answer ends the listening. */
+/** Called when the device or the build was read or has changed. Returns a function that stops listening. */
 export const onDeviceChanged = changed.add;
 
 export function startDeviceState() {
@@ -32,35 +32,35 @@ export function startDeviceState() {
   window.addEventListener('focus', () => build && lookAgain());
 }
 
-/** It doesn't ask the platform. After a failure all stays as it was. */
+/** Doesn't ask the platform. If it fails, everything stays as it was. */
 export async function refreshAppInfo(): Promise<void> {
   const info = await readAppInfo();
   build = info;
   take({ id: info.device_id, name: info.device_name, revoked: info.device_revoked });
 }
 
-/** Fails with a sentence for the owner. */
+/** Throws an error with a sentence for the owner. */
 export async function reauthorizeDevice(): Promise<void> {
   const answer = await qv2.reauthorizeDevice();
   if (!answer.ok) throw new Error(t('device_reauthorize_failed'));
   take({ ...known, id: answer.device.id, revoked: false });
 }
 
-/** The owner reads the name; the id, which only support needs, belongs in its tooltip. */
+/** The device's name. Its id is needed only for support, so it is in the tooltip. */
 function deviceText(): string {
   if (!known.id) return '—';
   const name = known.name ? isolated(known.name) : t('device_label');
   return known.revoked ? `${name} · ${t('device_revoked_title')}` : name;
 }
 
-/** Empty before the first reading. */
+/** Empty until the build was read. */
 export function versionText(): string {
   if (!build) return '';
   const { version, build_sha, protocol_version } = build;
   return joined(`v${version}`, build_sha.slice(0, 8), `p${protocol_version}`);
 }
 
-/** For a view that is built once: this line follows the device for as long as the page lives. */
+/** Only for a view that is built once: the line follows the device for as long as the page lives. */
 export function deviceLine(): HTMLElement {
   const line = el('span');
   const paint = () => {
@@ -72,7 +72,7 @@ export function deviceLine(): HTMLElement {
   return line;
 }
 
-/** The button says when it worked, and `status` why it didn't. */
+/** The button shows a success, and `status` a failure. */
 export function reauthorizeButton(status: HTMLElement): HTMLButtonElement {
   const made = button(
     'primary',
@@ -92,7 +92,9 @@ export function reauthorizeButton(status: HTMLElement): HTMLButtonElement {
   return made;
 }
 
-/** The notice is set only at a change, so that a failure told in it is still there when the window comes back. */
+/**
+ * Changes the notice only when `revoked` changes: otherwise returning to the window would remove a failure shown in it.
+ */
 function take(next: typeof known) {
   const turned = next.revoked !== known.revoked;
   known = next;

@@ -1,4 +1,4 @@
-// The record in six lines. Their values are for support, and the same in every language.
+// Sums up the diagnostics in six lines. The values are for support and the same in every language.
 import type { DiagnosticsRecord } from '../../../../shared/records/problem.ts';
 import { joined } from '../../../words/figures.ts';
 import type { WordKey } from '../../../words/lookup.ts';

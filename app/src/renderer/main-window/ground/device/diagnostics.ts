@@ -1,4 +1,4 @@
-// How the app stands, for the owner to hand to support. It is read once for each opening.
+// The diagnostics, which the owner can pass on to support. They are read each time the panel is opened.
 import './diagnostics.css';
 import type { DiagnosticsRecord } from '../../../../shared/records/problem.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
@@ -12,7 +12,7 @@ import { diagnosticRows } from './diagnostic-rows.ts';
 import { problemsSection } from './problems.ts';
 import { sectionWith } from './section.ts';
 
-/** `unknownEvents` are the events of runs that the chat drew nothing for. */
+/** `unknownEvents` are events of runs that the chat doesn't know. */
 export async function openDiagnostics(unknownEvents: readonly object[]) {
   const openAgain = () => openDiagnostics(unknownEvents);
   const body = openPanel('diagnostics');

@@ -1,4 +1,4 @@
-// What this build and this computer are, and what the owner can do when something is wrong with them.
+// This build and this computer, and what the owner can do if something is wrong with them.
 import { late } from '../../../shared/late.ts';
 import { VIEW_REFRESH, destinations } from '../layout/index.ts';
 import { startDeviceState } from './device-state.ts';

@@ -1,4 +1,4 @@
-// The problems noted on this computer. Nothing of them leaves it unless the owner sends them.
+// Problems recorded on this computer. They leave it only if the owner sends them.
 import { cut } from '../../../../shared/cut.ts';
 import type { CrashEntry } from '../../../../shared/records/problem.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';

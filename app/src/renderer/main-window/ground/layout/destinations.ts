@@ -1,5 +1,5 @@
-// The places and commands that one feature offers and any other may lead to. Nothing is shown that leads nowhere: a row,
-// a link or a shortcut exists once its destination is offered.
+// Places and commands that one feature offers and any other may open. A row, link or shortcut appears only once its
+// destination is offered, so none of them leads nowhere.
 import type { DestinationId } from '../../../commands.ts';
 import { listeners } from '../../../shared/listeners.ts';
 
@@ -7,7 +7,7 @@ const offers = new Map<DestinationId, () => unknown>();
 const offered = listeners<DestinationId>();
 
 export const destinations = {
-  /** A button of the page that has this id shows from now on, and its click leads there too. */
+  /** If the page has a button with this id, it becomes visible and opens the destination. */
   offer(id: DestinationId, open: () => unknown) {
     if (offers.has(id)) throw new Error(`The destination "${id}" is offered twice`);
     offers.set(id, open);
@@ -21,10 +21,13 @@ export const destinations = {
 
   has: (id: DestinationId) => offers.has(id),
 
-  /** Nothing happens when it isn't offered. The answer is for whoever wants to wait, or to tell a failure. */
+  /**
+   * Does nothing if the destination isn't offered. Returns the result, so that the caller can wait for it or report a
+   * failure.
+   */
   go: (id: DestinationId): unknown => offers.get(id)?.(),
 
-  /** For a row that is no button, or is left out, while it would lead nowhere. */
+  /** Undefined if the destination isn't offered: the row is then left out, or isn't a button. */
   wayTo: (id: DestinationId): (() => unknown) | undefined =>
     offers.has(id) ? () => destinations.go(id) : undefined,
 

@@ -5,12 +5,12 @@ export interface Limits {
   max: number;
 }
 
-/** Whole pixels. Where the room is smaller than the least size, the least size wins. */
+/** In whole pixels. If the room is smaller than the smallest size, the smallest size wins. */
 export function clampSize(size: number, { min, max }: Limits): number {
   return Math.round(Math.max(min, Math.min(size, max)));
 }
 
-/** What a move of one pixel to the right, or down, does to the size. */
+/** Whether the element grows (1) or shrinks (-1) when the edge is moved to the right or down. */
 export function growsBy(edge: Edge, rightToLeft: boolean): 1 | -1 {
   return edge === 'bottom' || (edge === 'end') !== rightToLeft ? 1 : -1;
 }

@@ -1,39 +1,39 @@
-// An edge that can be dragged or moved with the arrow keys. The size outlives the page; a double click forgets it.
+// An edge that resizes an element, by dragging or with the arrow keys. The size is stored. A double click resets it.
 import { el } from '../../../shared/element.ts';
 import { nameControl } from '../../../shared/localized-nodes.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { clampSize, growsBy, type Edge, type Limits } from './grip-sizes.ts';
 
 export interface GripOptions {
-  /** The element that changes its size, and the edge of it on which the grip stands. */
+  /** The element that is resized, and the edge that has the grip. */
   sized: HTMLElement;
   edge: Edge;
   name: () => string;
   storedAs: string;
-  /** Asked at every step, since the room changes. */
+  /** Called at every step, as the room may change. */
   limits(): Limits;
-  /** The size while none is stored. Without it `apply` gets null then, and the page's style decides. */
+  /** The size if none is stored. Without it, `apply` then gets null, and the stylesheet decides. */
   usual?: number;
   step?: number;
   apply(size: number | null): void;
-  /** A drag begins or ends. */
+  /** Called when a drag begins and when it ends. */
   onDrag?(dragging: boolean): void;
 }
 
 export interface Grip {
   element: HTMLElement;
-  /** Applies the owner's size within the limits of this moment; what is stored stays. */
+  /** Applies the owner's size within the current limits. The stored size doesn't change. */
   paint(): void;
 }
 
 const all = new Set<() => void>();
 
-/** Every edge goes back to its usual place. */
+/** Resets every edge to its usual place. */
 export function resetGrips() {
   for (const reset of all) reset();
 }
 
-/** For an `apply` that hands the size to the page's style. */
+/** For an `apply` that sets the size as a CSS property. */
 export function setSize({ style }: HTMLElement, property: string, size: number | null) {
   style.setProperty(property, size === null ? null : `${size}px`);
 }
@@ -80,7 +80,7 @@ export function makeGrip(options: GripOptions): Grip {
     element.setPointerCapture(press.pointerId);
     element.classList.add('on');
     onDrag?.(true);
-    // the browser tells at most one move a frame
+    // the browser sends at most one move per frame
     element.onpointermove = (move) => choose(from + (along(move) - along(press)) * sign);
     element.onlostpointercapture = () => {
       element.onpointermove = element.onlostpointercapture = null;

@@ -1,4 +1,4 @@
-// The frame of the main view, and the few facts that features share about it. It knows no feature.
+// The frame of the main view, and what features need to know about it. It depends on no feature.
 import './notices.css';
 import './panes.css';
 import { startLinks } from './links.ts';

@@ -11,7 +11,9 @@ export function startLinks() {
   document.addEventListener('auxclick', (event) => event.button === 1 && followLink(event));
 }
 
-/** From now on a plain click on a link in the conversation opens it there, unless it is marked `rel="external"`. */
+/**
+ * From now on, a plain click on a link in the conversation calls `open`, unless the link is marked `rel="external"`.
+ */
 export function previewLinksWith(open: (address: string) => void) {
   preview = open;
 }
@@ -28,7 +30,7 @@ function followLink(event: MouseEvent) {
   else void openInBrowser(address);
 }
 
-/** A notice says so when it didn't open. */
+/** If the address can't be opened, a notice says so. */
 export async function openInBrowser(address: string) {
   const { ok } = await qv2.openExternal(address).catch(() => ({ ok: false }));
   if (ok) return;

@@ -1,8 +1,8 @@
-// Who has the area beside the sidebar. Panes don't watch each other: each shows itself by this, and leaves when it
-// has lost the area.
+// What fills the area beside the sidebar. Panes don't watch each other: each takes the area with `giveMainArea`, and
+// closes when it has lost it.
 //
-// In a narrow window, or with large text, the sidebar folds first, then the chat gives way to the screen. In a low one
-// the list of agents keeps three rows, and what stands around it scrolls or folds.
+// In a narrow window, or with large text, the sidebar folds first, then the chat gives way to the screen. In a low
+// window the list of agents keeps three rows, and what is around it scrolls or folds.
 import { $ } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
 
@@ -13,7 +13,7 @@ let area: MainArea = 'chat';
 
 export const mainArea = () => area;
 
-/** The least width of what stands beside the sidebar. A chat beside something else may be narrower than one alone. */
+/** The smallest width of what is beside the sidebar. A chat beside something else may be narrower than a chat alone. */
 const least: Record<MainArea | 'two-chats' | 'side-pane-too', number> = {
   chat: 380,
   'two-chats': 340 + 320,
@@ -28,7 +28,7 @@ export const onMainArea = changed.add;
 
 export const isChatShown = () => area !== 'panel' && area !== 'screen';
 
-/** The page's style shows the panes by the mark `data-area` of the layout. */
+/** The stylesheet shows the panes that belong to the layout's `data-area`. */
 export function giveMainArea(next: MainArea) {
   if (next === area) return;
   area = next;
@@ -36,7 +36,7 @@ export function giveMainArea(next: MainArea) {
   changed.tell();
 }
 
-/** What covers the chat goes; what stands beside it stays. */
+/** Closes what covers the chat. What is beside it stays. */
 export function showChat() {
   if (!isChatShown()) giveMainArea('chat');
 }

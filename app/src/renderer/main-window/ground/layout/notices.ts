@@ -15,19 +15,19 @@ export interface Notice {
   title?: Words;
   body?: Words;
   tone?: '' | 'bad' | 'ok' | 'info';
-  /** It holds somebody up, so it is also shown where a panel or a screen has the chat's place. */
+  /** Someone has to wait until the owner acts, so the notice also shows while a panel or screen covers the chat. */
   everywhere?: boolean;
-  /** For what is about one conversation: it waits there while the owner is in another. */
+  /** For a notice about one conversation: it shows only while this returns true. */
   isHere?(): boolean;
-  /** Without it the form in an open dialog can't be sent: it stands there too. */
+  /** The form in an open dialog can't be sent before the owner acts, so the notice also shows in that dialog. */
   overDialogs?: boolean;
-  /** One line; the body becomes its tip. */
+  /** One line, with the body as its tooltip. */
   compact?: boolean;
-  /** It tells an outcome, and nothing but the owner would ever end it. */
+  /** For a notice that reports a result: only the owner can end it. */
   closable?: boolean;
-  /** By the owner's own press. */
+  /** Called when the owner closes the notice. */
   closed?(): void;
-  /** The button is busy until it is done. A failure is told in the notice. */
+  /** The button is busy until this is done. A failure shows in the notice. */
   action?: (button: HTMLButtonElement) => unknown;
   actionLabel?: Words;
 }
@@ -37,7 +37,7 @@ const PASSING_MS = 8000;
 const notices = new Map<string, Notice>();
 let shown: Notice | undefined;
 let bar: HTMLElement;
-/** What had the focus before a button of the bar. */
+/** What had the focus before it moved to a button of the bar. */
 let cameFrom: EventTarget | null = null;
 
 export function startNoticeBar() {
@@ -56,27 +56,27 @@ export function startNoticeBar() {
   );
 }
 
-/** For what a notice has led to: the way back, once the notice has gone. */
+/** Returns the focus to where it was, after the notice and what it has led to are gone. */
 export function leaveNotice() {
   if (isFocusLost() && cameFrom instanceof HTMLElement) cameFrom.focus({ preventScroll: true });
 }
 
 function placeBar() {
-  // nothing behind a dialog can be pressed
+  // behind a dialog, nothing can be pressed
   const over = shown?.overDialogs && [...document.querySelectorAll('dialog:modal:not(.sign-in-over)')].at(-1);
   if (over) return void (over.contains(bar) || over.append(bar));
-  // at the foot of a panel or a screen, where its coming moves nothing
+  // at the bottom of a panel or screen, so that nothing moves when the bar appears
   if (!isChatShown()) $(mainArea() === 'panel' ? 'workspace' : 'embed-pane').append(bar);
   else if (bar.nextElementSibling !== $('messages')) $('messages').before(bar);
 }
 
-/** A key that is there already keeps its place in the order. */
+/** A notice with a known key keeps its place in the order. */
 export function showNotice(key: string, notice: Notice) {
   notices.set(key, { ...notice });
   paintNotices();
 }
 
-/** It goes by itself, unless another has taken its key by then. */
+/** The notice hides by itself, unless another one has taken its key by then. */
 export function showPassingNotice(key: string, notice: Notice) {
   showNotice(key, notice);
   const passing = notices.get(key);

@@ -1,5 +1,5 @@
-// What lies over the window: dialogs, sheets and menus, the top one last. They are seen by what they are (a native
-// dialog, a prepared sheet, a popover), so none has to announce itself. Close one before taking it out of the page.
+// What lies over the window: dialogs, sheets and menus, the top one last. They are recognised by their elements (a
+// native dialog, a prepared sheet, a popover), so none has to register. Close one before removing it from the page.
 import { closeMenu } from '../../../controls/floating-menu.ts';
 import { onSheet } from '../../../controls/sheets.ts';
 import { FLOATING } from '../../../controls/top-layer.ts';
@@ -8,20 +8,20 @@ import { listeners } from '../../../shared/listeners.ts';
 const changed = listeners();
 let open: HTMLElement[] = [];
 
-/** Told before the page is painted with the change. */
+/** Called before the page is painted with the change. */
 export const onOverlays = changed.add;
 
 export const topOverlay = (): HTMLElement | undefined => standing().at(-1);
 
-/** A dialog, a sheet or a menu. */
+/** True if a dialog, a sheet or a menu is open. */
 export const isOverlayOpen = () => standing().length > 0;
 
-/** A dialog or a sheet; menus don't count. */
+/** True if a dialog or a sheet is open. Menus don't count. */
 export const isDialogOpen = () => standing().some((overlay) => !overlay.matches(FLOATING));
 
 /**
- * The owner is led elsewhere from outside the window: what lies over it closes as by Escape, but for a form they are
- * filling in. Resolves once the focus has been given back.
+ * For leading the owner elsewhere from outside the window. Closes what lies over it as Escape would, except a form that
+ * they are filling in. Resolves once the focus has returned.
  */
 export async function clearOverlays(): Promise<void> {
   const covering = standing().toReversed();
@@ -41,7 +41,7 @@ export function startOverlays() {
   document.addEventListener(
     'beforetoggle',
     ({ target, newState }) => {
-      // a sheet that covers only a screen lies within the window, not over it
+      // a sheet that covers only a screen is inside the window, not over it
       if (target instanceof HTMLElement && target.matches(`dialog:not(.sheet-cover > *), ${FLOATING}`))
         note(target, newState === 'open');
     },
@@ -49,7 +49,7 @@ export function startOverlays() {
   );
 }
 
-/** One that is taken out while open says nothing, so the page is watched for as long as any is open. */
+/** An open one that is removed from the page sends no event, so the page is watched while any is open. */
 let removals: MutationObserver | undefined;
 
 function note(overlay: HTMLElement, isOpen: boolean) {

@@ -1,42 +1,45 @@
-// A page of its own lies above everything this page draws. This keeps it on an element's rectangle, and out of sight
-// while the element is not on screen or a dialog or menu is open.
+// A separate page lies above everything that this page draws. This keeps it on the rectangle of an element, and hides
+// it while the element isn't on screen or a dialog or menu is open.
 import type { PageRect } from '../../../../shared/page-rect.ts';
 import { onMainArea } from './main-area.ts';
 import { isOverlayOpen, onOverlays } from './overlays.ts';
 
-/** How the main process is told. Failures are ignored here; whoever has something to say about one catches it first. */
+/**
+ * Tells the main process what to do with the page. Failures are ignored here: to report one, catch it in these
+ * functions.
+ */
 export interface PageMover {
-  /** The page was out of sight, or is new. */
+  /** Called if the page was hidden or is new. */
   show(rect: PageRect): Promise<unknown>;
   move(rect: PageRect): Promise<unknown>;
   hide(): Promise<unknown>;
 }
 
 export interface PlacedPage {
-  /** From now on the page lies on this element. */
+  /** From now on, the page follows this element. */
   keepOn(element: HTMLElement, radius?: number): void;
-  /** Hides the page and stops looking. */
+  /** Hides the page and stops following the element. */
   release(): void;
-  /** Sends the rectangle also when it is the same: the window around it has changed. */
+  /** Sends the rectangle even if it is the same, for when the window around it has changed. */
   sendAgain(): void;
-  /** Hides the page until the answer is called, for a drag that passes over it. */
+  /** Hides the page until the returned function is called, for example while something is dragged over it. */
   stepAside(): () => void;
   isShown(): boolean;
 }
 
-/** Those that are in sight now. */
+/** The pages that are visible now. */
 const inSight = new Set<PageMover>();
 export const isPageInSight = () => inSight.size > 0;
-/** The style keeps what has to be seen out from under them. */
+/** The stylesheet uses this to keep important things from being covered by such a page. */
 const markWindow = () => void document.documentElement.toggleAttribute('data-page-in-sight', isPageInSight());
 
 const SMALLEST = 40;
-/** An element that moves and keeps its size tells nobody. */
+/** An element that moves without changing its size sends no event, so its position is checked this often. */
 const LOOK_EVERY_MS = 200;
 
 export function placedPage(mover: PageMover): PlacedPage {
   let kept: { element: HTMLElement; radius: number; stopWatching(): void } | undefined;
-  /** Only while the page is shown. */
+  /** Set only while the page is shown. */
   let shown: { key: string; timer: number } | undefined;
   const steppedAsideFor = new Set<symbol>();
 
@@ -72,9 +75,9 @@ export function placedPage(mover: PageMover): PlacedPage {
   }
 
   function watch(element: HTMLElement) {
-    const sizes = new ResizeObserver(sync); // also tells when it is no longer displayed, and when it is again
+    const sizes = new ResizeObserver(sync); // also called when the element is hidden or shown again
     sizes.observe(element);
-    // in the next frame, when everybody else who heard of the change has moved
+    // in the next frame, when everything else has reacted to the change
     const afterOthers = () => void requestAnimationFrame(sendAgain);
     const ending = new AbortController();
     for (const change of ['resize', 'desktop-language-change']) {

@@ -4,10 +4,10 @@ import { resetGrips } from './grip.ts';
 
 const reset = listeners();
 
-/** For a pane that keeps more than its size. What it stored is gone by then. */
+/** For a pane that stores more than its size. Its stored choices are already deleted when this is called. */
 export const onLayoutReset = reset.add;
 
-/** Open panes follow at once; the team's, which may not be built yet, start as new. */
+/** Open panes change at once. The panes of the team may not be built yet, so their stored choices are deleted. */
 export function resetLayout() {
   forgetChoices('qv.team.');
   resetGrips();

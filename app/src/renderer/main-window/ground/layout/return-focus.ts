@@ -1,6 +1,9 @@
 import { $ } from '../../../shared/element.ts';
 
-/** A pane leaves: the focus goes back to where it came from, else to the composer. One that has moved on stays. */
+/**
+ * For a pane that closes: returns the focus to where it came from, or else to the composer. A focus that is already
+ * elsewhere stays.
+ */
 export function returnFocus(leaving: HTMLElement, cameFrom: Element | null = null) {
   const { activeElement, body } = document;
   if (activeElement !== body && !leaving.contains(activeElement)) return;

@@ -1,4 +1,4 @@
-// A column beside the conversation: what was made, the agent's browser, and the tabs that features open.
+// The column beside the conversation: what was made, the agent's browser, and the tabs that features open.
 import { iconButton } from '../../../controls/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, button, el, type Words } from '../../../shared/element.ts';
@@ -12,7 +12,7 @@ import { onPanelLeave } from './workspace-pane.ts';
 
 export interface SideTab {
   id: string;
-  /** Title and icon of a tab's first opening stay. */
+  /** If the tab is already open, its title and icon stay as they are. */
   title: Words;
   icon?: string;
 }
@@ -33,33 +33,33 @@ let cameFrom: Element | null = null;
 
 export const sidePane = {
   isOpen: () => isOpen,
-  /** Also while the pane is closed. */
+  /** The current tab, even while the pane is closed. */
   tab: () => current,
-  /** The pane is open on this tab. */
+  /** True if the pane is open on this tab. */
   shows: (id: string) => isOpen && current === id,
-  /** In a narrower window a view takes the place of the chat, as a panel. */
+  /** False in a narrow window, where a view opens as a panel in place of the chat. */
   hasRoom: () => innerWidth >= WINDOW_MIN,
-  /** The tab of the agent's browser has something to show. */
+  /** True if the tab of the agent's browser has something to show. */
   hasLiveView: () => Boolean(built?.browserNote.classList.contains('hidden')),
-  /** The body of a tab that exists, without opening anything. */
+  /** The body of an existing tab. Doesn't open anything. */
   bodyOf: (id: string): HTMLElement | undefined => tabs.get(id)?.body,
-  /** The pane opened or closed, or another tab came forward. */
+  /** Called when the pane opens or closes, or another tab comes to the front. */
   onChange: changed.add,
   show,
   hide,
 
   /**
-   * For a pane that also stands beside the chat: `needs` answers the least width of the two together, 0 while it is away.
-   * Where the window is too narrow for all three, the one that came last is seen. When that is the side pane, the layout
-   * has the mark `side-crowded`, under which the neighbour waits out of sight.
+   * For another pane beside the chat. `needs` returns the smallest width of that pane and the chat together, or 0 while
+   * it is closed. If the window is too narrow for all three, the pane that was opened last is shown. If that is the
+   * side pane, the layout has the class `side-crowded`, and the other pane is hidden.
    */
   shareRoomWith: (needs: () => number) => void neighbours.push(needs),
-  /** What a neighbour needs has changed. */
+  /** Call this when the width that another pane needs has changed. */
   measureRoom,
-  /** A neighbour has come: the pane closes unless there is room for both. */
+  /** Call this when another pane has opened: the side pane closes unless there is room for both. */
   giveWay: () => (isCrowded() ? hide() : measureRoom()),
 
-  /** Opens a feature's own tab or brings it forward, and answers its body, emptied. */
+  /** Opens a feature's own tab or brings it to the front. Returns its body, emptied. */
   open({ id, title, icon }: SideTab): HTMLElement {
     if (!id.trim() || builtIn.includes(id)) throw new Error('sidePane.open needs its own id');
     build();
@@ -69,7 +69,7 @@ export const sidePane = {
     return body;
   },
 
-  /** For what the owner has opened. What an agent brings into sight leaves the focus alone. */
+  /** Call this only for a tab that the owner has opened. One that an agent brings up must not take the focus. */
   takeFocus() {
     if (!isOpen || built?.pane.contains(document.activeElement)) return;
     cameFrom = document.activeElement;
@@ -87,14 +87,17 @@ export const sidePane = {
     else current = 'made';
   },
 
-  /** Opens the pane on what was made and answers that body, emptied. */
+  /** Opens the tab of what was made. Returns its body, emptied. */
   madeBody(): HTMLElement {
     const body = show('made')!;
     body.replaceChildren();
     return body;
   },
 
-  /** The live view of the agent's browser calls it at each of its changes: shown it comes forward, hidden it goes. */
+  /**
+   * Call this whenever the live view of the agent's browser changes. If the view is visible, its tab comes to the
+   * front; if it is hidden, the pane closes.
+   */
   adoptLive(view: HTMLElement) {
     const { browserNote } = build();
     const visible = !view.classList.contains('hidden');
@@ -172,7 +175,7 @@ function build() {
   new ResizeObserver(fitTabs).observe(strip);
   window.addEventListener('desktop-language-change', () => requestAnimationFrame(fitTabs));
   window.addEventListener('resize', measureRoom);
-  onMainArea(() => queueMicrotask(measureRoom)); // once the neighbours have heard of it
+  onMainArea(() => queueMicrotask(measureRoom)); // after the other panes have reacted
   onPanelLeave(() => sidePane.shows('made') && hide());
   return built;
 }
@@ -211,7 +214,7 @@ function addTab({ id, title, icon = 'file' }: SideTab) {
   return tab;
 }
 
-/** Where not all names have room, only the open tab keeps its own. */
+/** If there isn't room for all names, only the open tab shows its own. */
 function fitTabs() {
   if (!built || !isOpen) return;
   const { strip } = built;

@@ -1,5 +1,5 @@
-// The sidebar folds to a strip of icons and pictures, also by itself where the window is too narrow for it and what
-// stands beside it. Unfolded, its edge can be moved.
+// Folds the sidebar to a strip of icons and pictures. It also folds by itself if the window is too narrow for it and
+// what is beside it. Unfolded, it can be resized.
 import { iconButton } from '../../../controls/icon-button.ts';
 import { $ } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
@@ -15,7 +15,7 @@ const usualWidth = 264;
 const foldedWidth = 64;
 const changed = listeners();
 let width = usualWidth;
-/** The owner has unfolded it in a narrow window. */
+/** True if the owner has unfolded the sidebar in a narrow window. */
 let staysOpen = false;
 
 export const sideFold = {
@@ -28,7 +28,7 @@ export const sideFold = {
   onChange: changed.add,
 };
 
-/** The window is wide enough for it beside the folded sidebar. */
+/** Whether the window is wide enough for this area beside the folded sidebar. */
 export const hasRoomFor = (area: MainArea) => innerWidth - foldedWidth >= widthFor(area);
 
 const isNarrow = () =>
@@ -91,7 +91,10 @@ function fold(on: boolean) {
   measureAgain();
 }
 
-/** A picture or icon says its name. It is looked up on the way in, so rows that come later need nothing. */
+/**
+ * In the folded strip, an icon or picture has its name as a tooltip. It is set when the pointer or focus enters, so
+ * that rows added later have one too.
+ */
 function nameInStrip({ target }: Event) {
   const row = (target as Element).closest<HTMLElement>('.agent-item, .side-link');
   if (!row || !sideFold.folded()) return;
@@ -100,5 +103,5 @@ function nameInStrip({ target }: Event) {
   if (name) Object.assign(row.dataset, { tip: name, namedInStrip: '' });
 }
 
-/** Whatever is sized beside the sidebar listens to the window's size. */
+/** Everything that is sized beside the sidebar listens to the window's `resize`. */
 const measureAgain = () => window.dispatchEvent(new Event('resize'));

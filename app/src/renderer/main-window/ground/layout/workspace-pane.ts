@@ -1,9 +1,10 @@
-// The frame of every panel: a place to stay in beside the agent list, instead of the chat.
+// The frame of every panel. A panel takes the place of the chat, beside the list of agents.
 //
-// A panel is a late module that calls `openPanel`, offered by `offerPanel` in its folder's `index.ts`; `panels/goals/`
-// is an example. `lateWithWords` is for one with words of its own, `openWithTeam` for one that needs the list of
-// agents. It reads by `panelRead`, keeps its rows by `panelList`, makes a change by `oneWrite`, and is built of
-// `controls/panel-parts.ts`, `panel-card.ts` and `panel-form.ts`.
+// A panel is a module that is loaded late and calls `openPanel`. The `index.ts` of its folder offers it with
+// `offerPanel`; `panels/goals/` is an example. Use `lateWithWords` for a panel with words of its own, and
+// `openWithTeam` for one that needs the list of agents. A panel reads with `panelRead`, keeps its rows with
+// `panelList`, makes a change with `oneWrite`, and is built of `controls/panel-parts.ts`, `panel-card.ts` and
+// `panel-form.ts`.
 import { onOutdated } from '../../../shared/outdated.ts';
 import { tellUnfinished } from '../../../controls/unfinished.ts';
 import { commandOf, type DestinationId } from '../../../commands.ts';
@@ -17,7 +18,7 @@ import { destinations } from './destinations.ts';
 import { giveMainArea, mainArea, onMainArea } from './main-area.ts';
 import { returnFocus } from './return-focus.ts';
 
-/** How each panel is loaded again, by its key. A feature adds its own when it starts. */
+/** How to load each panel again, by its key. A feature adds its own when it starts. */
 export const VIEW_REFRESH: Partial<Record<WordKey, () => unknown>> = {};
 
 const left = listeners();
@@ -29,10 +30,13 @@ let cameFrom: Element | null = null;
 /** The key of the panel on screen; empty while there is none. */
 export const currentView = () => view;
 
-/** Before every opening, also of the same panel, and at every closing: a panel stops what it keeps running. */
+/**
+ * Called before every opening, even of the same panel, and when a panel closes, so that it can stop what it keeps
+ * running.
+ */
 export const onPanelLeave = left.add;
 
-/** For a panel that has just opened: each of `stops` runs once, when it leaves. */
+/** For a panel that has just opened: calls each of `stops` once, when the panel closes. */
 export function untilPanelLeaves(...stops: (() => void)[]) {
   const stopListening = left.add(() => {
     stopListening();
@@ -41,8 +45,8 @@ export function untilPanelLeaves(...stops: (() => void)[]) {
 }
 
 /**
- * For what begins in the panel on screen and keeps its failure for the next look there. The answer also tells it at the
- * foot of the window if the owner has left by then.
+ * For work that begins in the open panel, which shows a failure the next time it is opened. If the owner has left the
+ * panel by then, the returned function also reports the failure at the bottom of the window.
  */
 export function tellingAfterLeave(): (failure: unknown) => void {
   const panel = view;
@@ -51,10 +55,10 @@ export function tellingAfterLeave(): (failure: unknown) => void {
   };
 }
 
-/** With the key of the title on screen, empty when the panel has closed. */
+/** Called with the key of the panel's title, or with an empty text when the panel has closed. */
 export const onPanel = changed.add;
 
-/** Answers a new body. An answer that comes late paints into the old one, which nobody sees. */
+/** Returns a new body. An answer that comes late paints the old one, which is no longer on the page. */
 export function openPanel(titleKey: WordKey, options: { view?: WordKey; sub?: string } = {}): HTMLElement {
   const before = view;
   const hadFocus = $('workspace-body').contains(document.activeElement);
@@ -79,7 +83,10 @@ export function refreshPanel() {
   if (view) void (refreshInPlace ?? VIEW_REFRESH[view])?.();
 }
 
-/** For a panel that has just opened: the refresh button only reads again, so that forms keep what is typed. */
+/**
+ * For a panel that has just opened: the refresh button then only reads the data again, so that forms keep what is
+ * typed.
+ */
 export function refreshWith(read: () => unknown) {
   const here = stillHere('agent');
   refreshInPlace = () => (here() ? read() : view && VIEW_REFRESH[view]?.());
@@ -87,7 +94,9 @@ export function refreshWith(read: () => unknown) {
   untilPanelLeaves(() => (refreshInPlace = undefined));
 }
 
-/** Menu, palette, links and the refresh button lead to the panel from now on. `key` is the name of its view. */
+/**
+ * From now on, the menu, the palette, links and the refresh button can open the panel. `key` is the name of its view.
+ */
 export function offerPanel(id: DestinationId, open: () => unknown, key = commandOf(id).label) {
   VIEW_REFRESH[key] = open;
   destinations.offer(id, open);
@@ -96,10 +105,10 @@ export function offerPanel(id: DestinationId, open: () => unknown, key = command
 export function startWorkspace() {
   $('btn-workspace-back').onclick = closeWorkspace;
   $('btn-workspace-refresh').onclick = refreshPanel;
-  // the list shows what a change without an answer has done; a panel that is built anew would lose what is typed
+  // shows what a change without an answer has done; other panels aren't rebuilt, as they would lose what is typed
   onOutdated(() => void refreshInPlace?.());
   onMainArea(() => view && mainArea() !== 'panel' && leave());
-  // nothing of the business that was left stays in sight
+  // the panel belongs to the business that was left
   onPlace('business', closeWorkspace);
 }
 

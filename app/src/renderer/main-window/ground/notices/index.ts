@@ -1,4 +1,4 @@
-// What the main process tells the window at any moment: what needs the owner, where to go, the mode in force, updates.
+// What the main process tells the window: what needs the owner, what to open, the permission mode, and updates.
 import './permission-mode.css';
 import { startLocalWaiting } from './local-waiting.ts';
 import { startModePill } from './mode-pill.ts';

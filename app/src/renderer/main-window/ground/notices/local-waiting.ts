@@ -1,4 +1,4 @@
-// The window's one record of the cards that wait on this computer, whichever conversation they belong to.
+// The approval cards that wait on this computer, for all conversations.
 import type { LocalWaiting } from '../../../../shared/records/approval.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -11,7 +11,7 @@ let known: LocalWaiting = { count: 0, head: null, askers: [] };
 
 export const localWaiting = (): Readonly<LocalWaiting> => known;
 
-/** Told only when something is different. The answer ends the listening. */
+/** Called only if something has changed. Returns a function that stops listening. */
 export const onLocalWaiting = changed.add;
 
 export const agentWaitsHere = (agentId: string) => known.askers.some(({ agent_id }) => agent_id === agentId);
@@ -19,7 +19,7 @@ export const agentWaitsHere = (agentId: string) => known.askers.some(({ agent_id
 export const conversationWaitsHere = (id: string) =>
   known.askers.some(({ conversation_id }) => conversation_id === id);
 
-/** Says who waits with the first card. */
+/** Names the agent of the first waiting card. */
 export function localWaitingTitle(): string {
   const agent = known.head?.agent_name;
   return agent ? tf('approval_waiting_title', { agent: isolated(agent) }) : t('input_request_title');
@@ -30,7 +30,7 @@ export function startLocalWaiting() {
   whenSignedIn(readCards, { wait: false });
 }
 
-/** A card may have begun to wait before this page did. */
+/** Reads the cards that were already waiting when this page was loaded. */
 async function readCards() {
   const { item, waiting } = await qv2.approvalState();
   if (!item) return take({ count: 0, head: null, askers: [] });

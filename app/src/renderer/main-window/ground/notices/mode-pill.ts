@@ -1,4 +1,4 @@
-// The mode in force, in the chat's head, and the popover in which it is changed.
+// The button in the chat's head that shows the current permission mode, and the popover that changes it.
 import { MODES } from '../../../../shared/records/permission.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, button, el } from '../../../shared/element.ts';
@@ -22,12 +22,12 @@ import { timeLeftText, untilNextMinute } from './time-left.ts';
 const minuteGone = listeners();
 let nextMinute: ReturnType<typeof setTimeout> | undefined;
 
-/** Told whenever `bypassUntilText` may read differently. The answer ends the listening. */
+/** Called whenever the text of `bypassUntilText` may have changed. Returns a function that stops listening. */
 export const onBypassMinute = minuteGone.add;
 
 export function startModePill() {
   onPolicyChanged(paint);
-  // timers stand still while the computer sleeps
+  // timers stop while the computer sleeps
   window.addEventListener('focus', () => nextMinute !== undefined && paint());
 
   const popover = $('mode-popover');
@@ -39,7 +39,7 @@ export function startModePill() {
   popover.addEventListener('focusout', ({ relatedTarget: next }) => {
     const pill = $('btn-mode');
     const isLeft = next instanceof Node && next !== pill && !popover.contains(next);
-    // a popover that is closing already gives the focus away too
+    // a popover that is already closing moves the focus too
     if (isLeft && pill.ariaExpanded === 'true') closeModePopover();
   });
 }
@@ -55,7 +55,7 @@ const chooseMode: ChooseMode = async (mode, hours) => {
   }
 };
 
-/** The pill is not there before the mode is known: it never shows a guess. */
+/** The button is hidden until the mode is known, so that it never shows a wrong one. */
 function paint() {
   const mode = permissionMode();
   const left = bypassLeft();

@@ -1,4 +1,4 @@
-// A click on a system notice or an entry of the tray lands exactly where it points.
+// Opens what a system notice or an entry of the tray menu points to.
 import { qv2 } from '../../../shared/qv2.ts';
 import { switchesDone } from '../businesses/index.ts';
 import { clearOverlays, destinations } from '../layout/index.ts';
@@ -23,12 +23,14 @@ export interface Places {
   openUpdates(): unknown;
 }
 
-/** The main view is shown and its first agent chosen, which would close a panel that opened before. */
+/**
+ * True once the main view is shown and its first agent is open. A panel that opened earlier would be closed by that.
+ */
 let stands = false;
-/** Of several clicks that had to wait, the last one counts. */
+/** What to open once that is possible. Of several clicks, the last one counts. */
 let wish: (() => unknown) | undefined;
 
-/** After the agents have started, so that their first reading comes before a wish. */
+/** Call this after the agents have started, so that they are read before anything is opened. */
 export function startOpenThis(places: Places) {
   qv2.onOpenAgent((agentId) => open(() => agentId && places.selectAgent(agentId)));
   qv2.onOpenConversation(({ agentId, conversationId }) =>
@@ -55,11 +57,13 @@ export function startOpenThis(places: Places) {
   );
 }
 
-/** An owner who only signs in again keeps their wish; one of an account that has left is nobody's. */
+/**
+ * False if the owner only has to sign in again: what they wanted to open then stays. After a sign-out it is dropped.
+ */
 const isSignedOut = () => shownView() === 'view-connect' && !state.user;
 
 function open(go: () => unknown) {
-  if (isSignedOut() || updateState()?.required) return; // nothing leads past the gate
+  if (isSignedOut() || updateState()?.required) return; // nothing may be opened before a sign-in or a required update
   wish = go;
   void fulfil();
 }

@@ -1,4 +1,5 @@
-// The four permission modes as the owner chooses among them: names, tones, rows, and how long a bypass lasts.
+// The four permission modes for views in which the owner chooses one: names, colours, rows, and how long a bypass
+// lasts.
 import type { PermissionMode } from '../../../../shared/records/permission.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
@@ -6,10 +7,10 @@ import { t, tf } from '../../../words/lookup.ts';
 import { permissionMode, policy } from '../policy/index.ts';
 import { timeLeftText } from './time-left.ts';
 
-/** `hours` is the length of a bypass; 0 lasts until it is switched off. */
+/** `hours` is how long a bypass lasts. 0 means until it is switched off. */
 export type ChooseMode = (mode: PermissionMode, hours?: number) => unknown;
 
-/** As `data-tone`, it colours a `.mode-dot` and the pill. */
+/** The `data-tone` of each mode, which colours its `.mode-dot` and the button in the chat's head. */
 export const MODE_TONE: Record<PermissionMode, string> = {
   ask: '',
   accept_edits: 'blue',
@@ -26,20 +27,23 @@ const DURATIONS = [
 export const modeName = (mode: PermissionMode) => t(`perm_mode_${mode}`);
 export const modeDescription = (mode: PermissionMode) => t(`perm_mode_${mode}_desc`);
 
-/** In milliseconds; undefined unless a bypass with an end is in force. */
+/** Milliseconds until the bypass ends. Undefined if there is none or it has no end. */
 export function bypassLeft(): number | undefined {
   const until = policy()?.bypass_until;
   return permissionMode() === 'bypass' && until ? until - Date.now() : undefined;
 }
 
-/** Empty unless a bypass is in force. */
+/** Empty unless a bypass is active. */
 export function bypassUntilText(): string {
   if (permissionMode() !== 'bypass') return '';
   const left = bypassLeft();
   return left === undefined ? t('perm_bypass_forever') : tf('perm_bypass_left', { time: timeLeftText(left) });
 }
 
-/** Adds a radio item to `host`. That of bypass only unfolds the lengths below it: one of those chooses. */
+/**
+ * Adds a radio item to `host`. The one for bypass only unfolds the durations below it, and pressing one of those
+ * chooses.
+ */
 export function modeRow(mode: PermissionMode, host: HTMLElement, choose: ChooseMode): HTMLButtonElement {
   const row = button('list-row mode-row', undefined, () => choose(mode));
   row.role = host.role === 'menu' ? 'menuitemradio' : 'radio';
@@ -61,7 +65,7 @@ export function modeRow(mode: PermissionMode, host: HTMLElement, choose: ChooseM
   return row;
 }
 
-/** Moves the mark among the rows in `host`; focus and unfolded lengths stay. */
+/** Marks the current mode among the rows in `host`. The focus and unfolded durations stay. */
 export function markModeInForce(host: HTMLElement) {
   for (const row of host.querySelectorAll<HTMLElement>('.mode-row'))
     row.ariaChecked = String(row.dataset.mode === permissionMode());

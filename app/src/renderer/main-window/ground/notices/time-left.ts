@@ -2,12 +2,12 @@ import { tf } from '../../../words/lookup.ts';
 
 const MINUTE = 60_000;
 
-/** In whole minutes: "30m", and from an hour on "2:05". */
+/** In whole minutes: "30m", or "2:05" from an hour on. */
 export function timeLeftText(ms: number): string {
   const minutes = Math.round(Math.max(0, ms) / MINUTE);
   if (minutes < 60) return tf('perm_bypass_minutes', { n: minutes });
   return `${Math.floor(minutes / 60)}:${String(minutes % 60).padStart(2, '0')}`;
 }
 
-/** How long the text of `ms` stays true. */
+/** Milliseconds until the text for `ms` changes. */
 export const untilNextMinute = (ms: number) => ((Math.max(0, ms) + MINUTE / 2) % MINUTE) + 1;

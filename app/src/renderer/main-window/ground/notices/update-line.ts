@@ -1,4 +1,4 @@
-// The window's one copy of where updating stands, and the sentence that says it.
+// The state of updates as the window knows it, and the sentence that describes it.
 import type { UpdateStatus } from '../../../../shared/records/update.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -9,7 +9,7 @@ import { t, tf, type WordKey } from '../../../words/lookup.ts';
 const changed = listeners();
 let known: UpdateStatus | null = null;
 
-/** Null until it has been read or told. */
+/** Null until it was read or the main process has sent it. */
 export const updateState = (): Readonly<UpdateStatus> | null => known;
 
 export const onUpdateState = changed.add;
@@ -18,20 +18,20 @@ export function startUpdateLine() {
   qv2.onUpdateChanged(takeUpdateState);
 }
 
-/** After a failure the last state stays. */
+/** If reading fails, the last state stays. */
 export async function refreshUpdateState(): Promise<UpdateStatus> {
   const next = await qv2.updateStatus();
   takeUpdateState(next);
   return next;
 }
 
-/** For the answer of a change. */
+/** For the state that another call has returned. */
 export function takeUpdateState(next: UpdateStatus) {
   known = next;
   changed.tell();
 }
 
-/** Empty while nothing is known. */
+/** Empty while the state isn't known. */
 export function updateStateLine(state = updateState()): string {
   if (!state) return '';
   const { supported, phase, update, last_failure, progress, error } = state;
@@ -49,19 +49,19 @@ export function updateStateLine(state = updateState()): string {
 
 const failureLine = (error: string) => [t('updates_error'), updateFailure(error)].filter(Boolean).join(' ');
 
-/** The updater's refusals, which were written for the crash log. */
+/** Recognises the updater's messages, which were written for the crash log. */
 const refusals: [RegExp, WordKey][] = [
   [/newer app|no full installer|Windows only|need Windows/, 'updates_by_hand'],
   [/^payload |different size|not the size|larger than|checksum does not match/, 'updates_damaged'],
   [/signature|signed by|trusted|manifest|update key|checksum|address|our server/, 'updates_untrusted'],
 ];
 
-/** Why an update has failed, as a sentence; empty when no sentence says more than that it has. */
+/** A sentence that says why an update has failed. Empty if there is nothing to say except that it has. */
 export function updateFailure(cause: unknown): string {
   const message = String(cause ?? '');
   const refusal = refusals.find(([form]) => form.test(message));
   if (refusal) return t(refusal[1]);
   const sentence = friendlyError(cause, 'updates_error');
-  // what any call can meet, such as a full disk, has words in every language
+  // common failures, such as a full disk, have words in every language
   return sentence === t('updates_error') || message.endsWith(sentence) ? '' : sentence;
 }

@@ -1,4 +1,4 @@
-// What holds the owner or an agent up stands above the conversation for as long as it lasts.
+// Notices above the conversation about what waits for the owner. Each shows for as long as that lasts.
 import { cut } from '../../../../shared/cut.ts';
 import type { ControlSession } from '../../../../shared/records/action.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -10,7 +10,7 @@ import { signInAgain, whenSignedIn } from '../sign-in/index.ts';
 import { localWaiting, localWaitingTitle, onLocalWaiting } from './local-waiting.ts';
 
 const longestGoals = 200;
-/** A card is drawn and scrolled to a moment after it is counted; the bar must not flash meanwhile. */
+/** A new card is counted a moment before it is drawn and scrolled to. Without this wait the notice would flash. */
 const cardComesMs = 300;
 
 let isCardInSight = false;
@@ -22,7 +22,7 @@ export function startWaitingNotices() {
   whenSignedIn(endSessionNotice, { wait: false });
   onLocalWaiting(followCards);
   qv2.onControlState(({ sessions }) => paintControlNotice(sessions));
-  // one may be live since before the window was loaded anew
+  // an agent may have taken control before the window was loaded
   qv2
     .controlState()
     .then(paintControlNotice, (failure) => console.error('Control sessions were not read', failure));
@@ -31,12 +31,12 @@ export function startWaitingNotices() {
 function endSessionNotice() {
   hideNotice('session');
   tellSignedIn();
-  // forms word every failure alike, and this one is over
+  // the forms' "signed out" messages no longer apply
   for (const line of document.querySelectorAll('[role=alert]'))
     if (line.textContent === t('err_signed_out')) line.textContent = '';
 }
 
-/** It never offers to sign out, which would revoke this computer and drop the results it still owes. */
+/** Doesn't offer to sign out: that would revoke this computer and drop the results it still has to send. */
 function showSessionNotice() {
   showNotice('session', {
     everywhere: true,
@@ -49,7 +49,7 @@ function showSessionNotice() {
   });
 }
 
-/** The bar only leads to the first card, so it isn't shown while the owner sees that. */
+/** The notice only leads to the first card, so it is hidden while the owner sees that card. */
 export function noteCardInSight(inSight: boolean) {
   isCardInSight = inSight;
   followCards();

@@ -1,4 +1,4 @@
-// The roster knows the agents' names, but the chat below it shows them too.
+// Names agents for the chat. The roster knows the names, but can't be imported here, so it hands in a function.
 import { place } from './open-place.ts';
 
 let nameOf: (agentId: string) => string = () => '';

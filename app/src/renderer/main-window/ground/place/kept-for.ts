@@ -1,8 +1,8 @@
 import { visitOf, type Scope } from './open-place.ts';
 
 /**
- * State that ends by itself: made anew with every visit of its scope. Whoever writes late still holds the old value,
- * which nobody reads any more.
+ * State that lasts for one visit to a business, agent or conversation. The next visit starts with a new value. Code
+ * that writes late still has the old one, which is no longer read.
  */
 export function keptFor<Value>(scope: Scope, make: () => Value): () => Value {
   let visit = -1;

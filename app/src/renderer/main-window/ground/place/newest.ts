@@ -1,9 +1,9 @@
-// An agent opens with its newest conversation, and which that is has to be asked first.
+// An agent opens with its newest conversation. This holds the request that finds out which one that is.
 import { conversationKey, place } from './open-place.ts';
 
 let seeking: { agentId: string; newest: Promise<string> } | undefined;
 
-/** `newest` answers its id, or nothing for an agent without one. */
+/** `newest` resolves to the conversation's id, or to an empty text if the agent has none. */
 export function seekNewest(agentId: string, newest: Promise<string>) {
   const own = { agentId, newest };
   const isKnown = () => void (seeking === own && (seeking = undefined));
@@ -11,6 +11,6 @@ export function seekNewest(agentId: string, newest: Promise<string>) {
   newest.then(isKnown, isKnown);
 }
 
-/** Where a message belongs that is sent before the answer is here. */
+/** The conversation for a message that is sent before the request is answered. */
 export const newestSought = (): Promise<string> | undefined =>
   seeking?.agentId === place.agentId && !conversationKey() ? seeking.newest : undefined;

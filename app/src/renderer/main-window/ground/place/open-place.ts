@@ -1,64 +1,69 @@
-// Where the owner is: the open business, agent and conversation. Every move is a new visit, also one back to the same
-// conversation, and whatever was started in an earlier visit can tell that it came too late.
+// Where the owner is: the open business, agent and conversation. Every move begins a new visit, even one back to the
+// same conversation, so that work begun in an earlier visit can tell that it came too late.
 //
-// A conversation is one from its first message on. Until the platform has given it an id, the window calls it
-// `begun:…`; `conversationKey()` answers either, and its draft, queue, folder, plan mode and messages on their way go
-// by it. `rename` tells all of them when the id comes. Ask `isOpen` whether something still belongs here; `stillHere`
-// is only for what would be painted late. What takes a while, such as choosing a file or speaking, goes to the draft in
-// which it was begun (`editLater`).
+// A conversation begins with its first message. Until the platform has given it an id, the window calls it `begun:…`.
+// `conversationKey()` returns one or the other, and its draft, queue, folder, plan mode and unsent messages are kept
+// under that key. `rename` tells them all when the id comes. Use `isOpen` to ask whether something belongs to the open
+// conversation, and `stillHere` only before painting something late. What takes a while, such as choosing a file or
+// speaking, goes to the draft in which it was begun (`editLater`).
 import { BEGUN } from '../../../../shared/records/chat.ts';
 import { listeners } from '../../../shared/listeners.ts';
 
 export type Scope = 'business' | 'agent' | 'conversation';
 
-/** A conversation is called otherwise from now on, open or not. */
+/** The key of a conversation has changed, whether it is open or not. */
 export interface Renamed {
   agentId: string;
   from: string;
   to: string;
-  /** It was never one of its own: only words had been written, for the one that it is called by now. */
+  /**
+   * The old key had no conversation of its own: only text was written under it, which now belongs to an existing one.
+   */
   isJoined?: boolean;
 }
 
 const visits = { business: 0, agent: 0, conversation: 0 };
 const open = { agentId: '', conversationId: '', begun: '' };
 const events = {
-  /** Before a move: the place that is being left is still the open one. */
+  /** Before a move, while the old place is still open. */
   left: listeners(),
   /** After a move. */
   entered: listeners(),
-  /** The open conversation is called otherwise; the visit goes on. */
+  /** The open conversation has another key. The visit goes on. */
   named: listeners(),
   business: listeners(),
 };
 const renamed = listeners<Renamed>();
 
-/** The open agent and conversation. Empty: none is open, or the platform doesn't know the conversation yet. */
+/**
+ * The open agent and conversation. An id is empty if none is open, or if the platform doesn't know the conversation
+ * yet.
+ */
 export const place: Readonly<Pick<typeof open, 'agentId' | 'conversationId'>> = open;
 
 /**
- * What the window calls the open conversation, and by which all goes that belongs to it: its id, or a name of our own from
- * its first message until the platform has given it one. Empty while nothing of it was sent.
+ * The key of the open conversation, under which everything that belongs to it is kept: its id, or a name of our own
+ * from its first message until the platform has given it an id. Empty before the first message.
  */
 export const conversationKey = () => open.conversationId || open.begun;
 export const isBegun = (conversation: string) => conversation.startsWith(BEGUN);
-/** The open agent, with the conversation by its key. */
+/** The open agent, and the key of the open conversation. */
 export const openKeys = () => ({ agentId: open.agentId, conversationId: conversationKey() });
 
-/** What belongs to a conversation moves along. */
+/** Called when the key of a conversation has changed, to move what is kept under it. */
 export const onRenamed = renamed.add;
 
 export function onPlace(event: keyof typeof events, listener: () => void) {
   events[event].add(listener);
 }
 
-/** Call it before a wait; afterwards it answers whether the owner is still in the same visit. */
+/** Call this before a wait. The returned function tells whether the owner is still in the same visit. */
 export function stillHere(scope: Scope): () => boolean {
   const visit = visitOf(scope);
   return () => visit === visitOf(scope);
 }
 
-/** Whether these are the open ones, whichever visit it is. */
+/** Whether this conversation is open, no matter in which visit. */
 export function isOpen(agentId: string, conversation: string): boolean {
   return open.agentId === agentId && conversationKey() === conversation;
 }
@@ -71,12 +76,12 @@ export function moveTo(agentId: string, conversation = '') {
   events.entered.tell();
 }
 
-/** Its first message leaves: the next new one of the same agent is another conversation. */
+/** Call this when the first message is sent. The next new conversation with the agent is then another one. */
 export function beginConversation() {
   if (!conversationKey()) rename({ agentId: open.agentId, from: '', to: BEGUN + crypto.randomUUID() });
 }
 
-/** The platform has given it an id, or it turned out to be one that is there already. */
+/** The platform has given the conversation an id, or it turned out to be an existing one. */
 export function rename({ agentId, from, to, isJoined }: Renamed) {
   if (from === to) return;
   const isOpenNow = isOpen(agentId, from);
@@ -90,7 +95,7 @@ const called = (conversation: string) =>
     ? { conversationId: '', begun: conversation }
     : { conversationId: conversation, begun: '' };
 
-/** `change` makes another business the open one. No agent of it is open yet. */
+/** `change` selects the other business. None of its agents is open yet. */
 export function moveToBusiness(change: () => void) {
   events.left.tell();
   change();

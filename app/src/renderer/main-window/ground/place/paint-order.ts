@@ -1,8 +1,8 @@
-// What is painted when, in an order that is fixed here. A feature fills its step and never calls its neighbour.
+// Runs the painting steps of several features in a fixed order. A feature fills its own step and never calls another's.
 import type { ConversationMessages } from '../../../../shared/records/chat.ts';
 import type { RunSettled } from '../../../../shared/run-events.ts';
 
-/** `Context` is what each step is given; the names of the steps come from the list. */
+/** Each step is called with a `Context`. `steps` names them in their order. */
 export const paintOrder =
   <Context>() =>
   <const Step extends string>(...steps: Step[]) => {
@@ -17,14 +17,14 @@ export const paintOrder =
           try {
             filled.get(step)?.(context);
           } catch (failure) {
-            reportError(failure); // the steps after it are still painted
+            reportError(failure); // the later steps still run
           }
         }
       },
     };
   };
 
-/** A conversation was opened. The answer is null behind the start cards and after a failed reading. */
+/** A conversation was opened. The answer is null for a new conversation, and if reading has failed. */
 export const whenOpened = paintOrder<ConversationMessages | null>()(
   'messages',
   'plan',

@@ -1,10 +1,11 @@
-// The window's one copy of the owner's rules for this computer. The main process decides; every view of the mode reads here.
+// The window's copy of the owner's permission rules for this computer. The main process decides. Everything that shows
+// the mode reads it here.
 import type { PermissionMode, PolicyView } from '../../../../shared/records/permission.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
 
-/** A timer overflows beyond 24 days; an earlier look simply sets the next one. */
+/** A timer can't run for more than 24 days. One that ends early simply starts the next. */
 const longestWait = 24 * 3_600_000;
 
 const changed = listeners();
@@ -14,28 +15,31 @@ let bypassEnd: ReturnType<typeof setTimeout> | undefined;
 export function startPolicy() {
   qv2.onPermissionsChanged(takePolicy);
   whenSignedIn(lookAgain, { wait: false });
-  // timers stand still while the computer sleeps
+  // timers stop while the computer sleeps
   window.addEventListener('focus', () => bypassEnd !== undefined && lookAgain());
 }
 
-/** Null until it has been read. */
+/** Null until they were read. */
 export const policy = (): Readonly<PolicyView> | null => known;
 
 export const permissionMode = (): PermissionMode => known?.effective_mode ?? 'ask';
 
-/** Told after every change, whoever made it, and when a bypass runs out. The answer ends the listening. */
+/** Called after every change, whoever made it, and when a bypass ends. Returns a function that stops listening. */
 export const onPolicyChanged = changed.add;
 
 export async function refreshPolicy(): Promise<void> {
   takePolicy(await qv2.permissionsGet());
 }
 
-/** For all agents. Only a bypass ends after `hours`; without them it lasts. Fails when the policy can't be written. */
+/**
+ * Sets the mode for all agents. Only a bypass ends after `hours`; 0 means that it has no end. Throws if the rules can't
+ * be stored.
+ */
 export async function setPermissionMode(mode: PermissionMode, hours = 0): Promise<void> {
   takePolicy(await qv2.permissionsSetMode(mode, { hours }));
 }
 
-/** For the answer of any other change. */
+/** For the rules that another call has returned. */
 export function takePolicy(next: PolicyView) {
   watchBypassEnd(next);
   if (JSON.stringify(next) === JSON.stringify(known)) return;
@@ -43,7 +47,7 @@ export function takePolicy(next: PolicyView) {
   changed.tell();
 }
 
-/** Nobody tells when a bypass runs out. */
+/** No event tells when a bypass ends. */
 function watchBypassEnd({ effective_mode, bypass_until }: PolicyView) {
   clearTimeout(bypassEnd);
   const ends = effective_mode === 'bypass' && bypass_until > 0;

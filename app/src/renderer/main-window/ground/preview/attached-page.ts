@@ -1,4 +1,4 @@
-// The preview's page on any element of the window, in place of the tab.
+// Shows the preview's page on any element of the window, instead of in its tab.
 import { isWebAddress } from '../../../../shared/web-address.ts';
 import { docView } from './document-view.ts';
 import { openPage, stopPage, type PageHolder } from './page-holder.ts';
@@ -7,7 +7,7 @@ const RADIUS = 14;
 
 let guest: PageHolder | undefined;
 
-/** True once the page can be seen; false when it fails, is detached or is wanted elsewhere first. */
+/** True once the page is visible. False if it fails, is detached or is wanted elsewhere first. */
 export async function attach(element: HTMLElement, url: string): Promise<boolean> {
   if (!isWebAddress(url)) return false;
   return new Promise((resolve) => {

@@ -1,4 +1,4 @@
-// Blocks become paper. Every text goes in as text, so nothing in a document can run.
+// Draws the blocks of a document. All text is inserted as text, so nothing in a document can run.
 import './paper.css';
 import { cut } from '../../../../shared/cut.ts';
 import type { Block, DocumentContent, Run } from '../../../../shared/document-blocks.ts';
@@ -11,11 +11,13 @@ import { tf } from '../../../words/lookup.ts';
 import { drawTable } from './document-table.ts';
 
 const TILE = { blocks: 14, rows: 12, cells: 6 };
-/** Markdown is drawn in one go, so only up to these. Blank lines count; a mark is a sign that can begin an element. */
+/**
+ * Limits for Markdown, which is drawn in one go. Blank lines count. A mark is a character that can begin an element.
+ */
 const MARKDOWN = { lines: 3000, tileLines: 40, lettersOfLine: 20_000, marksOfBlock: 4000 };
-/** A long document is drawn in turns of this length, and the window answers between them. */
+/** A long document is drawn in turns of this length, so that the window can react between them. */
 const TURN_MS = 12;
-/** So much of a text decides which way it runs. */
+/** How many characters decide in which direction a text is written. */
 const DIRECTION_SAMPLE = 1000;
 
 export function documentPaper({ kind, blocks, text = '' }: DocumentContent, small: boolean): HTMLElement {
@@ -28,7 +30,7 @@ export function documentPaper({ kind, blocks, text = '' }: DocumentContent, smal
   return paper;
 }
 
-/** It ends with "…" where a table or a line has more parts than can be laid out at once. */
+/** Ends with "…" before a table or line that has too many parts to be laid out at once. */
 function drawableMarkdown(text: string, mostLines: number): string {
   const lines = text.split('\n', mostLines).map((line) => cut(line, MARKDOWN.lettersOfLine));
   let marks = 0;
@@ -92,7 +94,7 @@ const rowsLeftOut = (rows: string[][], all: number) =>
     tf('preview_first_rows', { shown: formatNumber(rows.length), all: formatNumber(all) }),
   );
 
-/** As an address, megabytes would be read and checked several times over, and the window would wait for it. */
+/** As a data URL, a large picture would be read and checked several times, and block the window. */
 function drawPicture(dataAddress: string): HTMLElement {
   const [type, base64 = ''] = dataAddress.slice('data:'.length).split(';base64,');
   const src = URL.createObjectURL(new Blob([Uint8Array.fromBase64(base64)], { type }));
@@ -103,7 +105,7 @@ function drawPicture(dataAddress: string): HTMLElement {
 
 const drawRun = ({ x, b, i }: Run) => (b || i ? el(b ? 'b' : 'i', '', x) : x);
 
-/** The columns run the way of the table's first rows; each cell reads its own way. */
+/** The first rows decide the direction of the columns. Each cell has its own. */
 function directedTable(rows: string[][], className = ''): HTMLElement {
   const frame = drawTable(rows, className);
   frame.dir = textDirection(cut(rows.slice(0, 5).flat().join(' '), DIRECTION_SAMPLE)) || 'ltr';

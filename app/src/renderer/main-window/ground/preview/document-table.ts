@@ -1,9 +1,10 @@
-// A table of a document. The browser lays a table out whole to find the widths of its columns, which holds the window up
-// for seconds when it is large. So a large one is told its widths, and only its rows near the screen are laid out.
+// A table of a document. To find the widths of the columns, the browser has to lay out the whole table, which blocks
+// the window for seconds if it is large. So a large table gets fixed widths, and only its rows near the screen are laid
+// out.
 import { el } from '../../../shared/element.ts';
 
 const LARGE = { cells: 1000, letters: 20_000 };
-/** In letters. */
+/** Widths in characters. */
 const COLUMN = { least: 3, most: 40 };
 
 export function drawTable(rows: string[][], className: string): HTMLElement {
@@ -33,7 +34,7 @@ export function drawTable(rows: string[][], className: string): HTMLElement {
   return frame;
 }
 
-/** A guess. */
+/** An estimate of how many lines the cell takes. */
 const linesOf = (cell: string) => Math.ceil(cell.length / COLUMN.most);
 
 const lettersOf = (rows: string[][]) => rows.flat().reduce((letters, cell) => letters + cell.length, 0);

@@ -1,4 +1,4 @@
-// A document by its address: the loading light first, then its paper or its card.
+// Shows the document at an address: first the loading light, then the document, or a card if it can't be drawn.
 import type { DocumentBlocks } from '../../../../shared/document-blocks.ts';
 import type { NotFetched } from '../../../../shared/records/media.ts';
 import { el } from '../../../shared/element.ts';
@@ -21,10 +21,10 @@ const whyNotFetched: Partial<Record<NotFetched['status'], WordKey>> = {
 
 const paper = late(() => import('./document-paper.ts'));
 
-/** By address, the oldest first. Nothing stands for a call that failed. */
+/** By address, oldest first. Undefined if the call has failed. */
 const readings = new Map<string, Promise<DocumentBlocks | undefined>>();
 
-/** `url` may also be a path on the platform. `small` draws a tile. */
+/** `url` may also be a path on the platform. `small` draws only the beginning, as a tile. */
 export function docView(url: string, { title = '', small = false } = {}): HTMLElement {
   const box = el('div', small ? 'doc-view loading small' : 'doc-view loading');
   box.append(loader());

@@ -1,4 +1,4 @@
-// What stands for a file that the app can't draw.
+// The card for a file that the app can't draw.
 import { fileEnding } from '../../../../shared/document-blocks.ts';
 import { opensWithItsProgram } from '../../../../shared/openable-files.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
@@ -9,7 +9,7 @@ import { qv2Here } from '../businesses/index.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { showPassingNotice } from '../layout/index.ts';
 
-/** A tile (`small`) has no button, and doesn't say `whyNot`. */
+/** A tile (`small`) has no button and doesn't show `whyNot`. */
 export function fileCard(url: string, title: string, small: boolean, whyNot?: WordKey): HTMLElement {
   const inAddress = fileNameOf(url);
   const name = title || inAddress;
@@ -20,7 +20,7 @@ export function fileCard(url: string, title: string, small: boolean, whyNot?: Wo
   if (small) return card;
   if (whyNot) card.append(el('p', 'muted', () => t(whyNot)));
 
-  // a page chooses what it downloads, so only harmless kinds are opened; the name it is saved under decides
+  // a page chooses what it downloads, so only harmless kinds are opened; the name under which the file is saved decides
   const opens = opensWithItsProgram(inAddress.includes('.') ? inAddress : name);
   const open: HTMLElement = button(
     'primary',
@@ -31,7 +31,9 @@ export function fileCard(url: string, title: string, small: boolean, whyNot?: Wo
   return card;
 }
 
-/** Saves the file among the downloads and opens it, or shows it there when it could be a program. Answers whether it was saved. */
+/**
+ * Saves the file to the downloads and opens it. If it could be a program, it is only shown there. True if it was saved.
+ */
 export async function openFile(url: string, title = ''): Promise<boolean> {
   const saved = await qv2Here()
     .downloadArtifact({ url, title, save_as: false })

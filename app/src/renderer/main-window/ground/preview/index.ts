@@ -1,4 +1,4 @@
-// Links and documents beside the conversation.
+// Shows links and documents beside the conversation.
 import './preview.css';
 import './document-view.css';
 

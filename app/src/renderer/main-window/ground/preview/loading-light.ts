@@ -2,7 +2,7 @@ import { el } from '../../../shared/element.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { t } from '../../../words/lookup.ts';
 
-/** Stands where a page or a document will be. */
+/** Shown until the page or document is there. */
 export function loader(): HTMLElement {
   const light = el('div', 'preview-loading');
   light.role = 'progressbar';

@@ -1,5 +1,5 @@
-// The main process has one page for previews. Whoever holds it (the tab, or an element it was attached to) has it lie
-// on an element and hears what it does.
+// The main process has one page for previews. Its holder (the tab, or an element it was attached to) decides where it
+// lies and hears its events.
 import type { PageRect } from '../../../../shared/page-rect.ts';
 import type { PreviewState } from '../../../../shared/records/preview.ts';
 import { isWebAddress } from '../../../../shared/web-address.ts';
@@ -14,7 +14,7 @@ export interface PageHolder {
   onFailed(url: string): void;
   /** The page started a download. */
   onFile(url: string, name: string): void;
-  /** The page was stopped, or somebody else holds it now. */
+  /** The page was stopped, or has another holder now. */
   onLost(): void;
 }
 
@@ -22,7 +22,7 @@ const place = (rect: PageRect) => qv2.previewPlace(rect);
 const page = placedPage({ show: place, move: place, hide: () => qv2.previewHide() });
 
 let holder: PageHolder | undefined;
-/** Until the main process has answered an opening, what it tells is about the page before. */
+/** True until the main process has answered an opening. Until then, its events are about the previous page. */
 let opening = false;
 
 export const isShown = page.isShown;
@@ -32,14 +32,14 @@ export function followPage() {
   qv2.onPreviewState((state) => listener()?.onState(state));
   qv2.onPreviewFailed(({ url }) => listener()?.onFailed(url));
   qv2.onPreviewFile(({ url, name }) => {
-    // a file that the page made itself can't be fetched, and would end with the page
+    // a file that the page has made itself can't be fetched, and is gone when the page ends
     if (isWebAddress(url)) listener()?.onFile(url, name);
     else sayOfFile('preview_file_not_saved', name);
   });
   qv2.onPreviewReplace(page.sendAgain);
 }
 
-/** False when the main process doesn't take the address. */
+/** False if the main process refuses the address. */
 export async function openPage(url: string, next: PageHolder): Promise<boolean> {
   handOver(next);
   opening = true;
@@ -55,7 +55,7 @@ export async function openPage(url: string, next: PageHolder): Promise<boolean> 
   return true;
 }
 
-/** The page ends, with whatever it plays. */
+/** Ends the page and whatever it plays. */
 export function stopPage() {
   if (!holder) return;
   handOver(undefined);

@@ -5,7 +5,7 @@ import { t, type WordKey } from '../../../words/lookup.ts';
 
 export type BarAction = 'back' | 'forward' | 'reload' | 'browser';
 
-/** Back, forward, reload, where the tab is, and the way to the system's browser. */
+/** The bar with back, forward and reload, the address, and the button for the system's browser. */
 export function previewBar(onPress: (action: BarAction) => unknown) {
   const barButton = (action: BarAction, icon: string, word: WordKey, ...marks: string[]) => {
     const button = iconButton(
@@ -22,7 +22,7 @@ export function previewBar(onPress: (action: BarAction) => unknown) {
   const reload = barButton('reload', 'refresh', 'preview_reload');
   const address = el('span', 'preview-address');
   const element = el('div', 'preview-bar');
-  element.dataset.tipsAbove = ''; // below it the page would cover them
+  element.dataset.tipsAbove = ''; // below the bar, the page would cover the tips
   element.append(back, forward, reload, address, barButton('browser', 'external', 'preview_browser'));
 
   function say(text: string, url: string, direction: 'ltr' | 'auto', loading: boolean) {

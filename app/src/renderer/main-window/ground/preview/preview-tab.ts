@@ -12,7 +12,7 @@ import { loader } from './loading-light.ts';
 import { openPage, stopPage } from './page-holder.ts';
 import { previewBar, type BarAction } from './preview-bar.ts';
 
-/** False for anything but a web address, and for one that went to the system's browser instead. */
+/** False if the address isn't a web address, or was opened in the system's browser instead. */
 export async function open(url: string): Promise<boolean> {
   if (!isWebAddress(url)) return false;
   const body = sidePane.open({ id: 'preview', title: () => t('side_preview'), icon: 'link' });
@@ -27,7 +27,7 @@ export async function open(url: string): Promise<boolean> {
   return opened;
 }
 
-/** What it shows belongs to the business that was left. */
+/** Called when another business is opened, as the preview belongs to the old one. */
 export function closePreview() {
   stopPage();
   if (sidePane.shows('preview')) sidePane.hide();
@@ -39,7 +39,7 @@ function showDoc(body: HTMLElement, url: string, title = '') {
   let view = docView(url, { title });
   const bar = previewBar((action) => {
     if (action === 'browser') return openInBrowser(url);
-    forgetDocument(url); // the agent may have written it anew
+    forgetDocument(url); // the agent may have changed the document
     view.replaceWith((view = docView(url, { title })));
   });
   bar.showDocument(url, title || fileNameOf(url));
@@ -67,10 +67,10 @@ function showPage(body: HTMLElement, asked: string): Promise<boolean> {
     now = state;
     bar.showPage(now);
     light.classList.toggle('hidden', state.ready);
-    viewport.style.backgroundColor = state.background; // seen while the page steps aside
+    viewport.style.backgroundColor = state.background; // visible while the page is hidden for a dialog or menu
   }
 
-  /** In the viewport's place. */
+  /** Shows the note in place of the page. */
   function showNote(shown: boolean) {
     note.classList.toggle('hidden', !shown);
     viewport.classList.toggle('hidden', shown);

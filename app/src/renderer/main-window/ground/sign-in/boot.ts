@@ -7,11 +7,11 @@ import { showCard, showSignIn } from './card.ts';
 import { openMainView } from './main-view.ts';
 import { hideUnreachable, showUnreachable } from './unreachable.ts';
 
-/** Finds out who is signed in and opens the view that follows. Runs again while the platform can't be reached. */
+/** Finds out who is signed in and opens the right view. It runs again while the platform can't be reached. */
 export async function boot() {
   hideUnreachable();
   const asked = qv2.sessionState();
-  asked.catch(() => {}); // told below, once there are words for it
+  asked.catch(() => {}); // reported below, once the words are loaded
   await speakOwnersLanguage();
   try {
     const session = await asked;
@@ -24,7 +24,7 @@ export async function boot() {
   showSignIn();
 }
 
-/** Comes first: whatever fails later is told in this language. */
+/** Runs first, so that any later failure is reported in this language. */
 async function speakOwnersLanguage() {
   const lang = detectLang();
   await loadWords(lang);

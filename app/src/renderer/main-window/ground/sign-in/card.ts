@@ -1,10 +1,10 @@
-// The sign-in view shows either the card with its ways to sign in or the code to confirm in the browser.
+// The sign-in view shows either the card with the ways to sign in, or the code to confirm in the browser.
 import { $ } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { show } from '../views.ts';
 
-/** With the focus where the owner writes next. Before it is anywhere, letters would choose the language. */
+/** Also focuses the field that the owner fills in next. Without a focus, typed letters would choose the language. */
 export function showSignIn() {
   show('view-connect');
   focusSignIn();
@@ -15,7 +15,7 @@ export function focusSignIn() {
   (email.value ? $('login-password') : email).focus();
 }
 
-/** `status` says why an attempt ended or why the app did not open. */
+/** `status` says why an attempt has ended, or why the app couldn't open. */
 export function showCard(status?: () => string) {
   const panel = $('connect-progress');
   panel.classList.toggle('hidden', !status);
@@ -43,7 +43,7 @@ export function sayLoginError(sentence: () => string) {
 
 let latest = 0;
 
-/** Answers a test whether this is still the attempt that the owner waits for. */
+/** Returns a function that tells whether this is still the latest attempt. */
 export function newAttempt() {
   const mine = ++latest;
   showCard();

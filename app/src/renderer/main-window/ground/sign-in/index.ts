@@ -1,4 +1,4 @@
-// From the first question to the platform until the main view stands, and back out.
+// Signing in and out: from the first request to the platform until the main view is shown, and back.
 import './sign-in.css';
 import { startBrowserCode } from './browser-code.ts';
 import { startPassword } from './password.ts';

@@ -9,12 +9,15 @@ type Step = () => unknown;
 const waited: Step[] = [];
 const unwaited: Step[] = [];
 
-/** `run` belongs to each opening of the main view. Steps to wait for run one after the other, once the view shows. */
+/**
+ * `run` is called each time the main view opens. With `wait`, it runs once the view is shown, and the next one waits
+ * for it.
+ */
 export function whenSignedIn(run: Step, { wait }: { wait: boolean }) {
   (wait ? waited : unwaited).push(run);
 }
 
-/** Fills and shows the main view. After a change of account the page starts anew instead, and comes back here. */
+/** Fills and shows the main view. After a change of account the page reloads instead, and then comes back here. */
 export async function openMainView(user: Account) {
   if (!noteAccount(user.id ?? '')) return;
   state.user = user;

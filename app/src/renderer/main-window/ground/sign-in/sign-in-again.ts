@@ -8,8 +8,8 @@ import { focusSignIn, newAttempt } from './card.ts';
 let over: HTMLDialogElement | undefined;
 
 /**
- * The sign-in card without signing out, over all that is open: whatever the owner has begun is there afterwards, and so is
- * this device. Escape leads back to it.
+ * Shows the sign-in card over everything that is open, without signing out first. Unfinished work stays, and this
+ * device stays authorized. Escape closes the card.
  */
 export function signInAgain() {
   if (over) return focusSignIn();
@@ -33,5 +33,5 @@ export function signInAgain() {
   focusSignIn();
 }
 
-/** Signed in, or out. */
+/** Closes the card once the owner has signed in or out. */
 export const startSignInAgain = () => onViewShown(() => over?.close());

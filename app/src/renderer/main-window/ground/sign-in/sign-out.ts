@@ -6,7 +6,7 @@ import { t } from '../../../words/lookup.ts';
 
 const lastSteps: (() => Promise<void>)[] = [];
 
-/** `save` is waited for while the session still stands. */
+/** `save` runs while the owner is still signed in, and signing out waits for it. */
 export function beforeSignOut(save: () => Promise<void>) {
   lastSteps.push(save);
 }
@@ -15,7 +15,7 @@ export function startSignOut() {
   qv2.onSessionEnded(() => void clearAndReload());
 }
 
-/** Once signed out, the main process says that the session ended, and the page starts anew. */
+/** After the sign-out, the main process reports that the session has ended, and the page reloads. */
 export async function signOut() {
   if (!(await mayEndAccount()) || !(await confirmDisconnect())) return;
   await Promise.allSettled(lastSteps.map((save) => save()));

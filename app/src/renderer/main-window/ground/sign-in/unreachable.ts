@@ -7,7 +7,10 @@ const retryAfter = 10_000;
 let note: HTMLElement | undefined;
 let timer: number | undefined;
 
-/** The loading view says that the platform can't be reached. `retry` runs by itself, or at once when asked for. */
+/**
+ * Says in the loading view that the platform can't be reached. `retry` runs after a while, or when the owner presses
+ * the button.
+ */
 export function showUnreachable(retry: () => void) {
   note ??= makeNote(retry);
   note.classList.remove('hidden');

@@ -1,4 +1,4 @@
-// One dialog that renames a business, adds one, and moves an agent of the open business to another.
+// The dialog that renames and adds businesses, and moves an agent of the open business to another.
 import './business-manager.css';
 import type { Business } from '../../../../../shared/records/basics.ts';
 import { labelled } from '../../../../controls/fields.ts';
@@ -19,7 +19,7 @@ import { t } from './words.ts';
 export { words } from './words.ts';
 
 export interface ManagerOptions {
-  /** The agent has left the business that is open. */
+  /** Called when the agent has left the open business. */
   onMoved(agentId: string): unknown;
 }
 
@@ -61,7 +61,7 @@ export function openBusinessManager({ onMoved }: ManagerOptions) {
   });
 }
 
-/** They are the account's, whichever business is open. */
+/** What is typed here belongs to the account, whichever business is open. */
 const copyAt = (id: string): CopyPlace => ({
   id: [state.user?.id, 'businesses', id].join('|'),
   ...{ isRecord: false, name: () => t('manage_title') },
@@ -113,7 +113,7 @@ function moveForm(onMoved: ManagerOptions['onMoved']) {
     const open = businesses.items.find(({ id }) => id === businesses.selected);
     const others = businesses.items.filter((one) => one !== open);
     const agents = state.roster.agents.map((row) => row.agent);
-    // nobody is chosen at first or after a move, or a double click would move the next one too
+    // no agent is preselected, as a double click would then move the next one too
     offer(agent, [{ id: '', name: '' }, ...agents]);
     localize(agent.options[0]!, () => t('manage_choose'));
     offer(
@@ -133,7 +133,7 @@ function moveForm(onMoved: ManagerOptions['onMoved']) {
   return { node: h('section', heading, hint, form, done), paint, kept };
 }
 
-/** What was chosen stays chosen while it is offered. */
+/** Keeps the current choice if it is still offered. */
 function offer(select: HTMLSelectElement, choices: { id: string; name: string }[]) {
   const chosen = select.value;
   fill(
