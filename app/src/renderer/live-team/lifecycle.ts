@@ -1,4 +1,4 @@
-// The page as a whole: its one-second ticker, what rests while nobody sees it, and another size of its window.
+// The page's one-second ticker, its rest while it is hidden, and changes of its size.
 import { allChanged, edgesChanged, layoutNow } from './live-model/board.ts';
 import { schedAgents, schedDels, schedOps, stopPolling } from './live-model/polling.ts';
 import { dropOverlays } from './live-model/statuses.ts';
@@ -22,7 +22,7 @@ export function bindLifecycle(onResize: () => void) {
     if (FIXTURE || hasFaded) computePassive();
     isChanged ||= hasFaded;
     if (isChanged) layoutNow();
-    else if (++uiTicks % REPAINT_EVERY === 0) allChanged.tell(); // "5 minutes ago" goes on
+    else if (++uiTicks % REPAINT_EVERY === 0) allChanged.tell(); // updates texts such as "5 minutes ago"
     edgesChanged.tell();
   }
 

@@ -1,4 +1,4 @@
-// The first load, and its retry. Only the agents must arrive; the polls bring what else is late.
+// Loads the team for the first time, with a button to retry. Only the list of agents is required; polls bring the rest.
 import { $ } from '../shared/element.ts';
 import { fill, h } from '../shared/h.ts';
 import { replayed } from './live-model/clock.ts';
@@ -11,7 +11,7 @@ import { HttpError } from './page/platform-access.ts';
 import type { DataSource } from './page/routes.ts';
 import { t } from './words/words.ts';
 
-/** Every read answers a copy, so that nobody changes the file's own records. */
+/** Every read returns a copy, so that nobody changes the file's own records. */
 function fixtureSource(file: Record<string, unknown>): DataSource {
   const copyOf = (member: string) => async () => structuredClone(file[member] ?? {});
   return { agents: copyOf('agents'), ops: copyOf('operations'), dels: copyOf('delegations') };
@@ -37,7 +37,7 @@ export async function loadTeam(loaded: () => void) {
     if (ops.status === 'fulfilled') ingest.ops(ops.value);
     if (dels.status === 'fulfilled') ingest.dels(dels.value);
   } catch (failure) {
-    if (failure instanceof HttpError && failure.status === 401) return; // on the way to sign-in
+    if (failure instanceof HttpError && failure.status === 401) return; // the page is leaving for sign-in
     loading.hidden = true;
     const retry = h('button.primary', { type: 'button', onclick: () => loadTeam(loaded) }, t('retry'));
     delete empty.dataset.state;

@@ -1,15 +1,15 @@
-// Binds the parts of the canvas to each other, and starts it.
+// Connects the parts of the canvas and starts it.
 //
-// A command's way: quick dispatch, the command box or a task for many; `runs/team-messages.ts` in the main process, which
-// sends an agent's messages one after the other, whatever page or business is open by then; a mission, which polls its
-// run; `board.ts`, which hears from the model what has changed; the view in sight, which paints that. Model and
-// missions know no view: views join `chrome/views.ts`, what lies over them joins `chrome/layers.ts`. Out of sight the
-// page asks for nothing. On the platform's site, where there is no main process, the page sends by itself, and only
-// there it loads `conversation/`.
+// The way of a command: the owner writes it in quick dispatch, the command box or the group box.
+// `runs/team-messages.ts` in the main process sends an agent's messages one after the other, whatever page or business
+// is open by then. A mission polls the command's run. `board.ts` announces what has changed, and the view on screen
+// paints it. The model and the missions know no view: views join `chrome/views.ts`, boxes over them join
+// `chrome/layers.ts`. A hidden page makes no calls. On the platform's site there is no main process, so the page sends
+// by itself, and only there it loads `conversation/`.
 //
-// The page has no `qv2`: it asks by `page/platform-access.ts`, which has a `lane` for calls that last minutes. A dialog is
-// made by `makeSheet`, a place to write in by `makeWritingBox`; the words in any other form are kept by `keptTexts`, and a
-// call that takes them goes by `taking`.
+// The page has no `qv2`: it calls the platform through `page/platform-access.ts`, which has a `lane` for calls that
+// last minutes. Use `makeSheet` for a dialog and `makeWritingBox` for a place to write to an agent. `keptTexts` keeps
+// the unsent text of any other form, and `taking` wraps the call that sends it.
 import './live-team.css';
 import { $ } from '../shared/element.ts';
 import { h } from '../shared/h.ts';
@@ -78,10 +78,10 @@ import { isPalOpen, palBuild, palClose, palOpen } from './writing/quick-dispatch
 import { tellOwner } from './writing/tell-owner.ts';
 import { takeDroppedFiles, typeInPanel } from './writing/writing-box.ts';
 
-/** The demo and the data file are played by code that nobody else loads. */
+/** Only loaded for the demo. */
 const demo = DEMO ? import('./demo/demo.ts') : undefined;
 
-/** In the map a scene begins with its agents in view. */
+/** On the map a demo scene begins with its agents in sight. */
 const frameScene = (agentId: string) => (shownView() === 'map' ? focusSubtree(agentKey(agentId)) : undefined);
 
 async function boot() {
@@ -143,12 +143,12 @@ async function boot() {
     circlesReady();
     void connLoad();
     void waLoadPhone();
-    if (managerAgent() && !convLocal()) Live.manager().catch(() => {}); // its knowledge of the team
+    if (managerAgent() && !convLocal()) Live.manager().catch(() => {}); // updates the manager's knowledge of the team
     void demo?.then(({ demoStart }) => setTimeout(() => demoStart(frameScene), 1100));
   });
 }
 
-/** Only a refusal leads to sign-in. Whatever else fails, the load fails too, and offers to try again. */
+/** False only if sign-in was refused. After any other failure the load fails too, and offers to try again. */
 async function hasToken() {
   try {
     return (await readyToken()) !== '';
@@ -181,7 +181,7 @@ function bindViews() {
   viewChanged.add(tellPercent);
 }
 
-/** A click with a key held, or Shift and Space, adds an agent to a choice or takes it out. */
+/** A click with Ctrl, Cmd or Shift, or Shift+Space, selects several agents. */
 const choosesMore = (event: Event) =>
   event instanceof KeyboardEvent
     ? event.shiftKey && event.key === ' '
@@ -221,7 +221,7 @@ function showAgent(id: string) {
   if (S.byId.has(id)) openAgent(id);
 }
 
-/** Of the page's own feed: a command leads to its conversation, any other line to the work of its agent. */
+/** Opens an item of the page's own feed: a command leads to its conversation, any other item to its agent's work. */
 function openItem(item: FeedItem) {
   const id = agentOfItem(item);
   if (!id) return;
@@ -232,7 +232,7 @@ function openItem(item: FeedItem) {
   else if (hasNews(id)) openAgent(id);
 }
 
-/** On the developer's own computer the page can be looked into. */
+/** On a developer's own computer the page's state is available in the console. */
 if (IS_LOCAL) {
   const inside = { S, V, NODES, EDGES, followMission, focusKeys };
   const __agentsLive = Object.defineProperty(inside, 'lastUserMove', { get: () => lastUserMove });

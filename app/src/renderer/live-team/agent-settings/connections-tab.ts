@@ -1,4 +1,4 @@
-// What an agent is connected to, and the way to more.
+// The "Connections" tab of an agent's settings: its mailbox, WhatsApp and services.
 import { fill, h } from '../../shared/h.ts';
 import { CONN, connectionsRead } from '../live-model/agent-connections.ts';
 import type { Agent } from '../live-model/records.ts';
@@ -11,7 +11,7 @@ import { AGS, recordRead } from './settings-state.ts';
 export function connectionsTab({ id }: Agent): HTMLElement {
   const tab = h('.ag-connections');
   const whatsApp = waButton(() => id);
-  // its dialog takes the place of this one
+  // the WhatsApp dialog replaces this one, so this has to close first
   whatsApp.addEventListener('click', AGS.close, { capture: true });
   function draw() {
     const mail = str(AGS.full?.email_address);

@@ -1,4 +1,4 @@
-// Name, role, instructions and parent of an agent, and the ways to pause and delete it.
+// The "Details" tab of an agent's settings: name, role, instructions and parent, with the buttons to pause and delete.
 import { h, type Child } from '../../shared/h.ts';
 import { secondClick } from '../../controls/second-click.ts';
 import { sayName } from '../live-model/agent-words.ts';
@@ -30,7 +30,7 @@ export function detailsTab(agent: Agent): HTMLElement {
   };
   const save = h('button.primary', { type: 'button', onclick: () => sendChanges(agent) }, t('ag_save'));
   for (const key of FIELDS) controls[key].oninput = () => noteChanged(key, controls[key].value, agent);
-  /** Under a field that somebody else has changed as well: what is saved there now. */
+  /** Shown below a field that somebody else has changed too: the value that is saved now. */
   const others = Object.fromEntries(FIELDS.map((key) => [key, h('small.ag-now', { dir: 'auto' })])) as Record<
     Field,
     HTMLElement
@@ -72,7 +72,7 @@ export function detailsTab(agent: Agent): HTMLElement {
   return tab;
 }
 
-/** What the owner sees there, until they change it. */
+/** The value that a field shows until the owner changes it. */
 function storedIn(key: Field, agent: Agent): string {
   if (AGS.full) return str(AGS.full[key]);
   if (key === 'manager') return parentNow();
@@ -84,7 +84,7 @@ function sayStored(key: Field, value: string): string {
   return parent ? sayName(parent) : t('ag_noMgr');
 }
 
-/** With what stood there when the owner began. */
+/** Keeps the owner's text with the value that the field had before, to notice changes by others. */
 function noteChanged(key: Field, text: string, agent: Agent) {
   const stored = storedIn(key, agent);
   if (!AGS.draft.has(key)) AGS.draft.set(`${key} before`, stored);
@@ -96,7 +96,7 @@ function isChangedElsewhere(key: Field, now: Fields) {
   return typed !== undefined && before !== undefined && text !== before && text !== typed.trim();
 }
 
-/** Agents and colleagues change them too: nothing is replaced that the owner hasn't seen. */
+/** Reads the agent again before saving. False if others have changed an edited field since the owner last saw it. */
 async function isAsSeen(): Promise<boolean> {
   const { id, full: seen } = AGS;
   const [answer] = await Promise.all([api(agentPath()), AGS.draft.has('manager') && readAgents()]);
@@ -156,7 +156,7 @@ function deleteButton(agent: Agent) {
 
 const told = { paused: 'ag_paused', active: 'ag_resumed', archived: 'ag_deleted' } as const;
 
-/** A deleted agent is kept in the platform's archive. */
+/** Deleting an agent archives it on the platform. */
 async function setStatus(agent: Agent, status: keyof typeof told) {
   if (AGS.busy) return;
   const path = agentPath();

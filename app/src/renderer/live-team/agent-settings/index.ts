@@ -1,4 +1,4 @@
-// The ways to an agent's settings. The sheet is loaded when it is first opened.
+// Opens an agent's settings. Their code is loaded on first use.
 import { h } from '../../shared/h.ts';
 import { late } from '../../shared/late.ts';
 import { leaveLayers } from '../chrome/layers.ts';
@@ -11,7 +11,7 @@ import type { SettingsTab } from './settings-state.ts';
 
 const sheet = late(() => import('./sheet.ts'));
 
-/** The agent manager has none. */
+/** The agent manager has no settings. */
 export function openSettings(agentId: string, tab: SettingsTab = 'info') {
   leaveLayers('linking', 'menu');
   const agent = S.byId.get(agentId);
@@ -21,7 +21,7 @@ export function openSettings(agentId: string, tab: SettingsTab = 'info') {
   void sheet.open(({ agsOpen }) => agsOpen(agent, tab));
 }
 
-/** For the head of a box that is open on an agent. */
+/** The gear button in the header of a box about an agent. */
 export function settingsButton(agentId: () => string) {
   const name = { title: t('ag_title'), 'aria-label': t('ag_title') };
   const open = () => openSettings(agentId());

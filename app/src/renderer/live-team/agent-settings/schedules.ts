@@ -1,19 +1,19 @@
-// When a standing task runs, in the platform's record and in words.
+// Schedules of standing tasks: reading, writing and describing them.
 import { listIn, fieldsOf, type Fields } from '../live-model/records.ts';
 import { clip, str } from '../page/text.ts';
 import { clockTime } from '../words/clock-time.ts';
 import { LANG } from '../words/language.ts';
 import { t } from '../words/words.ts';
 
-/** Those that the form offers. */
+/** The schedules that the form offers. */
 export const SCHED_KINDS = ['daily', 'weekly', 'hourly', 'once'] as const;
 export type SchedKind = (typeof SCHED_KINDS)[number];
 const LISTED = [...SCHED_KINDS, 'interval', 'cron'] as const;
 
-/** The platform's own work. */
+/** Sources of tasks that the platform creates for itself. They aren't listed. */
 const INTERNAL = ['agent_heartbeat', 'agent_team_mission_runner', 'team_mission_completion_handoff'];
 
-/** The platform counts from Monday, 0; the owner reads from Sunday. */
+/** The platform's day numbers (Monday is 0) in the order shown, from Sunday. */
 export const DAYS = [6, 0, 1, 2, 3, 4, 5] as const;
 
 export interface StandingTask {
@@ -24,7 +24,7 @@ export interface StandingTask {
   schedule: Fields;
 }
 
-/** What both lists of the platform hold, those that run first. */
+/** Reads the platform's lists of active and paused tasks. Active ones come first, by their next run. */
 export function readTasks(...answers: unknown[]): StandingTask[] {
   return answers
     .flatMap((answer) => listIn(answer, 'tasks'))
@@ -48,7 +48,7 @@ export function readTasks(...answers: unknown[]): StandingTask[] {
     );
 }
 
-/** 2 January 2023 was a Monday. */
+/** 2 January 2023 was a Monday, the platform's day 0. */
 export const dayName = (day: number) =>
   new Intl.DateTimeFormat(LANG, { weekday: 'short', timeZone: 'UTC' }).format(Date.UTC(2023, 0, 2 + day));
 
@@ -77,7 +77,7 @@ export function schedText({ schedule, next }: Pick<StandingTask, 'schedule' | 'n
   }
 }
 
-/** A moment that was set in a zone of its own is shown as it was set. */
+/** A time with its own time zone is shown as it was set, not converted to this computer's zone. */
 function onceAt({ run_at, timezone }: Fields, next: string): string {
   if (next) return clockTime(next);
   const at = str(run_at);
@@ -101,7 +101,7 @@ export interface Wish {
   days: number[];
 }
 
-/** Undefined for a moment that has passed. */
+/** The request for a new task; undefined if its time has passed. */
 export function newTaskBody({ what, kind, time, date, days }: Wish, now = Date.now()) {
   const zoned = { time, timezone: ownZone() };
   const run_at = `${date}T${time}:00`;

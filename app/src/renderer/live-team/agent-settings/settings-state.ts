@@ -1,4 +1,4 @@
-// What the open settings know, and their one way to change an agent.
+// State of the open agent settings, and the one function through which they change an agent.
 import { listeners } from '../../shared/listeners.ts';
 import { keptTexts } from '../live-model/kept-texts.ts';
 import { fieldsOf, type Fields } from '../live-model/records.ts';
@@ -10,27 +10,29 @@ import { t } from '../words/words.ts';
 export type SettingsTab = 'info' | 'tasks' | 'conn';
 
 export const AGS = {
-  /** Empty while the settings are closed. */
+  /** Id of the agent; empty while the settings are closed. */
   id: '',
   tab: 'info' as SettingsTab,
-  /** The agent as the platform last told it; missing until it has. */
+  /** The agent as last read from the platform; undefined until then. */
   full: undefined as Fields | undefined,
-  /** A change is on its way. */
+  /** True while a change is being saved. */
   busy: false,
-  /** Only what the owner has changed, by the name of its field. */
+  /** Unsaved values by field name. */
   draft: new Map<string, string>(),
-  /** In the line for what went wrong; empty hides it. */
+  /** Shows an error below the settings; an empty text hides it. */
   say: (_words: string) => {},
   close: () => {},
 };
 
 export const recordRead = listeners();
 
-/** What was typed for an agent outlives the closing, also of the page. */
+/** Unsaved texts survive closing the settings and reloading the page. */
 export const formOf = (id: string) => `settings.${id}`;
 export const draftOf = (id: string) => keptTexts(formOf(id));
 
-/** For the next standing task. Unlike words they may go: when another agent's settings open, or with the page. */
+/**
+ * Schedule choices for the next standing task. They are dropped when another agent's settings open or the page closes.
+ */
 let choices = { id: '', values: new Map<string, string>() };
 
 export function choicesOf(id: string) {
@@ -38,7 +40,7 @@ export function choicesOf(id: string) {
   return choices.values;
 }
 
-/** `stored` is what the platform has. */
+/** Notes an unsaved value, or forgets it if it equals `stored`, the platform's value. */
 export function noteTyped(key: string, text: string, stored: string) {
   if (text === stored) AGS.draft.delete(key);
   else AGS.draft.set(key, text);
@@ -46,13 +48,15 @@ export function noteTyped(key: string, text: string, stored: string) {
 
 export const agentPath = (id = AGS.id) => `/api/agents/${enc(id)}`;
 
-/** An agent comes by itself or in a record of its own. */
+/** The platform sends an agent either directly or in the field `agent`. */
 export const agentIn = (answer: unknown): Fields => {
   const fields = fieldsOf(answer);
   return 'agent' in fields ? fieldsOf(fields.agent) : fields;
 };
 
-/** Whom an agent reports to; empty for the owner. The list tells it, since not everybody on it is shown. */
+/**
+ * Id of the agent's parent; empty for the owner. Taken from the team list, which leaves out parents that aren't shown.
+ */
 export const parentNow = (id = AGS.id) => S.parentOf.get(id) ?? '';
 
 export async function readRecord() {
@@ -67,7 +71,7 @@ export async function readRecord() {
   }
 }
 
-/** Says what went wrong. False when it failed. */
+/** Sends a change and shows an error if it fails. Returns whether it succeeded. */
 export async function change(send: () => Promise<unknown>): Promise<boolean> {
   AGS.busy = true;
   AGS.say('');

@@ -1,4 +1,4 @@
-// An agent's settings: its details, the tasks it does again by itself, and what it is connected to.
+// The settings of an agent: its details, standing tasks and connections.
 import './agent-settings.css';
 import { fill, h } from '../../shared/h.ts';
 import { avatarEl } from '../card-parts/faces.ts';
@@ -36,7 +36,7 @@ AGS.say = (words) => {
   problem.hidden = !words;
 };
 dataArrived.add(() => void (AGS.id && !S.byId.has(AGS.id) && sheet.close()));
-// a service connected in another window shows on return
+// the owner may have connected a service in another window
 addEventListener('focus', () => {
   if (!sheet.isOpen() || AGS.busy) return;
   if (AGS.tab === 'conn') void connLoad(true);

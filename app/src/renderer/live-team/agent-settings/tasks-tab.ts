@@ -1,4 +1,4 @@
-// What an agent does again by itself: the list, and the form for another task.
+// The "Tasks" tab of an agent's settings: its standing tasks, and the form for another one.
 import type { Method } from '../../../shared/records/screen.ts';
 import { fill, h } from '../../shared/h.ts';
 import { secondClick } from '../../controls/second-click.ts';
@@ -27,7 +27,7 @@ import { agentPath, AGS, change, choicesOf, formOf, noteTyped } from './settings
 const STARTED_AFTER = 2500;
 const DAY = 86_400_000;
 
-/** Tasks whose run is on its way. It outlives the sheet. */
+/** Ids of tasks that are running now. Kept when the settings close. */
 const running = new Set<string>();
 
 const localDate = (ms: number) => {
@@ -44,7 +44,7 @@ export function tasksTab({ id, name }: Agent): HTMLElement {
     taskForm(name, path, () => load()),
   );
   let tasks: StandingTask[] | undefined;
-  /** Their change is on its way. */
+  /** Ids of tasks whose change is being saved. */
   const changing = new Set<string>();
 
   async function load() {
@@ -54,7 +54,7 @@ export function tasksTab({ id, name }: Agent): HTMLElement {
       tasks = readTasks(...(await Promise.all([read('active'), read('paused')])));
     } catch (failure) {
       if (AGS.id === id && failureWords(failure, 'x')) AGS.say(t('ag_loadFail'));
-      if (!tasks) return fill(list); // not read is not empty
+      if (!tasks) return fill(list); // unread, so don't claim that there are none
     }
     draw();
   }
@@ -106,7 +106,7 @@ export function tasksTab({ id, name }: Agent): HTMLElement {
     await load();
   }
 
-  /** The platform answers when the run is over, which may be many minutes later. */
+  /** The platform answers only when the run is over, which may take many minutes. */
   async function runNow(task: StandingTask) {
     if (running.has(task.id)) return;
     running.add(task.id);
@@ -122,9 +122,9 @@ export function tasksTab({ id, name }: Agent): HTMLElement {
       const isEarly = Date.now() - pressedAt < STARTED_AFTER;
       if (isEarly) clearTimeout(started);
       const detail = failureWords(failure, `HTTP ${status}`);
-      // without words the page is on its way to sign-in
+      // without a detail the page is leaving for sign-in
       if (detail && status >= 400 && status < 500) toast(t('sc_runFail', { detail }));
-      else if (detail && isEarly) toast(t('sc_unsure')); // later a cut wait says nothing of the run
+      else if (detail && isEarly) toast(t('sc_unsure')); // a connection lost later says nothing about the run
     }
     running.delete(task.id);
     if (AGS.id === id && tab.isConnected) await load();
@@ -159,7 +159,7 @@ function taskForm(agentName: string, path: string, added: () => Promise<unknown>
       const button = h('button', { type: 'button', 'aria-pressed': String(days.has(day)) }, dayName(day));
       button.onclick = () => {
         if (!days.has(day)) days.add(day);
-        else if (days.size > 1) days.delete(day); // one stays chosen
+        else if (days.size > 1) days.delete(day); // at least one day stays chosen
         button.ariaPressed = String(days.has(day));
         choices.set('sc_days', [...days].join());
       };

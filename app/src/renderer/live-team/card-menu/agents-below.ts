@@ -1,6 +1,6 @@
 import { S } from '../live-model/store.ts';
 
-/** Everybody who reports to an agent, directly or through others. None of them can be its parent. */
+/** All agents that report to this one, directly or through others. None of them can become its parent. */
 export function agentsBelow(agentId: string): Set<string> {
   const below = new Set<string>();
   const open = [...(S.kids.get(agentId) ?? [])];

@@ -1,4 +1,4 @@
-// Right click, the menu key and Shift+F10 on the cards of the team view.
+// The context menu of cards in the team view: right click, menu key or Shift+F10.
 import { IS_MAC } from '../chrome/toolbar.ts';
 import { grpToggle } from '../group-send/choice.ts';
 import { DEMO } from '../page/environment.ts';
@@ -8,7 +8,7 @@ import { lkBuild, lkJustUsed, lkStop } from './linking.ts';
 import { cmBuild, cmOpen } from './menu.ts';
 
 export function buildCardMenu() {
-  lkBuild(); // it hears keys and presses first
+  lkBuild(); // first, because its listeners must get keys and presses before the menu's
   cmBuild();
   const { main } = wall();
   main.addEventListener('contextmenu', (event) => {
@@ -18,7 +18,7 @@ export function buildCardMenu() {
     event.preventDefault();
     if (lkJustUsed()) lkStop();
     else if (id && IS_MAC && event.ctrlKey)
-      grpToggle(id); // there it is how one chooses more
+      grpToggle(id); // on a Mac, Ctrl+click selects several agents
     else cmOpen(id, event.clientX, event.clientY);
   });
   main.addEventListener('keydown', (event) => {

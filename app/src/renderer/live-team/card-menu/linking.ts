@@ -1,4 +1,4 @@
-// Another parent for an agent: a line follows the pointer from its card to the one that it will report to.
+// Changes an agent's parent: the owner draws a line from its card to the card of the new parent.
 import { h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { isLayerOpen, joinLayers, leaveLayers } from '../chrome/layers.ts';
@@ -24,7 +24,7 @@ interface Point {
   y: number;
 }
 
-/** Whom the line may lead to. The owner has an empty id. */
+/** The card under the pointer. The owner's card has an empty id. */
 interface Target {
   id: string;
   el: HTMLElement;
@@ -32,7 +32,7 @@ interface Target {
   centre: Point;
 }
 
-/** Clicks that end a link, and the menu of a right click that does, come a moment later. */
+/** For so many milliseconds after a link has ended, its own click or context menu may still arrive. */
 const RINGS_ON = 400;
 
 const LK = {
@@ -40,7 +40,7 @@ const LK = {
   id: '',
   below: new Set<string>(),
   over: undefined as Target | undefined,
-  /** A press on the cards that hasn't been released. */
+  /** The pointer is down on the cards. */
   pressed: false,
   end: { x: 0, y: 0 } as Point,
   endedAt: 0,
@@ -56,7 +56,7 @@ const cardOf = (id: string) => {
   return card?.isConnected ? card : undefined;
 };
 
-/** Linking is on, or has just ended by a press. */
+/** True while linking, and for a moment after a press has ended it. */
 export const lkJustUsed = () => LK.on || Date.now() - LK.endedAt < RINGS_ON;
 
 export function lkBuild() {
@@ -179,10 +179,10 @@ function lkUp(event: PointerEvent) {
   const under = document.elementFromPoint(event.clientX, event.clientY);
   const target = targetAt(under);
   if (target) lkDrop(target);
-  else if (!under || !cardOf(LK.id)?.contains(under)) stopByHand(); // on its own card the owner goes on choosing
+  else if (!under || !cardOf(LK.id)?.contains(under)) stopByHand(); // released on the agent's own card: linking goes on
 }
 
-/** The click that ends a link doesn't open the agent under it. One that the page makes itself passes. */
+/** Keeps the click that ends a link from opening the agent under it. Clicks made by the page itself pass. */
 function swallowClick(event: MouseEvent) {
   if (!event.isTrusted || !lkJustUsed() || !wall().main.contains(event.target as Node)) return;
   event.preventDefault();
@@ -210,7 +210,7 @@ function lkDrop({ id: bossId, allowed }: Target) {
   if (boss) toast(t('lk_same', { boss: sayName(boss), name: sayName(agent) }));
 }
 
-/** An empty parent is the owner. True once it is stored. */
+/** Saves an agent's new parent; an empty id is the owner. True if the platform has stored it. */
 export async function lkSave(agentId: string, parentId: string): Promise<boolean> {
   const agent = S.byId.get(agentId);
   if (!agent) return false;
@@ -234,7 +234,7 @@ export async function lkSave(agentId: string, parentId: string): Promise<boolean
   if (shownView() === 'team' && S.byId.has(agentId) && !isBusyElsewhere) {
     currentView()?.reveal(agentId);
     flashWall(agentId);
-    if (document.activeElement === document.body) currentView()?.focusCard(agentId); // the card was put elsewhere
+    if (document.activeElement === document.body) currentView()?.focusCard(agentId); // lost when the card moved
   }
   return true;
 }

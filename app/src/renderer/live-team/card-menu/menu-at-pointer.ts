@@ -1,4 +1,4 @@
-// Where a menu stands that was asked for at a point: beside it, on the other side where the window ends.
+// Places a menu beside the pointer, or on the other side where the window would cut it off.
 
 const MARGIN = 8;
 

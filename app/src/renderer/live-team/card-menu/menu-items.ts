@@ -1,4 +1,4 @@
-// What can be done with an agent, or with the team, by a right click.
+// The context menu's entries for an agent, or for the empty space between cards.
 import { openSettings } from '../agent-settings/index.ts';
 import { sayName } from '../live-model/agent-words.ts';
 import { S } from '../live-model/store.ts';
@@ -16,7 +16,7 @@ interface MenuEntry {
 
 export type MenuItem = MenuEntry | 'divider';
 
-/** The place is where the menu was asked for: a link begins there. */
+/** `x` and `y` are where the menu was opened. A link starts there. */
 export function menuItems(agentId: string, { x, y }: { x: number; y: number }): MenuItem[] {
   const entry = (icon: string, label: string, run: () => unknown): MenuEntry => ({ icon, label, run });
   const agent = S.byId.get(agentId);

@@ -1,4 +1,4 @@
-// The menu of a card, or of the empty place between the cards, at the pointer.
+// The context menu of a card, or of the empty space between cards.
 import { fill, h } from '../../shared/h.ts';
 import { walkByArrows } from '../../shared/arrow-keys.ts';
 import { focusBack } from '../chrome/focus-back.ts';
@@ -37,12 +37,12 @@ export function cmBuild() {
     { capture: true },
   );
   for (const name of ['resize', 'blur']) addEventListener(name, leave);
-  // a scroll by hand; a card that still glides into sight closes nothing
+  // only scrolling by hand closes the menu, not a card that still glides into view
   wall().main.addEventListener('wheel', leave, { passive: true });
   joinLayers('menu', { isOpen: () => CM.open, close: () => cmClose(true), leave });
 }
 
-/** Without an agent it is the menu of the empty place. */
+/** An empty `agentId` opens the menu of the empty space. */
 export function cmOpen(agentId: string, x: number, y: number) {
   const agent = S.byId.get(agentId);
   if (agentId && !agent) return;

@@ -1,4 +1,4 @@
-// The chip on a card that leads to its agent's newest answer.
+// The chip on a card that opens the agent's newest answer.
 import { h } from '../../shared/h.ts';
 import { S } from '../live-model/store.ts';
 import { ico } from '../page/icons.ts';
@@ -6,7 +6,7 @@ import { t } from '../words/words.ts';
 
 export type AnswerState = '' | 'final' | 'interim';
 
-/** What the agent's newest command has brought so far. */
+/** Whether the agent's newest command has a final answer, an interim one or none. */
 export function answerOf(agentId: string): AnswerState {
   const mission = S.lastMission.get(agentId);
   if (!mission) return '';

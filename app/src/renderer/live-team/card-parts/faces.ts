@@ -1,4 +1,4 @@
-// An agent's face: its portrait or its drawn character, and the initials where there is no picture.
+// An agent's face: its portrait or drawn character, or its initials without a picture.
 import { listeners } from '../../shared/listeners.ts';
 import { h } from '../../shared/h.ts';
 import { storeChoice } from '../../shared/stored-choices.ts';
@@ -31,10 +31,10 @@ export function safeAvatar(agent: Agent | undefined, origin = location.origin): 
   return address.pathname + address.search;
 }
 
-/** All that a row shows of its agent, for `whenDifferent`. */
+/** What a row shows of its agent, so that `whenDifferent` can redraw it after a change. */
 export const looksOf = (agent: Agent | undefined) => agent && [sayName(agent), agent.name, safeAvatar(agent)];
 
-/** A picture that covers its initials once it has come, and leaves them if it never does. */
+/** A picture that covers the initials once it has loaded, and is removed if it fails. */
 export function picture(address: string, alt = ''): HTMLImageElement {
   const image = h('img', { alt, draggable: 'false', decoding: 'async', loading: 'lazy' });
   image.onload = () => image.classList.add('in');

@@ -1,4 +1,4 @@
-// Endless motion costs frames, so only cards in sight have it: they are marked as seen.
+// Endless animations cost frames, so they run only on cards in view, marked with `data-seen`.
 
 let observer: IntersectionObserver | undefined;
 

@@ -1,4 +1,4 @@
-// What a card says about its agent's work: the chip of its status, the line under it, and what a screen reader hears.
+// What a card says about its agent's work: the status chip, the line below it, and the label for screen readers.
 import { fill, h } from '../../shared/h.ts';
 import { forAgent } from '../live-model/agent-words.ts';
 import { lastActivity, passiveTicker } from '../live-model/event-lines.ts';
@@ -23,7 +23,7 @@ export function setChip(chip: HTMLElement, status: Status, agent?: Agent) {
 
 export interface TickerLine {
   text: string;
-  /** Work is going on behind it. */
+  /** The line describes work that is going on. */
   live: boolean;
 }
 
@@ -49,7 +49,7 @@ export function tickerFor(key: NodeKey, agent: Agent, status: Status): TickerLin
   return still(last ? t('lastActive', { when: relTime(last) }) : '');
 }
 
-/** Runs of the agent that are going or queued. */
+/** The agent's running and queued runs. */
 export const opsRuns = (id: string) =>
   (S.ops.get(id)?.runs ?? []).filter((run) => run.id && ['running', 'queued'].includes(run.status));
 
@@ -64,10 +64,10 @@ const agentWaits = (id: string) =>
 
 export const agentFailed = (id: string) => bucketOf(statusOf(agentKey(id))) === 'error';
 
-/** There is something to see in its conversation. */
+/** The agent works, waits for the owner or has failed, so its conversation is worth opening. */
 export const hasNews = (id: string) => agentBusy(id) || agentWaits(id) || agentFailed(id);
 
-/** Also tells what Enter does there. */
+/** The card's label for screen readers. It also says what Enter does. */
 export function nodeAriaFor({ id, name }: Agent, status: string): string {
   return !convLocal() && hasNews(id)
     ? `${name}. ${status}. ${t('ar_open')}`

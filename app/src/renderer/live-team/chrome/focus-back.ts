@@ -1,4 +1,4 @@
-/** Gives the focus to where it was before something opened; false when that is gone. */
+/** Returns the focus to the element that had it before something opened. False if that element is gone. */
 export function focusBack(element: Element | null | undefined): boolean {
   if (!(element instanceof HTMLElement) || element === document.body || !element.isConnected) return false;
   element.focus({ preventScroll: true });

@@ -1,4 +1,4 @@
-// The page's head: whether the team is live, how many are at work, light or dark, and the way back.
+// The page's header: whether the team is live, how many agents work, the theme, and the link back to the site.
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import { storeChoice } from '../../shared/stored-choices.ts';
@@ -16,7 +16,7 @@ export function buildHeader({ replay, phone }: { replay(): void; phone: HTMLElem
   document.title = t('docTitle');
   $<HTMLLinkElement>('fav').href = LOGO;
   const label = h('span.lt', t('live'));
-  const live = h('span.net', { role: 'status', hidden: true }, h('span.dot'), label); // until there is a team
+  const live = h('span.net', { role: 'status', hidden: true }, h('span.dot'), label); // until the team has loaded
   connectionChanged.add((isLive) => {
     if (live.hidden) live.hidden = false;
     const words = t(isLive ? 'live' : 'reconnecting');
@@ -54,7 +54,7 @@ export function buildHeader({ replay, phone }: { replay(): void; phone: HTMLElem
       ),
   );
   paintThemeBtn();
-  // another screen of the site may have switched it
+  // another page of the site may have changed the theme
   const follow = () => readTheme() !== shownTheme() && show(readTheme());
   addEventListener('storage', ({ key }) => (key === THEME_KEY || key === null) && follow());
   addEventListener('focus', follow);

@@ -1,4 +1,4 @@
-// The keys of the whole page, for what no open box has taken.
+// Keyboard shortcuts of the whole page, for keys that no open box has handled.
 import { isComposing } from '../../shared/keys.ts';
 import { closeFirstLayer, closeTopLayer, isLayerOpen, keysAreHeld } from './layers.ts';
 import { focusSearch, hasShortcutKey } from './toolbar.ts';
@@ -6,7 +6,7 @@ import { zoomBy } from './zoom.ts';
 
 interface Acts {
   togglePalette(): void;
-  /** A letter typed at nothing begins a command. */
+  /** A letter typed outside any field begins a command. */
   typed(letter: string): void;
 }
 

@@ -1,9 +1,9 @@
-// What lies open over the page, and which of it Escape closes first: one thing at a time.
+// Boxes that are open over the page, and the order in which Escape closes them, one at a time.
 
-/** These hear Escape before anything else on the page does, also before a field that has the focus. */
+/** These get Escape before anything else on the page, even before a focused field. */
 const FIRST = ['linking', 'menu', 'task-picker', 'waiting', 'agent-settings', 'group'] as const;
 
-/** The first that is open takes the key. */
+/** Escape closes the first open layer in this list. */
 const ORDER = [
   ...FIRST,
   'viewer',
@@ -18,11 +18,11 @@ export type LayerName = (typeof ORDER)[number];
 
 export interface Layer {
   isOpen(): boolean;
-  /** May do nothing while it is busy; the key is taken all the same. */
+  /** Called for Escape. May do nothing while the layer is busy; the key counts as handled anyway. */
   close(): void;
-  /** Closes for something else that opens, and leaves the focus alone. Missing, `close` serves. */
+  /** Closes to make room for another layer, without moving the focus. If missing, `close` is used. */
   leave?(): void;
-  /** While it is open, keys that nobody else takes do nothing. */
+  /** The page's shortcuts are off while this layer is open. */
   holdsKeys?: boolean;
 }
 
@@ -32,7 +32,7 @@ export const joinLayers = (name: LayerName, layer: Layer) => void layers.set(nam
 export const isLayerOpen = (name: LayerName) => layers.get(name)?.isOpen() ?? false;
 export const keysAreHeld = () => [...layers.values()].some((layer) => layer.holdsKeys && layer.isOpen());
 
-/** False when nothing is open. */
+/** Closes the topmost of these layers. False if none is open. */
 export function closeTopLayer(among: readonly LayerName[] = ORDER): boolean {
   const top = among.map((name) => layers.get(name)).find((layer) => layer?.isOpen());
   top?.close();
@@ -41,7 +41,7 @@ export function closeTopLayer(among: readonly LayerName[] = ORDER): boolean {
 
 export const closeFirstLayer = () => closeTopLayer(FIRST);
 
-/** Makes room for something that opens. */
+/** Closes these layers to make room for another. */
 export function leaveLayers(...names: LayerName[]) {
   for (const name of names) {
     const layer = layers.get(name);

@@ -1,4 +1,4 @@
-// A box in the middle of the dimmed page. Only it can be used while it is open.
+// A modal box in the middle of the page.
 import { fill, h, type Child } from '../../shared/h.ts';
 import { ico } from '../page/icons.ts';
 import { t } from '../words/words.ts';
@@ -9,17 +9,17 @@ export interface Sheet {
   el: HTMLDialogElement;
   isOpen(): boolean;
   open(): void;
-  /** The focus returns to where it was. */
+  /** Also returns the focus to where it was. */
   close(): void;
-  /** Its heading, with the cross beside it. */
+  /** The box's heading with its close button. */
   head(...title: Child[]): HTMLElement;
 }
 
 interface Options {
-  /** While it is busy the owner can't close it. */
+  /** While this is true, the owner can't close the box. */
   isBusy?(): boolean;
   closed?(): void;
-  /** Where the focus goes when the element that had it is gone. */
+  /** Gets the focus on closing if the element that had it is gone. */
   fallback?(): HTMLElement | undefined;
 }
 
@@ -58,7 +58,7 @@ export function makeSheet(
         ),
       ),
   };
-  el.addEventListener('cancel', (event) => event.preventDefault()); // Escape comes by the layers
+  el.addEventListener('cancel', (event) => event.preventDefault()); // `chrome/layers.ts` handles Escape
   el.addEventListener('pointerdown', ({ target }) => void (target === el && byHand()));
   joinLayers(layer, { isOpen: sheet.isOpen, close: byHand, leave: sheet.close, holdsKeys: true });
   return sheet;

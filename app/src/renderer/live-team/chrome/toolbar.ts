@@ -1,4 +1,4 @@
-// The floating toolbar: views, faces, shapes, search and filters. Other features add their buttons at its start.
+// The floating toolbar: views, faces, shapes, search and filters. Other features add buttons to the two lists below.
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import { FACES, facesChanged, setFaces, type FaceMode } from '../card-parts/faces.ts';
@@ -18,9 +18,9 @@ type Filter = 'all' | Bucket;
 const filters: Filter[] = ['all', ...BUCKETS];
 const chips = new Map<Filter, { button: HTMLButtonElement; count: HTMLElement }>();
 
-/** Buttons that stand behind the shapes of the team view. */
+/** Buttons shown after the team view's shapes. */
 export const shapeActs: HTMLElement[] = [];
-/** Buttons that stand before the views, in this order. */
+/** Buttons shown before the views, in this order. */
 export const toolbarActs: HTMLElement[] = [];
 
 export const IS_MAC = /Mac|iPhone|iPad/.test(navigator.platform);
@@ -51,7 +51,7 @@ export function buildToolbar({ openPalette }: { openPalette(): void }) {
   const views = new Map<string, HTMLElement>(
     offeredViews().map((name: ViewName) => [name, choice(tKey(`v_${name}`), () => setView(name))]),
   );
-  /** The keys come here when the page opens. Who uses them sees from where Tab goes on. */
+  /** Focuses the current view's button when the page opens, so that Tab starts from a visible place. */
   function begin() {
     if (document.hasFocus() && document.activeElement === document.body)
       views.get(shownView() ?? '')?.focus({ preventScroll: true });
@@ -135,7 +135,7 @@ function searchBox(palette: HTMLElement) {
   field.onkeydown = (event) => {
     if (event.key === 'Enter') {
       clearTimeout(typing);
-      if (field.value !== S.query) search(field.value); // who types fast presses it before the pause
+      if (field.value !== S.query) search(field.value); // Enter may come before the typing delay is over
       currentView()?.focusFirst?.();
     } else if (event.key === 'Escape') clearSearch();
     else return;
@@ -163,7 +163,6 @@ function clearSearch() {
   currentView()?.refit?.();
 }
 
-/** Written only where a number or a word has changed. */
 function write(element: HTMLElement, text: string) {
   if (element.textContent !== text) element.textContent = text;
 }
@@ -199,12 +198,12 @@ export function updateCounts() {
   paintEmpty(matches);
 }
 
-/** What the first view of a team without agents offers. */
+/** Shown in place of the cards while the team has no agents. */
 let firstRun = (): HTMLElement => h('p', t('empty'));
 export const offerFirstRun = (invitation: typeof firstRun) => void (firstRun = invitation);
 
 function paintEmpty(matches: number) {
-  const showsWork = [...involvedSet()].some((id) => !S.hidden.has(id)); // its cards stay
+  const showsWork = [...involvedSet()].some((id) => !S.hidden.has(id)); // agents at work are always shown
   const state = isFiltering() && !matches && !showsWork ? 'no-match' : S.vis.length ? '' : 'first-run';
   const empty = $('empty');
   if ((empty.dataset.state ?? '') === state && !empty.hidden === (state !== '')) return;

@@ -1,4 +1,4 @@
-// The views of one team: cards, map, and what else joins them. One is shown at a time.
+// The views of one team: cards, map and deliverables. One is shown at a time.
 import { listeners } from '../../shared/listeners.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { QS } from '../page/environment.ts';
@@ -9,16 +9,16 @@ export type ViewName = 'team' | 'map' | 'out';
 export interface View {
   show(): void;
   hide(): void;
-  /** Who stands where may have changed. Asked only while the view is shown. */
+  /** The arrangement of agents may have changed. Called only while the view is shown. */
   layout(): void;
-  /** Nearer with 1, further with -1, everything with 0. */
+  /** 1 zooms in, -1 zooms out, 0 shows everything. */
   zoom(direction: 1 | -1 | 0): void;
-  /** The search or the filter is another one. */
+  /** The search or the filter has changed. */
   refit?(): void;
-  /** For Enter in the search field: the first agent that matches. */
+  /** Focuses the first agent that matches, for Enter in the search field. */
   focusFirst?(): void;
   reveal(agentId: string): void;
-  /** Where an agent's card is now, for a box beside it. */
+  /** Where an agent's card is on the screen now, to place a box beside it. */
   anchorOf(agentId: string): Anchor | undefined;
   focusCard(agentId: string): void;
 }
@@ -27,7 +27,7 @@ const views = new Map<ViewName, View>();
 let shown: ViewName | undefined;
 
 export const viewChanged = listeners<ViewName>();
-/** Boxes that lie over a view close when it goes. */
+/** The current view is about to close, and boxes over it close with it. */
 export const viewLeaving = listeners();
 
 export const offerView = (name: ViewName, view: View) => void views.set(name, view);

@@ -1,4 +1,4 @@
-// The way to the conversation panel. Its code is only ever loaded on the platform's site.
+// Opens the conversation panel. Its code is only loaded on the platform's site.
 import { late } from '../../shared/late.ts';
 import { isLayerOpen } from '../chrome/layers.ts';
 import { UNR } from '../live-model/unread.ts';
@@ -13,11 +13,11 @@ export function offerConversation() {
   offerPanel(
     (agentId, convId, options) => void panel.open(({ convOpen }) => convOpen(agentId, convId, options)),
   );
-  // the owner is looking at it
+  // no notice for an answer that the owner is looking at
   ownTellers.push(({ convId, agentId }) =>
     convLocal() ? agentId === agentInPanel() : convId !== '' && convId === UNR.shown,
   );
-  // the demo ends with the answer itself
+  // the demo opens the answer instead of announcing it
   ownTellers.push((mission) => {
     if (mission.mode !== 'demo' || isLayerOpen('conversation') || cmdText()) return false;
     showResult(mission);

@@ -1,4 +1,4 @@
-// One line about what the agent does on the open conversation, with the way to stop it.
+// The line about the agent's current work in the open conversation, with the button to stop it.
 import { h, fill } from '../../shared/h.ts';
 import { forAgent } from '../live-model/agent-words.ts';
 import { passiveTicker } from '../live-model/event-lines.ts';
@@ -20,7 +20,7 @@ import { currentRows } from './thread.ts';
 interface LiveState {
   kind: '' | 'ask' | 'bad' | 'quiet';
   text: string;
-  /** The run that "Stop" cancels; empty for none. */
+  /** Id of the run that "Stop" cancels; empty if there is none. */
   stop: string;
 }
 
@@ -85,7 +85,7 @@ function elapsed(ms: number): string {
 
 let shown = '';
 
-/** Also runs each second, for its clock. */
+/** Also called every second, to update the clock. */
 export function paintLive() {
   const state = liveState();
   const run = shownRun();

@@ -1,4 +1,4 @@
-// What the open conversation needs of the owner: a decision, or an account.
+// What the open conversation needs from the owner: approvals, and accounts to connect.
 import { fill, h } from '../../shared/h.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
 import { serviceName } from '../../shared/service-names.ts';
@@ -35,10 +35,10 @@ interface AccessRequest {
   provider: string;
   service: string;
   reason: string;
-  /** The account is there, and only has to be shared. */
+  /** The account is connected already and only has to be shared with the agent. */
   isThere: boolean;
   accounts: string[];
-  /** Which of several accounts is asked on the platform's own card. */
+  /** Has to be settled on the platform's site, for example which of several accounts to share. */
   elsewhere: boolean;
   connectUrl: string;
 }
@@ -187,11 +187,14 @@ async function share(request: AccessRequest, account = '') {
 
 async function dismiss(request: AccessRequest) {
   drop(request);
-  await Live.dismissAccess(request.agentId, request.id).catch(() => {}); // then it comes back with the next read
+  await Live.dismissAccess(request.agentId, request.id).catch(() => {}); // else it returns with the next read
   NEEDS.readAt = 0;
 }
 
-/** The page holds the owner's token: it opens nothing but a web address, or a path of the site. */
+/**
+ * The page holds the owner's token, so it only opens web addresses. Anything else leads to the site's own connections
+ * page.
+ */
 function safeConnectUrl(given: string, provider: string): string {
   const own = `/connections?connect=${enc(provider.split(':').at(-1)!)}`;
   const address = given ? URL.parse(given, location.origin) : null;

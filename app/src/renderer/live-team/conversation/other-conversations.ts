@@ -1,4 +1,4 @@
-// The agent's other conversations with the owner, and a word when one of them is active.
+// The agent's other conversations with the owner, and a notice when one of them is active.
 import { isOwnChat } from '../../../shared/own-chat.ts';
 import { fill, h } from '../../shared/h.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
@@ -37,7 +37,7 @@ export function toggleList(open = !LIST.open) {
   if (open) void loadList(true);
 }
 
-/** What the platform knows of the open conversation. */
+/** The open conversation as the platform lists it. */
 export const listedHere = () => LIST.rows.find(({ id }) => id === RS.convId);
 
 export async function loadList(force = false) {

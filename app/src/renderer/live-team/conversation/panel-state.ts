@@ -9,9 +9,9 @@ import { onTheWay } from '../writing/submit.ts';
 export const RS = {
   /** Empty while the panel is closed. */
   agentId: '',
-  /** Empty while it is unknown, and for a new one. */
+  /** Empty for a new conversation, and while the agent's last one is being looked up. */
   convId: '',
-  /** The owner wants a new one: nothing is looked up. */
+  /** The owner wants a new conversation, so no earlier one is looked up. */
   fresh: false,
   msgs: [] as Fields[],
   active: undefined as { id: string; at: number } | undefined,
@@ -19,16 +19,16 @@ export const RS = {
   failed: false,
   stopping: false,
   stepsOpen: false,
-  /** Moved on by all that happens to the thread. A read only counts when nothing else did. */
+  /** Grows with every change of the thread, so that a read can tell whether it is outdated. */
   seq: 0,
 };
 
-/** The platform may know something new. */
+/** The platform may have news: the conversation should be read again. */
 export const readWanted = listeners();
 
 export const panelAgent = () => S.byId.get(RS.agentId);
 
-/** Undefined for another agent, another conversation, or none. */
+/** Returns a check that is true until the panel shows another conversation. */
 export function whileHere() {
   const { agentId, convId } = RS;
   return () => RS.agentId === agentId && RS.convId === convId;

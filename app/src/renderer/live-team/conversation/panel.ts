@@ -1,4 +1,4 @@
-// The conversation with one agent, beside the cards. Only the platform's site has it: in the app the chat is there.
+// The conversation with one agent, beside the cards. Only for the platform's site: the app has its own chat.
 import './conversation.css';
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
@@ -151,9 +151,9 @@ function bindNews() {
     return true;
   });
   commandAccepted.add((accepted) => {
-    if (!panelWaiting().some(({ text }) => text === accepted.text)) return; // it left from somewhere else
+    if (!panelWaiting().some(({ text }) => text === accepted.text)) return; // sent from another box
     RS.seq++;
-    RS.active = undefined; // the next read names the run that works now
+    RS.active = undefined; // the next read brings the new run
     if (accepted.convId && accepted.convId !== RS.convId) {
       Object.assign(RS, { convId: accepted.convId, fresh: false, msgs: [], loaded: true });
       UNR.shown = RS.convId;
@@ -215,7 +215,7 @@ export function convOpen(
   if (!isSheet() && (focus || !isElsewhere)) setTimeout(() => isOpen() && box.focus(), 10);
 }
 
-/** The conversation that the platform knows, unless the owner has moved on. */
+/** Opens the agent's last conversation, unless the owner has moved on meanwhile. */
 async function lookUp() {
   const isHere = whileHere();
   const convId = await convLookup(RS.agentId);
@@ -276,7 +276,7 @@ export function closePanel() {
   if (hadFocus) currentView()?.focusCard(agentId);
 }
 
-/** As far as it has been read: the newest thing that is known of it. */
+/** Marks the open conversation as read, up to its newest known message or change. */
 function markRead() {
   if (!RS.convId || convLocal()) return;
   UNR.shown = RS.convId;
@@ -323,7 +323,7 @@ async function readThread() {
   paint();
 }
 
-/** As far as this page knows. */
+/** When a run began, as far as this page knows. */
 const beganAt = (runId: string) =>
   (RS.active?.id === runId && RS.active.at) ||
   panelMissions().find((mission) => mission.runId === runId)?.at ||

@@ -1,4 +1,4 @@
-// "Steps so far": what the agent has done in the run it is on.
+// "Steps so far": the steps of the agent's current run.
 import { fill, h } from '../../shared/h.ts';
 import { serverMs } from '../../shared/platform-time.ts';
 import { opsRuns } from '../card-parts/status-line.ts';
@@ -18,9 +18,9 @@ import { panelAgent, panelMissions, panelWaiting, RS } from './panel-state.ts';
 interface RunHere {
   id: string;
   at: number;
-  /** It belongs to the conversation on screen. */
+  /** The run belongs to the conversation on screen. */
   here: boolean;
-  /** Where it runs, when the owner can go there. */
+  /** The run's conversation, if the owner can open it; else empty. */
   convId: string;
 }
 
@@ -120,7 +120,7 @@ function stepOf(event: RunEvent): Step | undefined {
   return { ...step, text, detail: type === 'tool_started' ? detailOf(metadata.arg_detail) : '' };
 }
 
-/** Agents go by their names, never by their ids. */
+/** Replaces ids of agents by their names. */
 function detailOf(detail: unknown): string {
   const [first = ''] = str(detail).split(' · ');
   const named = first.replace(/^[a-z_]{1,24}\s*:\s*/i, '').replace(/\bagt_[a-z\d]+/gi, (id) => {

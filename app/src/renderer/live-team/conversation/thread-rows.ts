@@ -5,20 +5,20 @@ import { str } from '../page/text.ts';
 
 export interface ThreadRow {
   id: string;
-  /** The owner's, the agent's, a notice, what the agent understood. */
+  /** `me`: the owner's; `ag`: the agent's; `note`: a notice; `ack`: what the agent has understood. */
   kind: 'me' | 'ag' | 'note' | 'ack';
   text: string;
   at: number;
   meta: Fields;
-  /** A word on the way, which an answer supersedes. */
+  /** A note on the agent's progress, hidden once its answer is there. */
   progress?: boolean;
-  /** Another one is drawn anew. */
+  /** The row is redrawn when this changes. */
   sig: string;
-  /** It is on its way, and "queued" while its files are read. */
+  /** The message is being sent, or "queued" until its files have been read. */
   waits?: 'sent' | 'queued';
 }
 
-/** System messages that mean something to the owner. */
+/** Sources of system messages that are shown to the owner. */
 const NOTICES = ['approval_decision_receipt', 'approval_continuation_queued', 'local_ai_note'];
 
 function kindOf(role: string, { not_completion, source }: Fields): ThreadRow['kind'] | undefined {
@@ -47,7 +47,7 @@ function rowOf(message: Fields): ThreadRow[] {
   ];
 }
 
-/** `hasEnded`: nobody works on it any more. */
+/** `hasEnded`: no run works on the conversation any more. */
 export function threadRows(messages: Fields[], hasEnded: boolean): ThreadRow[] {
   const rows = messages
     .flatMap(rowOf)

@@ -1,5 +1,5 @@
-// What the owner and the agent said. Rows stay as they are until they say something else, and reading further up is
-// never disturbed.
+// The messages between the owner and the agent. Unchanged rows stay in place, so that new ones never disturb reading
+// further up.
 import { fill, h } from '../../shared/h.ts';
 import { answerMedia, fileCards, openOnPlainClick } from '../deliverables/answer-files.ts';
 import { ownPath } from '../deliverables/addresses.ts';
@@ -27,7 +27,7 @@ export const jump = h('button.cv-jump', { type: 'button', hidden: true });
 let drawn = new Map<string, { sig: string; el: HTMLElement }>();
 let shown = '';
 let isFirst = true;
-/** The next paint shows the end: the owner has just written. */
+/** The owner has just written, so the next paint scrolls to the end. */
 let stick = false;
 let newest: HTMLElement | undefined;
 let atEnd = true;
@@ -46,7 +46,7 @@ export function buildThread() {
     },
     { passive: true },
   );
-  // cards, steps and chips below it take room and give it back: who reads the end goes on reading it
+  // cards, steps and chips below change the height: stay at the end if the owner was there
   new ResizeObserver(() => atEnd && scrollToEnd()).observe(body);
 }
 
@@ -78,7 +78,7 @@ function localMessages(): Fields[] {
   });
 }
 
-/** The stored ones, then what only this page knows. */
+/** Stored messages, then those that only this page knows: receipts and messages that are being sent. */
 export function currentRows(): ThreadRow[] {
   const missions = panelMissions();
   const ended = missions.at(-1)?.result?.state ?? '';
@@ -181,7 +181,7 @@ function drawRow({ kind, text, at, meta, waits }: ThreadRow): HTMLElement {
   return h('.cv-row.ag', picture, answerMedia(meta, words), words, time);
 }
 
-/** Only a picture of the platform is loaded. One from elsewhere stays a link. */
+/** Only pictures on the platform are loaded; others stay links. */
 function messagePicture({ image, image_url }: Fields): HTMLElement | null {
   const address = str(image) || str(image_url);
   if (!/^(\/api\/|https:\/\/)/.test(address)) return null;

@@ -1,5 +1,5 @@
-// Where a file lies: behind the owner's sign-in, on the platform's public uploads, or somewhere else, where the page never
-// reads anything.
+// Tells where a file is stored: behind the owner's sign-in, in the platform's public uploads, or elsewhere. The page
+// never reads files from elsewhere.
 import { PLATFORM_HOSTS } from '../page/settings.ts';
 import { str } from '../page/text.ts';
 
@@ -7,13 +7,13 @@ const IMAGES = ['png', 'jpg', 'jpeg', 'webp', 'gif', 'avif'];
 const VIDEOS = ['mp4', 'webm', 'mov', 'm4v'];
 const SOUNDS = ['mp3', 'wav', 'm4a', 'ogg', 'aac'];
 
-/** Lower case; empty when there is none. */
+/** The file extension in lower case; empty if there is none. */
 export const extOf = (address: string) =>
   /\.([a-z\d]{1,6})$/i.exec(address.split(/[?#]/)[0]!)?.[1]!.toLowerCase() ?? '';
 
 export type MediaKind = 'image' | 'video' | 'audio';
 
-/** By its ending. */
+/** Judged by the file extension. */
 export function mediaKind(address: string): MediaKind | undefined {
   const ending = extOf(address);
   if (IMAGES.includes(ending)) return 'image';
@@ -21,7 +21,7 @@ export function mediaKind(address: string): MediaKind | undefined {
   return SOUNDS.includes(ending) ? 'audio' : undefined;
 }
 
-/** Path and query of an address on the platform whose path has this form. */
+/** Path and query of `href` if it is on the platform and its path matches `form`; else empty. */
 function onPlatform(href: unknown, form: RegExp): string {
   const { origin } = location;
   const address = URL.parse(str(href), origin);
@@ -29,13 +29,13 @@ function onPlatform(href: unknown, form: RegExp): string {
   return isOurs && form.test(address.pathname) ? address.pathname + address.search : '';
 }
 
-/** Of a private file; empty for any other. */
+/** The path of a private file; empty for any other address. */
 export const ownPath = (href: unknown) =>
   onPlatform(href, /^\/api\/(agents\/files|agent-media)\/[^/]+\/[^/?#]+/);
-/** Of a file that the page's elements may load by its address. */
+/** The path of a public upload, which elements may load directly; empty for any other address. */
 export const platformRel = (href: unknown) => onPlatform(href, /^\/api\/uploads\//);
 
-/** A page that an agent wrote. It only ever opens apart from this one, where the platform keeps it to itself. */
+/** A web page written by an agent. It only opens in a window of its own, where the platform isolates it. */
 export const isPage = (path: string) =>
   new URLSearchParams(path.split('?')[1]).get('preview') === '1' || ['html', 'htm'].includes(extOf(path));
 
@@ -59,13 +59,13 @@ function sentName(disposition: string): string {
           .replace(/^"|"$/g, ''),
       );
   } catch {
-    // the plain one serves
+    // malformed: the plain file name is used
   }
   const [, quoted, bare] = /filename\s*=\s*(?:"([^"]*)"|([^;]+))/i.exec(disposition) ?? [];
   return str(quoted ?? bare);
 }
 
-/** What a private file is called when it is saved: as the owner knows it, else as the platform sends it. */
+/** The name under which a private file is saved: the one the owner knows, else the platform's. */
 export function fileNameFrom(disposition: string, name: string, path: string): string {
   const sent = tidy(sentName(disposition).replace(/^agent_code_[\da-f]{32}_/i, ''));
   const chosen = tidy(name) || (/^[\da-f]{24,}(\.\w+)?$/i.test(sent) ? '' : sent) || 'file';

@@ -13,7 +13,7 @@ import { viewOpen } from './viewer.ts';
 const apart = { target: '_blank', rel: 'noopener noreferrer' };
 const isPlain = (click: MouseEvent) => !click.ctrlKey && !click.metaKey && !click.shiftKey;
 
-/** With a key held the link is a link. */
+/** A plain click shows the picture here. With a key held the link opens as usual. */
 export function openOnPlainClick(link: HTMLAnchorElement, picture: HTMLImageElement, path: string) {
   link.addEventListener('click', (click) => {
     if (!isPlain(click) || !picture.naturalWidth) return;
@@ -22,7 +22,7 @@ export function openOnPlainClick(link: HTMLAnchorElement, picture: HTMLImageElem
   });
 }
 
-/** `failed` runs when there is no picture to show. */
+/** `failed` is called if the picture can't be loaded. */
 function pictureLink(path: string, alt: string, failed: (link: HTMLElement) => void) {
   const picture = h('img', { alt, loading: 'lazy' });
   const link = h('a.file-pic', { href: path, dataset: { path }, ...apart }, picture);
@@ -73,7 +73,7 @@ function fileCard(path: string, name: string) {
   return card;
 }
 
-/** Rewrites the links of a drawn answer in place. Addresses on other sites stay links, and are never loaded. */
+/** Replaces links to the platform's files in a drawn answer. Links to other sites stay, and are never loaded. */
 export function fileCards(root: HTMLElement) {
   for (const link of root.querySelectorAll<HTMLAnchorElement>('a[href]')) {
     const href = link.getAttribute('href');
@@ -94,7 +94,7 @@ export function fileCards(root: HTMLElement) {
 
 const pathname = (address: string) => URL.parse(address, location.origin)?.pathname ?? '';
 
-/** What the run made and its text doesn't show already. */
+/** Files that the run made and that the answer's text doesn't show already. */
 export function answerMedia(meta: Fields, text: HTMLElement): HTMLElement | null {
   const shown = new Set(
     [...text.querySelectorAll<HTMLElement>('[data-path]')].map(({ dataset }) => pathname(dataset.path!)),

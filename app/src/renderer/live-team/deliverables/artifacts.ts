@@ -1,11 +1,11 @@
-// What the agents made, as the platform lists it.
+// Files, pictures, videos and sites made by agents, as the platform lists them.
 import { serverMs } from '../../shared/platform-time.ts';
 import { listIn, type Fields } from '../live-model/records.ts';
 import { str } from '../page/text.ts';
 import { mediaKind } from './addresses.ts';
 
 export const OUT_KINDS = ['all', 'file', 'image', 'video', 'site'] as const;
-/** "video" stands for sounds too. */
+/** `video` includes sounds. */
 export type OutKind = Exclude<(typeof OUT_KINDS)[number], 'all'>;
 
 export interface Deliverable {
@@ -19,7 +19,7 @@ export interface Deliverable {
 
 const MOST = 240;
 
-/** Undefined for what was only looked at, and for what is no result. */
+/** Undefined for pages that the agent only looked at, and for anything else that isn't a result. */
 function outKind({ tool, kind, url }: Fields): OutKind | undefined {
   const made = str(tool);
   if (/^(web|browser|computer)\./.test(made)) return undefined;
@@ -45,7 +45,7 @@ export const readArtifacts = (answer: unknown, askedId: string): Deliverable[] =
     };
   });
 
-/** Newest first, and each address once. */
+/** Newest first, without duplicate addresses. */
 export function merged(all: Deliverable[]): Deliverable[] {
   const known = new Set<string>();
   return all

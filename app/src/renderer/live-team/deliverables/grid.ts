@@ -1,4 +1,4 @@
-// One tile for each thing that the business's agents made, newest first.
+// A grid of everything that the business's agents have made, newest first.
 import './deliverables.css';
 import { fill, h } from '../../shared/h.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
@@ -90,7 +90,7 @@ export function outPaint() {
   const { kind, busy, failed, items } = OUT;
   const list = items.filter((item) => (kind === 'all' || item.kind === kind) && matches(item));
   const state = list.length ? '' : busy ? 'busy' : failed ? 'failed' : items.length ? 'none' : 'empty';
-  // what is made anew keeps its address
+  // compares whole items, because a file that is made again keeps its address
   draw([state, kind, query, list, list.map(({ agentId }) => looksOf(S.byId.get(agentId)))], () => {
     forgetTiles();
     fill(grid, state ? notes[state]() : list.map(tile));

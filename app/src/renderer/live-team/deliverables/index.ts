@@ -1,4 +1,4 @@
-// The deliverables among the views of the page. What draws them is loaded when they are first shown.
+// Offers the deliverables as a view of the page. The code that draws them is loaded on first use.
 import { $ } from '../../shared/element.ts';
 import { h } from '../../shared/h.ts';
 import { late } from '../../shared/late.ts';

@@ -1,5 +1,5 @@
-// Files behind the owner's sign-in. The page reads them itself and shows them from memory; it never leads an element or a
-// window to their address.
+// Files behind the owner's sign-in. The page reads them itself and shows them from memory; no element or window ever
+// opens their address.
 import { api } from '../page/platform-access.ts';
 
 export interface FileHead {
@@ -20,10 +20,10 @@ async function ownBlob(path: string) {
   return (await api(path, { take, timeout: TIME_LIMIT })) as FileHead & { blob: Blob };
 }
 
-/** By path, the one that was longest out of use first. */
+/** Object addresses by path, least recently used first. */
 const shown = new Map<string, Promise<string>>();
 
-/** An object address for a private picture. */
+/** An object address under which a private picture can be shown. */
 export function ownUrl(path: string): Promise<string> {
   const address = shown.get(path) ?? ownBlob(path).then(({ blob }) => URL.createObjectURL(blob));
   shown.delete(path);

@@ -1,5 +1,5 @@
-// The small pictures of the tiles. They are read when their tile comes near, and through the page's own line: what the
-// browser loads by itself would take the connections that the polls need.
+// Previews for the tiles. They load when their tile comes near, and through `inLane`: what the browser loads by itself
+// would take the connections that the polls need.
 import { endMedia } from '../../shared/end-media.ts';
 import { h } from '../../shared/h.ts';
 import { picture } from '../card-parts/faces.ts';
@@ -30,7 +30,7 @@ function whenNear(element: Element, load: () => unknown) {
   observer.observe(element);
 }
 
-/** The tiles are drawn anew. */
+/** Call before the tiles are drawn again. */
 export function forgetTiles() {
   observer?.disconnect();
   near.clear();
@@ -49,7 +49,7 @@ export function outThumb({ kind, url }: Deliverable): HTMLElement {
   if (kind === 'image' && !isPage(url) && (own || open)) {
     whenNear(thumb, async () => {
       const image = own
-        ? await ownUrl(own).then(picture, () => '') // the icon stays
+        ? await ownUrl(own).then(picture, () => '') // if it fails, the icon stays
         : await inLane('read', () => loaded(picture(open)));
       thumb.append(image);
     });
@@ -73,7 +73,7 @@ async function loaded(image: HTMLImageElement) {
   return image;
 }
 
-/** A still: a paused video would keep its connection. */
+/** A still picture of a video, because a paused video would keep its connection. */
 async function firstFrame(address: string): Promise<HTMLElement | undefined> {
   const video = h('video', { muted: true, preload: 'auto', playsInline: true, src: `${address}#t=0.1` });
   const came = await ended(video, 'loadeddata', 'error');

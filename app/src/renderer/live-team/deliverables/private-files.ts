@@ -1,4 +1,4 @@
-// Opening a private file: what can be seen or heard is shown, anything else is saved.
+// Opens private files: shows pictures, videos and sounds, and saves anything else.
 import { whileBusy } from '../../controls/busy-button.ts';
 import { desktop } from '../page/environment.ts';
 import { api, failureWords } from '../page/platform-access.ts';
@@ -11,7 +11,7 @@ import { viewOpen } from './viewer.ts';
 
 const mediaOf = (type: string) => /^(image|video|audio)\//.exec(type)?.[1] as MediaKind | undefined;
 
-/** Opens a picture, a video or a sound, and saves anything else. `control` is busy meanwhile. */
+/** `control` is shown as busy until the file is open. */
 export async function fileOpen(path: string, name: string, control?: HTMLElement) {
   if (isPage(path)) return openApart(path);
   const open = () => openFile(path, name);
@@ -20,7 +20,7 @@ export async function fileOpen(path: string, name: string, control?: HTMLElement
 
 async function openFile(path: string, name: string) {
   try {
-    // only a file that is shown is read here; the app saves by the path
+    // the app saves a file by its path, so only files to show are read here
     const take = async (answer: Response) => {
       const isShown = mediaOf(headOf(answer).type) !== undefined;
       if (desktop && !isShown) void answer.body?.cancel();
@@ -41,5 +41,5 @@ async function openFile(path: string, name: string) {
   }
 }
 
-/** In the app that is the owner's browser. */
+/** Opens an address in a new window; in the app, in the owner's browser. */
 export const openApart = (address: string) => void open(address, '_blank', 'noopener,noreferrer');

@@ -13,11 +13,11 @@ export interface Viewed {
   kind: MediaKind;
   url: string;
   title: string;
-  /** The name it is saved under. */
+  /** The file name for saving. */
   save?: string;
-  /** Where the file itself lies, when `url` only stands for it. The app can save nothing else. */
+  /** The file's own path, if `url` is an object address. The app can't save anything else. */
   path?: string;
-  /** The address is released at the end. */
+  /** Release the object address when the viewer closes. */
   revoke?: boolean;
 }
 
@@ -40,7 +40,7 @@ export function viewOpen(item: Viewed) {
     kind === 'image'
       ? h('img', { src: url, alt: title })
       : h(kind, { src: url, controls: true, autoplay: true, playsInline: true });
-  // no link: with a key held an agent's drawing would open as a page of this origin
+  // a button, because a link could open an agent's drawing in a tab, as a page of this origin
   const download = h(
     'button.ghost.tiny-btn',
     { type: 'button', onclick: () => saveFile(desktop ? path : url, decoded(save)) },

@@ -1,4 +1,5 @@
-// Scripted commands on the owner's real agents. They go through the same missions as real ones, and nothing is sent.
+// The demo: scripted commands to the owner's real agents. They run through the same missions as real ones, but nothing
+// is sent.
 import { safeAvatar } from '../card-parts/faces.ts';
 import { leaveLayers } from '../chrome/layers.ts';
 import { layoutNow, paintAll } from '../live-model/board.ts';
@@ -22,7 +23,7 @@ export interface DemoPlan {
 const DM = { missions: new Set<Mission>(), delIds: new Set<string>() };
 let DSEQ = 0;
 
-/** Different kinds of work first. */
+/** Prefers agents with different kinds of work. */
 export function pickDistinct(agents: Agent[], n: number): Agent[] {
   const placeOf = (agent: Agent) => KIND_ORDER.indexOf(kindOf(agent));
   const inOrder = [...agents].sort(
@@ -62,7 +63,7 @@ interface ScriptOptions {
   ack?: string;
 }
 
-/** The steps of one run, in milliseconds. */
+/** The steps of one scripted run. */
 export function demoSteps(plan: DemoPlan, mission: Mission, options: ScriptOptions = {}): Step[] {
   const { withEph = true, generic, ack = t('demoAck') } = options;
   const run = ++DSEQ;
@@ -160,7 +161,7 @@ function begin(mission: Mission) {
   DM.missions.add(mission);
 }
 
-/** A command that the visitor has typed. */
+/** Plays a command that the visitor has typed. */
 export function runDemoMission(mission: Mission) {
   begin(mission);
   const own = S.byId.get(mission.agentId);
@@ -171,7 +172,7 @@ export function runDemoMission(mission: Mission) {
   new Sched(demoSteps(plan, mission, { generic, ack: t('tk_received') })).start();
 }
 
-/** The opening scene: a command types itself and goes out. `frame` brings its agents into view. */
+/** Plays the opening scene, in which a command is typed and sent by itself. `frame` brings its agents into view. */
 export function demoStart(frame: (agentId: string) => void) {
   const plan = demoPlanFor();
   if (!plan) return;
@@ -205,7 +206,7 @@ function typewriter(text: string, duration: number) {
   ).start();
 }
 
-/** Takes all traces of the scenes away, and plays the first again. */
+/** Removes everything that the scenes have left on the page, and plays the first one again. */
 export function demoReplay(frame: (agentId: string) => void, dropPulses: () => void) {
   stopAllScenes();
   for (const mission of DM.missions) {

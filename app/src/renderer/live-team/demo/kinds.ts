@@ -1,4 +1,4 @@
-// What a colleague does in the demo, by the kind of its work.
+// What agents do in the demo, by their kind of work.
 import type { Agent } from '../live-model/records.ts';
 
 import type { CanvasWord } from '../words/words.ts';
@@ -7,7 +7,7 @@ export interface DemoWork {
   tool: DemoTool;
   goal: CanvasWord;
   tick: CanvasWord;
-  /** "{name}" is the colleague. */
+  /** "{name}" in this text is the agent. */
   find: CanvasWord;
 }
 
@@ -53,5 +53,5 @@ export const DEMO_KINDS: Record<Kind, DemoWork> = {
   generic: work('generic', 'memory.search'),
 };
 
-/** A helper of the manager's own. */
+/** The work of a temporary helper. */
 export const DEMO_EPH = { ...work('eph', 'web.search'), name: 'demo_eph_name' } as const;

@@ -1,4 +1,4 @@
-// A stored data file answers every command with its sample run.
+// Answers every command with the sample run of a stored data file.
 import type { Mission } from '../live-model/mission-records.ts';
 import { fieldsOf, readEvents } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';

@@ -1,4 +1,4 @@
-// Steps of a scene, each at its moment. The clock stands still while nobody sees the page.
+// Runs the steps of a scene at their times. The clock pauses while the page is hidden.
 
 export interface Step {
   /** In milliseconds from the start. */
@@ -40,7 +40,7 @@ export class Sched {
       try {
         step.run();
       } catch (failure) {
-        console.error(failure); // the scene goes on
+        console.error(failure); // a failed step doesn't stop the scene
       }
     }
     if (this.next >= this.steps.length) this.stop();

@@ -1,5 +1,5 @@
-// Inside the app: the window's dock shows the feed, a press there opens the agent in the app's chat, and the board keeps
-// fitting as the app changes its size.
+// Connects the page to the desktop app: its dock shows the feed and opens agents from there, and the board is refitted
+// when the app changes its size.
 import type { TeamFeed, TeamFeedItem, TeamFeedPerson, QvDesktop } from '../../../shared/records/team.ts';
 import { holdsTexts } from '../live-model/kept-texts.ts';
 import { S } from '../live-model/store.ts';
@@ -15,7 +15,7 @@ const SIZE_MS = 300;
 const MOST = 40;
 
 interface Acts {
-  /** Shows where an agent stands, and opens it. */
+  /** Brings an agent into view and opens it. */
   open(agentId: string): void;
   fit(): void;
   /** When the owner last moved or scaled the view. */
@@ -48,7 +48,8 @@ export function desktopCanvas(desktop: QvDesktop, { open, fit, lastUserMove }: A
   }
 
   setInterval(() => document.hidden || tellFeed(), FEED_MS);
-  document.addEventListener('visibilitychange', tellFeed); // with what was written last
+  // once more when the page is hidden, so that the app knows of drafts written just before
+  document.addEventListener('visibilitychange', tellFeed);
   setInterval(followSize, SIZE_MS);
   desktop.onFeedOpen((key) => {
     const item = feedItems().find((one) => one.key === key);
@@ -57,7 +58,7 @@ export function desktopCanvas(desktop: QvDesktop, { open, fit, lastUserMove }: A
   });
 }
 
-/** Whom a line leads to; empty for nobody. */
+/** Id of the agent that an item leads to; empty if there is none. */
 export const agentOfItem = ({ from, to }: FeedItem) => to || (from === 'owner' ? '' : from);
 
 const teamFeed = (): TeamFeed => ({

@@ -1,4 +1,4 @@
-// The column beside the cards. In the app the same lines stand in the window's own dock.
+// The feed column beside the cards. In the app the window's dock shows the feed instead.
 import { $ } from '../../shared/element.ts';
 import { h } from '../../shared/h.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
@@ -22,10 +22,10 @@ export function buildFeed(open: (item: FeedItem) => void) {
   $('feed').replaceChildren(h('header', h('span.dot'), h('h2', t('feedTitle'))), list);
 }
 
-/** For faces that look different now. */
+/** Makes the next update redraw the feed, for example after a change of faces. */
 export const forgetFeed = () => void (drawn = '');
 
-/** Draws anew when a line came, went or changed, and once a minute for the times. */
+/** Redraws the feed when an item has changed, and once a minute to update the times. */
 export function wallFeed() {
   if (!list) return;
   const items = feedItems();

@@ -1,4 +1,4 @@
-// What is happening now, newest first: the owner's commands, the work that agents hand on, and their notable steps.
+// What is happening now, newest first: the owner's commands, work that agents hand on, and notable steps.
 import { serverMs } from '../../shared/platform-time.ts';
 import { agentBusy } from '../card-parts/status-line.ts';
 import { matchMate } from '../missions/delegations.ts';
@@ -12,14 +12,14 @@ import { normName } from '../page/text.ts';
 import { sayText } from '../../../shared/message-files.ts';
 
 export interface FeedItem {
-  /** Another one once its state changes. */
+  /** Changes with the item's state. */
   key: string;
-  /** Of a command. */
+  /** Only set for a command. */
   mission?: Mission;
   at: number;
   /** "owner" or an agent's id. */
   from: string;
-  /** Empty when nobody receives anything, or somebody who is none of the agents. */
+  /** Id of the receiving agent; empty if there is none, or if `toName` isn't one of the agents. */
   to: string;
   toName: string;
   text: string;
@@ -96,7 +96,7 @@ const storedHandOffs = () =>
     ];
   });
 
-/** Those that the platform's list doesn't hold yet. */
+/** Handed-on work that the platform's list doesn't contain yet. */
 const freshHandOffs = () =>
   [...S.missions.values()]
     .flatMap(({ dels }) => [...dels.values()])
@@ -121,7 +121,7 @@ const steps = () =>
       const kind = FEED_EV[event_type];
       const line = kind && eventLabel(event);
       if (!line) return [];
-      // nobody tells the end of a step, but it has ended with the work
+      // the platform doesn't report the end of a step, so it counts as done once the agent stops working
       const st = kind === 'live' && !isAtWork ? 'done' : kind;
       const key = `e:${id || agent.id + event_type + created_at}:${st}`;
       return [
@@ -131,7 +131,7 @@ const steps = () =>
           from: agent.id,
           to: '',
           toName: '',
-          // "Done" stands below it
+          // the item's state already says "Done"
           text: event_type === 'run_completed' ? '' : forAgent(agent, line),
           st,
         },

@@ -6,7 +6,7 @@ import { ico } from '../page/icons.ts';
 import { shortName } from '../page/text.ts';
 import { t } from '../words/words.ts';
 
-/** Who stands at one end of a line. */
+/** The name shown for one side of an item: `id` is "owner" or an agent's. */
 export function feedName(id: string): string {
   if (id === 'owner') return t('you');
   const agent = S.byId.get(id);

@@ -1,9 +1,9 @@
-// The agents that the owner has chosen for one task.
+// The agents selected to receive the same task.
 import { listeners } from '../../shared/listeners.ts';
 import { paintAll } from '../live-model/board.ts';
 import { isOff, S } from '../live-model/store.ts';
 
-/** In the order they were chosen. */
+/** In the order in which they were selected. */
 let chosen: string[] = [];
 
 export const choiceChanged = listeners();

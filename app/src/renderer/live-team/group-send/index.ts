@@ -1,4 +1,4 @@
-// One task for several agents, each in a conversation of its own.
+// Sends one task to several agents, each in a conversation of its own.
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
@@ -20,7 +20,7 @@ import { keepDraft } from '../writing/drafts.ts';
 import { choiceChanged, chosenIds, grpSet, isChosen } from './choice.ts';
 
 const MOST_FACES = 7;
-/** While one of these is open, Escape is theirs. */
+/** While one of these is open, Escape closes it first. */
 const BEFORE = ['viewer', 'palette', 'new-agent', 'whatsapp', 'command-box'] as const;
 
 const faces = h('span.stack');

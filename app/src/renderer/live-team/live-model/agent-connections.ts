@@ -1,4 +1,4 @@
-// Which outside services each agent may use, for every place that names them.
+// The outside services that each agent may use.
 import { listeners } from '../../shared/listeners.ts';
 import { serviceName } from '../../shared/service-names.ts';
 import { convLocal } from '../page/environment.ts';
@@ -8,7 +8,7 @@ import { listIn } from './records.ts';
 
 export interface Connection {
   label: string;
-  /** As people call it. */
+  /** The service's everyday name. */
   service: string;
 }
 
@@ -16,7 +16,7 @@ const LASTS = 5 * 60_000;
 
 export const CONN = {
   by: new Map<string, Connection[]>(),
-  /** When they were last read; 0 before. */
+  /** When the connections were last read; 0 before the first time. */
   at: 0,
   busy: false,
   failed: false,
@@ -44,7 +44,7 @@ export async function connLoad(fresh = false) {
   connectionsRead.tell();
 }
 
-/** Each once. */
+/** Without duplicates. */
 export const connNames = (agentId: string) => [
   ...new Set((CONN.by.get(agentId) ?? []).map(({ label, service }) => label || service).filter(Boolean)),
 ];

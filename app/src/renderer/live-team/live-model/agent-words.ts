@@ -1,29 +1,35 @@
-// How an agent is called and spoken of.
+// How agents are named and described in texts.
 import { normName, shortName, str } from '../page/text.ts';
 import { LANG, RTL } from '../words/language.ts';
 import { hasWord, t } from '../words/words.ts';
 import type { Agent } from './records.ts';
 import { isManager } from './store.ts';
 
-/** The platform's own roles have words, and any other is shown as it was typed. Empty when it would only repeat the name. */
+/**
+ * An agent's role. The platform's own roles are translated, others are shown as typed. Empty if it would only repeat
+ * the name.
+ */
 export function roleOf({ role, name }: Agent): string {
   if (!role || normName(role) === normName(name)) return '';
   const key = `role_${normName(role)}`;
   return hasWord(key) ? t(key) : role;
 }
 
-/** The department that the manager has set. A template's English word isn't shown on a page that runs from the right. */
+/**
+ * An agent's department. On right-to-left pages an English name, which comes from a template, gives way to
+ * `department`.
+ */
 export function deptLabel({ meta }: Agent): string {
   const first = Array.isArray(meta.department_ids) ? str(meta.department_ids[0]) : '';
   const isForeign = RTL && !/[^\0-\x7f]/.test(first);
   return first && !isForeign ? first : str(meta.department);
 }
 
-/** An agent in the middle of a sentence. */
+/** An agent's name inside a sentence. */
 export const sayName = (agent: Agent) =>
   isManager(agent) ? t('mgr') : roleOf(agent) || shortName(agent.name);
 
-/** Hebrew lines are written in the masculine; these are the others, letter for letter. */
+/** Feminine forms of Hebrew texts, which are written in the masculine. The keys must match those texts exactly. */
 const HE_F: Record<string, string> = {
   'עובד עכשיו': 'עובדת עכשיו',
   'ממתין לצוות': 'ממתינה לצוות',
@@ -60,7 +66,7 @@ const HE_F_PREFIX: (readonly [masculine: string, feminine: string])[] = [
   ['מנהל ', 'מנהלת '],
 ];
 
-/** A line about an agent, in the feminine when the agent is. */
+/** A text about an agent, in the feminine if the agent is female. Only Hebrew differs. */
 export function forAgent(agent: Agent | undefined, text: string): string {
   if (LANG !== 'he' || agent?.meta.gender !== 'f') return text;
   if (Object.hasOwn(HE_F, text)) return HE_F[text]!;

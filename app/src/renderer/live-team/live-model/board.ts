@@ -1,4 +1,4 @@
-// How the model and the missions reach whatever is in view, without knowing it: they tell, and the views listen.
+// Events by which the model and the missions notify the views, without knowing them.
 import { listeners } from '../../shared/listeners.ts';
 import { RM } from '../page/environment.ts';
 import type { Mission, MissionDelegation, PassiveDelegation } from './mission-records.ts';
@@ -7,17 +7,17 @@ import { S } from './store.ts';
 
 export type Colour = '' | 'a' | 'r';
 
-/** One node looks different. */
+/** One node has to be repainted. */
 export const nodeChanged = listeners<NodeKey>();
-/** Any node may look different. */
+/** All nodes have to be repainted. */
 export const allChanged = listeners();
-/** Who stands where may have changed. */
+/** The arrangement of agents may have changed. */
 export const layoutWanted = listeners();
-/** After new agents, operations or delegations. */
+/** New agents, operations or delegations have been read. */
 export const dataArrived = listeners();
-/** Edges may be lit differently. */
+/** The state of edges may have changed. */
 export const edgesChanged = listeners();
-/** The reads of the platform succeed, or have failed twice in a row. */
+/** True when the platform can be read, false after two failures in a row. */
 export const connectionChanged = listeners<boolean>();
 
 export const paintKey = (key: NodeKey) => nodeChanged.tell(key);
@@ -31,14 +31,14 @@ export function layoutNow() {
   if (S.ready) layoutWanted.tell();
 }
 
-/** Wishes of one moment are served together. */
+/** Combines layout requests that come at almost the same time. */
 export function scheduleLayout() {
   layoutTimer ??= setTimeout(layoutNow, 24);
 }
 
-/** What only the map shows. While another view is on, work goes on without it. */
+/** Animations that only the map has. Other views get `still` instead. */
 export interface Motion {
-  /** A command runs from the owner to its agent. */
+  /** Shows a command on its way from the owner to its agent. */
   sendPulse(mission: Mission, arrived: () => void): void;
   pulseDel(delegation: MissionDelegation | PassiveDelegation, back: boolean, colour?: 'A' | 'R'): void;
   flash(key: NodeKey, colour: Colour): void;
@@ -56,7 +56,7 @@ const still: Motion = {
 
 export let motion = still;
 
-/** The map, while it is in view. */
+/** Turns the map's animations on; without an argument, off. */
 export function showMotion(shown: Motion = still) {
   motion = shown;
 }

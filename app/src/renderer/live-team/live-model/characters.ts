@@ -1,4 +1,4 @@
-// The drawn characters: which of the 39 each agent gets when the owner prefers them to portraits.
+// Which of the 39 drawn characters each agent gets when the owner prefers them to portraits.
 import { hashStr, str } from '../page/text.ts';
 import type { Agent } from './records.ts';
 
@@ -19,7 +19,7 @@ export type Area = keyof typeof AI_KEYS;
 const areas = Object.keys(AI_KEYS) as Area[];
 const AI_ALL: readonly string[] = Object.values(AI_KEYS).flat();
 
-/** The colour of each area of work. */
+/** The hue of each area of work. */
 export const AI_HUE: Record<Area, number> = {
   executive: 44,
   marketing: 14,
@@ -33,7 +33,7 @@ export const AI_HUE: Record<Area, number> = {
   strategy: 252,
 };
 
-/** Tried in this order. "=" marks a whole word, "^" the beginning of one; the others may stand anywhere. */
+/** Tried in this order. "=" marks a whole word, "^" the start of a word; other terms match anywhere. */
 const AI_WORDS: [Area, string][] = [
   ['executive', 'מנכ|=ceo|chief executive|managing director|general manager'],
   ['legal', 'משפט|עורך דין|עורכת דין|חוזה|חוזים|פרטיות|רגולצ|=legal|^law|contract|privacy|compliance'],
@@ -65,7 +65,7 @@ const patterns = AI_WORDS.map(([area, words]) => {
   return [area, new RegExp(written.join('|'), 'i')] as const;
 });
 
-/** An agent's area of work; empty when nothing tells it. */
+/** An agent's area of work; empty if unknown. */
 export function aiBucket({ role, name, description, meta }: Agent): Area | '' {
   const named = str(meta.team_area);
   if (areas.includes(named as Area)) return named as Area;
@@ -82,7 +82,7 @@ const charactersOf = (agent: Agent): readonly string[] => {
 
 const AI_PICKED = new Map<string, string>();
 
-/** Every agent gets a character of its own while there are free ones, and one that fits its work if it can. */
+/** Gives each agent its own character while there are unused ones, preferably one that fits its work. */
 export function aiAssign(agents: readonly Agent[]): ReadonlyMap<string, string> {
   AI_PICKED.clear();
   const orderOf = ({ meta }: Agent) => Number(meta.team_order) || 0;
@@ -111,7 +111,7 @@ export function aiAssign(agents: readonly Agent[]): ReadonlyMap<string, string> 
   return AI_PICKED;
 }
 
-/** The address of an agent's character: one that was drawn for it, else the one it was given. */
+/** The picture of an agent's character: one drawn for this agent, else the assigned one. */
 export function aiAvatar(agent: Agent): string {
   const drawn = str(agent.meta.ai_avatar_url);
   if (drawn.startsWith('/api/uploads/')) return drawn;

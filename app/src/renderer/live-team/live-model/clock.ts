@@ -1,5 +1,5 @@
-/** While a stored data file is played: its newest moment, and when it was read. */
+/** While a stored data file is played: its newest time, and when it was loaded. */
 export const replayed = { newest: 0, loadedAt: Date.now() };
 
-/** The page's clock. A data file looks as if it had been recorded just now. */
+/** The current time. Times in a data file appear as if recorded just now. */
 export const nowRef = () => (replayed.newest ? replayed.newest + Date.now() - replayed.loadedAt : Date.now());

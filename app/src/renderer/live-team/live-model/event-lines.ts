@@ -1,4 +1,4 @@
-// A run's events as short lines, and what an agent that no command of this page drives is busy with.
+// Short descriptions of a run's events, and of the work of agents that no command from this page started.
 import { serverMs } from '../../shared/platform-time.ts';
 import { clip, shortName, str } from '../page/text.ts';
 import { LANG } from '../words/language.ts';
@@ -8,7 +8,7 @@ import { nowRef } from './clock.ts';
 import type { Agent, RunEvent } from './records.ts';
 import { S } from './store.ts';
 
-/** The events that end a run here. */
+/** Events that end a run. */
 export const TERMINAL_EV: ReadonlySet<string> = new Set([
   'run_completed',
   'run_failed',
@@ -48,7 +48,7 @@ const lines: Record<string, CanvasWord> = {
   task_flow_status_changed: 'tk_coord',
 };
 
-/** What these say is shown in another way, or means nothing to the owner. */
+/** Events without a line: they are shown in another way or mean nothing to the owner. */
 const NOISE = new Set([
   'semantic_reply_guard_evaluated',
   'outgoing_execution_offer_attested',
@@ -74,7 +74,7 @@ const NOISE = new Set([
 
 const hasHebrew = (text: string) => /[\u0590-\u05ff]/.test(text);
 
-/** Empty for what needs no line. A title in a language that the page doesn't speak gives none. */
+/** The line for an event; empty if it needs none or its title isn't in the page's language. */
 export function eventLabel({ event_type, title, metadata }: RunEvent): string {
   const word = lines[event_type];
   if (word) return t(word);
@@ -101,5 +101,5 @@ export function passiveTicker({ id }: Agent): string {
   return t('tk_working');
 }
 
-/** When the agent's newest event was; 0 for none. */
+/** When the agent's newest event happened; 0 if there is none. */
 export const lastActivity = (agentId: string) => serverMs(str(S.ops.get(agentId)?.events[0]?.created_at));

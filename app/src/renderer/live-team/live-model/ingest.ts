@@ -1,4 +1,4 @@
-// Takes the platform's three lists into the store.
+// Takes the platform's lists of agents, operations and delegations into the store.
 import { TAKE } from '../page/environment.ts';
 import { normName, str } from '../page/text.ts';
 import { serverMs } from '../../shared/platform-time.ts';
@@ -52,7 +52,7 @@ function addTo(lists: Map<string, string[]>, key: string, id: string) {
   else lists.set(key, [id]);
 }
 
-/** A circle of managers is cut at whichever of its agents the platform lists first. */
+/** The parent of each agent. If agents manage each other in a circle, the first one listed loses its parent. */
 function parentsOf(agents: Agent[]) {
   const shown = new Set(agents.map(({ id }) => id));
   const parents = new Map(
@@ -83,7 +83,7 @@ export function ingestOps(data: unknown) {
   noteWorking();
 }
 
-/** Who is at work keeps its place in the order for a while. */
+/** Notes which agents work now: they keep their place in the order for a while. */
 export function noteWorking(now = Date.now()) {
   for (const id of S.ops.keys()) if (opsStatus(S.byId.get(id)) === 'working') S.recent.set(id, now);
 }

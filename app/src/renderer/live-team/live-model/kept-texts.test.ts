@@ -13,7 +13,7 @@ test('the next page finds what was written and not sent', () => {
   texts.delete('noa');
   expect([...keptTexts()]).toEqual([['omar', 'Order the flour']]);
 
-  // a message that the platform hasn't taken yet is there again after a quit
+  // a message that the platform hasn't accepted yet is restored after a restart
   texts.delete('omar');
   const arrived = texts.lend('omar', 'Order the flour');
   expect([...texts]).toEqual([]);

@@ -1,18 +1,22 @@
-// What was written and not sent, by its place. It is on the disk too, so that the next page has it; a sign-out empties that.
+// Unsent texts of a form, by field. They are stored on disk, so that the next page finds them; signing out deletes
+// them.
 import { choicesWith, storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { paragraphs } from '../page/text.ts';
 
 const PREFIX = 'agentsLive.drafts';
 
-/** True while something waits, also what an earlier page has left. */
+/** True while there are unsent texts, including those of earlier pages. */
 export const holdsTexts = () => choicesWith(PREFIX).length > 0;
 
 interface KeptTexts extends Map<string, string> {
-  /** For a text that is on its way: only the next page finds it, until the answer lets it go. */
+  /**
+   * Keeps a text that is being sent, in case the page ends: only the next page finds it. The returned function forgets
+   * it.
+   */
   lend(place: string, text: string): () => void;
 }
 
-/** `form` is the form that they stand in; without it they are messages. */
+/** `form` names the form; without it the texts are messages to agents. */
 export function keptTexts(form = ''): KeptTexts {
   const key = form ? `${PREFIX}.${form}` : PREFIX;
   const texts = new Map<string, string>(stored(key));
@@ -54,6 +58,6 @@ function stored(key: string): [string, string][] {
   try {
     return JSON.parse(storedChoice(key) ?? '[]');
   } catch {
-    return []; // of another version
+    return []; // stored by another version
   }
 }

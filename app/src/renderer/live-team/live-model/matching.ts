@@ -1,4 +1,4 @@
-// Which agents the search and the filter leave in the light, and which take part in work that is shown moving.
+// Which agents match the search and the filter, and which are involved in work that is shown.
 import { normName } from '../page/text.ts';
 import { deptLabel } from './agent-words.ts';
 import type { Agent } from './records.ts';
@@ -6,12 +6,12 @@ import { bucketOf } from './status-names.ts';
 import { statusOf } from './statuses.ts';
 import { agentKey, S } from './store.ts';
 
-/** Searches are compared in the form of names. */
+/** Searches are compared in the same form as names. */
 export const normQ = normName;
 
 export const isFiltering = () => normQ(S.query) !== '' || S.filter !== 'all';
 
-/** Asks whether an agent matches both. The team view also searches departments. */
+/** Returns a check of whether an agent matches both. Only the team view also searches departments. */
 export function matcher({ departments }: { departments: boolean }) {
   const query = normQ(S.query);
   return (agent: Agent): boolean => {
@@ -23,7 +23,7 @@ export function matcher({ departments }: { departments: boolean }) {
   };
 }
 
-/** They keep their places and stay in sight. */
+/** Agents involved in work that is shown. They keep their places and stay visible. */
 export function involvedSet(now = Date.now()): Set<string> {
   const involved = new Set<string>();
   for (const { agentId, finished, dels } of S.missions.values()) {
@@ -39,7 +39,7 @@ export function involvedSet(now = Date.now()): Set<string> {
   return involved;
 }
 
-/** Those shown, with every manager above them. */
+/** These agents, with every manager above them. */
 export function withManagers(shown: Set<string>): Set<string> {
   const all = new Set(shown);
   for (const id of shown)

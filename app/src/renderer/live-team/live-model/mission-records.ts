@@ -1,4 +1,4 @@
-// A command that the owner gave from this page, and the work that agents hand on.
+// Records of the owner's commands from this page, and of work that agents hand on.
 import type { RunEvent } from './records.ts';
 
 export type Timer = ReturnType<typeof setTimeout>;
@@ -10,7 +10,7 @@ export type MissionResult = Exclude<RunState, 'running' | 'pending'> | 'stale';
 export interface Answer {
   id: string;
   content: string;
-  /** By the platform's clock, and by this page's. */
+  /** When it came, by the platform's clock and by this page's. */
   at: number;
   localAt: number;
 }
@@ -28,16 +28,16 @@ export interface Mission {
   convId: string;
   /** When the platform stored the owner's message; 0 while unknown. */
   userAt: number;
-  /** The newest event that was read. */
+  /** Id of the newest event that was read. */
   cursor: string;
   seen: Set<string>;
   queue: RunEvent[];
   pumping: boolean;
   dels: Map<string, MissionDelegation>;
   answer?: Answer;
-  /** An answer that came while colleagues were still at work. */
+  /** An answer that came while helpers were still at work. */
   interim?: Answer;
-  /** What the agent understood. */
+  /** The agent's confirmation of what it has understood. */
   ack?: { text: string; msgId: string };
   lastEv: number;
   finished: boolean;
@@ -49,29 +49,29 @@ export interface Mission {
   answerTries: number;
   reviewSince: number;
   lastDelDoneAt: number;
-  /** Until then a newer answer may still come. */
+  /** Until this time a newer answer may still come. */
   watchUntil: number;
-  /** The command is on its way to its agent. */
+  /** The command is still shown on its way from the owner to its agent. */
   ownerPulse: boolean;
   hint?: { label: string; icon?: string; prompt?: string };
 }
 
 export type DelegationState = 'queued' | 'running' | 'input' | 'done' | 'failed' | 'blocked';
 
-/** Work that the run of a mission hands on. */
+/** Work that a mission's run hands on to another agent or a sub-agent. */
 export interface MissionDelegation {
   id: string;
   parentId: string;
   mission: Mission;
   name: string;
   goal: string;
-  /** The agent that does it, when the run names one. */
+  /** Id of the agent that does the work, if the run names one. */
   execId: string;
   status: DelegationState;
   t: number;
-  /** It has a place on the board. */
+  /** It is shown on the board. */
   materialized: boolean;
-  /** Empty for a sub-agent. */
+  /** Id of the agent that does the work; empty for a sub-agent. */
   targetId: string;
   key: string;
   eph: boolean;
@@ -83,7 +83,7 @@ export interface MissionDelegation {
   pulsed: boolean;
 }
 
-/** Work handed on that no command of this page began. */
+/** Handed-on work that no command from this page started. */
 export interface PassiveDelegation {
   id: string;
   passive: true;
@@ -94,10 +94,10 @@ export interface PassiveDelegation {
   targetId: string;
   key: string;
   eph: boolean;
-  /** 0 while it is active. */
+  /** When it disappears from the board; 0 while it is active. */
   fadeAt: number;
   doneAt: number;
 }
 
-/** The states that end a delegation. */
+/** States in which handed-on work is over. */
 export const FINAL_DEL: ReadonlySet<string> = new Set<DelegationState>(['done', 'failed', 'blocked']);

@@ -1,5 +1,5 @@
-// There is no stream from the platform: three polls keep the model fresh. Each is one timer that arms itself again after
-// its read, at a pace that follows what the page is doing. A hidden page asks for nothing.
+// Three polls keep the model up to date, because the platform offers no stream. Each schedules its next read after the
+// last one, sooner while commands run. A hidden page doesn't poll.
 import { listeners } from '../../shared/listeners.ts';
 import { DEMO, FIXTURE } from '../page/environment.ts';
 import { HttpError, UNCHANGED } from '../page/platform-access.ts';
@@ -15,7 +15,7 @@ let SRC: DataSource = Live;
 export const source = () => SRC;
 export const playFrom = (data: DataSource) => void (SRC = data);
 
-/** A list has been read and taken into the store. */
+/** A list has been read and stored. */
 export const listRead = listeners<Poll>();
 
 export const ingest: Record<Poll, (data: unknown) => void> = {
@@ -40,7 +40,7 @@ const periods: Record<Poll, () => number> = {
   },
 };
 
-/** Brings a poll forward, or puts it at its usual distance. */
+/** Schedules the next read, by default at the usual interval. */
 function schedule(poll: Poll, ms = periods[poll]()) {
   clearTimeout(POLL.timers[poll]);
   POLL.timers[poll] = setTimeout(() => void turn(poll), ms);
@@ -50,10 +50,10 @@ export const schedOps = (ms?: number) => schedule('ops', ms);
 export const schedDels = (ms?: number) => schedule('dels', ms);
 export const schedAgents = (ms?: number) => schedule('agents', ms);
 
-/** New agents are about to arrive one by one. */
+/** New agents will arrive one by one, so the list is read more often for a while. */
 export const watchAgents = () => void (POLL.watchUntil = Date.now() + TEN_MINUTES);
 
-/** For work that the list of delegations lacks so far. */
+/** Reads the delegations soon, because a run mentions one that the list doesn't have yet. */
 export function requestDelsPoll() {
   if (!DEMO && !FIXTURE && !POLL.busy.has('dels')) schedDels(160);
 }
@@ -78,7 +78,7 @@ async function turn(poll: Poll) {
       if (data !== UNCHANGED) ingest[poll](data);
       else if (poll === 'ops') noteWorking();
       if (poll !== 'agents') netOk();
-      // a command decides by the clock as well
+      // running commands also end by time, so they are told even without news
       if (data !== UNCHANGED || running().length) listRead.tell(poll);
     } catch (failure) {
       if (!(failure instanceof HttpError)) reportError(failure);
@@ -95,7 +95,7 @@ export function netOk() {
   connectionChanged.tell(true);
 }
 
-/** One failure is an accident; the second in a row is said. */
+/** A lost connection is only reported after the second failure in a row. */
 function netFail() {
   if (++S.netFails >= 2) connectionChanged.tell(false);
 }

@@ -1,4 +1,4 @@
-// What the model knows of agents and their work, and the readers that make it of the platform's answers.
+// Records of agents and their work, and the functions that read them from the platform's answers.
 import { serverMs } from '../../shared/platform-time.ts';
 import { str } from '../page/text.ts';
 
@@ -7,14 +7,14 @@ export interface Agent {
   name: string;
   role: string;
   description: string;
-  /** "active", "paused", "archived" or what else the platform says. */
+  /** For example "active", "paused" or "archived". */
   status: string;
   /** The id of the agent it reports to; empty for none. */
   manager: string;
   meta: Record<string, unknown>;
 }
 
-/** A step of a run, as the platform tells it. */
+/** An event of a run, as the platform reports it. */
 export interface RunEvent {
   id: string;
   event_type: string;
@@ -34,7 +34,7 @@ export interface OpsRun {
   updated_at: string;
 }
 
-/** What the platform says that an agent is doing. */
+/** An agent's current activity, as the platform reports it. */
 export interface OpsRecord {
   activity_state: string;
   working_now_count: number;
@@ -56,14 +56,14 @@ export interface OpsRecord {
 export interface Delegation {
   id: string;
   parentId: string;
-  /** Of the agent that does it. */
+  /** Name of the agent that does the work. */
   name: string;
   goal: string;
   status: string;
   error: string;
   created: number;
   finished: number;
-  /** Made up by the demo. */
+  /** Created by the demo. */
   synthetic?: boolean;
 }
 
@@ -72,13 +72,13 @@ export type Fields = Record<string, unknown>;
 export const fieldsOf = (value: unknown): Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {};
 
-/** The list itself, or the member of a record that holds it. */
+/** The platform sends a list either directly or in the field `member`. */
 export function listIn(data: unknown, member: string): Fields[] {
   const list = Array.isArray(data) ? data : fieldsOf(data)[member];
   return Array.isArray(list) ? list.map(fieldsOf) : [];
 }
 
-/** A note that the agent is still at work is none. */
+/** A note that the agent is still working doesn't count as an answer. */
 export const isAnswer = ({ role, content, metadata }: Fields) =>
   role === 'assistant' && str(content) !== '' && fieldsOf(metadata).not_completion !== true;
 

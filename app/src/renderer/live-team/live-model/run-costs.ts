@@ -1,4 +1,4 @@
-// What an agent's runs have cost, once they are over.
+// What an agent's runs have cost. Known only once a run is over.
 import { convLocal } from '../page/environment.ts';
 import { api } from '../page/platform-access.ts';
 import { enc, str } from '../page/text.ts';
@@ -8,10 +8,10 @@ const SHARED_FOR = 8000;
 const ENDED = ['completed', 'failed', 'blocked', 'cancelled', 'error'];
 
 const known = new Map<string, number>();
-/** By agent: its last read, for all who ask within seconds. */
+/** The last read for each agent, shared by all who ask within a few seconds. */
 const reads = new Map<string, { at: number; done: Promise<void> }>();
 
-/** Undefined while the platform hasn't counted it. */
+/** Undefined until the platform has counted the credits. */
 export async function costOf(agentId: string, runId: string): Promise<number | undefined> {
   if (!runId || convLocal()) return undefined;
   if (known.has(runId)) return known.get(runId);

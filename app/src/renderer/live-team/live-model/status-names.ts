@@ -1,4 +1,4 @@
-// The statuses that a node can have, and the filter that each falls under.
+// The statuses of a node, and the filter that each belongs to.
 import type { DelegationState } from './mission-records.ts';
 
 const buckets = {
@@ -38,6 +38,6 @@ const delegationStates: Record<string, DelegationState> = {
   awaiting_user_input: 'input',
 };
 
-/** What the platform says of handed-on work, as the canvas tells it apart. */
+/** Translates the platform's status of handed-on work. */
 export const mapDelStatus = (status: string): DelegationState =>
   delegationStates[status.toLowerCase()] ?? 'running';

@@ -1,11 +1,11 @@
-// What each node is doing: the platform's word for it, under what this page knows better.
+// What each node is doing. What this page knows overrides the platform's status.
 import { edgesChanged, paintKey } from './board.ts';
 import type { Agent } from './records.ts';
 import type { Status } from './status-names.ts';
 import { agentOfKey, isOff, S, type NodeKey, type Overlay } from './store.ts';
 import { waitItems } from './wait-items.ts';
 
-/** By what the platform says alone. */
+/** Only by the platform's data. */
 export function opsStatus(agent: Agent | undefined): Status {
   if (!agent) return 'idle';
   if (isOff(agent) || agent.meta.admin_disabled) return 'off';
@@ -20,7 +20,7 @@ export function opsStatus(agent: Agent | undefined): Status {
 
 const isOver = ({ until }: Overlay, now = Date.now()) => Boolean(until && until <= now);
 
-/** What counts for a node now: this page's own word, else what it saw of work begun elsewhere. */
+/** What overrides the platform's status: set by a command from this page, else seen in work started elsewhere. */
 export function liveOf(key: NodeKey): Overlay | undefined {
   const own = S.live.get(key);
   return own && !isOver(own) ? own : S.passiveLive.get(key);
@@ -34,7 +34,7 @@ export function statusOf(key: NodeKey): Status {
   return sub ? (sub.status === 'running' ? 'working' : sub.status) : 'idle';
 }
 
-/** A status without an end stays until it is replaced. */
+/** A status without `until` stays until it is replaced. */
 export function setLive(key: NodeKey, patch: Overlay) {
   const own = S.live.get(key);
   const before = own && !isOver(own) ? own : {};
@@ -43,7 +43,7 @@ export function setLive(key: NodeKey, patch: Overlay) {
   edgesChanged.tell();
 }
 
-/** True when something was over. */
+/** Removes expired overlays. True if there were any. */
 export function dropOverlays(now = Date.now()): boolean {
   const over = [...S.live].filter(([, overlay]) => isOver(overlay, now));
   for (const [key] of over) S.live.delete(key);

@@ -1,31 +1,35 @@
-// The one picture of the open business. Reads of the platform replace its parts whole, so keep no reference to them.
+// The page's data about the open business. Each read of the platform replaces whole parts, so keep no references to
+// them.
 import { keptTexts } from './kept-texts.ts';
 import type { Mission, PassiveDelegation, MissionDelegation } from './mission-records.ts';
 import type { Agent, Delegation, OpsRecord } from './records.ts';
 import type { Status } from './status-names.ts';
 
-/** "owner", "a:" and an agent's id, "e:" and the id of a hand-off to a sub-agent, "fold" or "foldx". */
+/**
+ * "owner", "a:" and an agent's id, "e:" and the id of work handed to a sub-agent, or "fold" and "foldx" for the buttons
+ * that show and hide idle agents.
+ */
 export type NodeKey = string;
 
-/** What this page says of a node, on top of what the platform knows. */
+/** What this page shows for a node instead of the platform's status. */
 export interface Overlay {
-  /** Missing, the status is the platform's. */
+  /** If missing, the platform's status applies. */
   status?: Status;
   ticker?: string;
-  /** In milliseconds; 0 or missing while it has no end. */
+  /** When it expires, in milliseconds; 0 or missing for never. */
   until?: number;
 }
 
 export const S = {
-  /** In the platform's order, the agent manager included. */
+  /** In the platform's order, including the agent manager. */
   agents: [] as Agent[],
   byId: new Map<string, Agent>(),
-  /** All but the agent manager, which has no card. */
+  /** All agents except the agent manager, which has no card. */
   vis: [] as Agent[],
   hidden: new Set<string>(),
   parentOf: new Map<string, string>(),
   kids: new Map<string, string[]>(),
-  /** Ids by name, as `normName` writes it. */
+  /** Agents' ids by name, in the form of `normName`. */
   names: new Map<string, string[]>(),
   ops: new Map<string, OpsRecord>(),
   dels: [] as Delegation[],
@@ -35,17 +39,17 @@ export const S = {
   foldOpen: false,
   selected: '',
   missions: new Map<string, Mission>(),
-  /** By agent: the conversation that a command from here continues. */
+  /** By agent: the conversation that the next command continues. */
   conv: new Map<string, string>(),
   convLook: new Map<string, Promise<string>>(),
   lastMission: new Map<string, Mission>(),
-  /** By agent: what was written and not sent. */
+  /** Unsent messages by agent. */
   drafts: keptTexts(),
   live: new Map<NodeKey, Overlay>(),
   passiveLive: new Map<NodeKey, Overlay>(),
   /** When an agent was last seen at work. */
   recent: new Map<string, number>(),
-  /** The place in the order that an agent keeps while a command involves it. */
+  /** The rank that an agent keeps in the order while a command involves it. */
   frozen: new Map<string, number>(),
   ephByKey: new Map<NodeKey, PassiveDelegation | MissionDelegation>(),
   passive: {
@@ -65,8 +69,8 @@ export const agentOfKey = (key: NodeKey) => (key.startsWith('a:') ? S.byId.get(k
 export const isManager = (agent: Agent) => agent.meta.is_agent_manager === true;
 export const managerAgent = () => S.agents.find(isManager);
 
-/** For what belongs to no single agent: each business has a manager of its own. */
+/** Stands for the whole business, because each has an agent manager of its own. */
 export const teamId = () => managerAgent()?.id ?? '';
 
-/** Paused and archived agents take no command. */
+/** Paused and archived agents accept no commands. */
 export const isOff = ({ status }: Agent) => status === 'paused' || status === 'archived';

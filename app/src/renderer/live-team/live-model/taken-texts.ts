@@ -1,5 +1,5 @@
-// Texts that a call is taking out of their form. A page that ends doesn't hear whether it was done, but the app does: the
-// next page asks there, and only what wasn't done stands in its form again.
+// Texts of forms that are being sent. If the page ends before the answer comes, the next page asks the app whether the
+// change was made, and if so removes the text from its form.
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { desktop } from '../page/environment.ts';
 import { HttpError } from '../page/platform-access.ts';
@@ -10,7 +10,7 @@ const ASKS_EVERY = 3000;
 const MOST_ASKS = 8;
 
 interface Taken {
-  /** Of the change: the same for each further try with this text. */
+  /** Id of the change; the same for every retry with this text. */
   id: string;
   form: string;
   place: string;
@@ -23,7 +23,7 @@ function stored(): Taken[] {
   try {
     return JSON.parse(storedChoice(KEY) ?? '[]');
   } catch {
-    return []; // of another version
+    return []; // stored by another version
   }
 }
 
@@ -32,7 +32,7 @@ function forget(...gone: Taken[]) {
   storeChoice(KEY, all.length ? JSON.stringify(all) : null);
 }
 
-/** `call` gets the name of the change. `form` and `place` are where `keptTexts` holds the text. */
+/** `call` gets the id of the change. `form` and `place` say where `keptTexts` holds the text. */
 export async function taking<Answer>(
   { form, place, text }: Omit<Taken, 'id'>,
   call: (changeId?: string) => Promise<Answer>,
@@ -48,12 +48,12 @@ export async function taking<Answer>(
     forget(own);
     return answer;
   } catch (failure) {
-    if (failure instanceof HttpError && failure.status) forget(own); // refused, it may be tried anew
+    if (failure instanceof HttpError && failure.status) forget(own); // refused, so a retry is a new change
     throw failure;
   }
 }
 
-/** Of the pages before this one. */
+/** Settles the changes of earlier pages. */
 export async function endTaken() {
   for (let asked = 0; desktop && all.length && asked < MOST_ASKS; asked++) {
     if (asked) await new Promise((resolve) => setTimeout(resolve, ASKS_EVERY));

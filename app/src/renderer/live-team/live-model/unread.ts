@@ -1,4 +1,4 @@
-// Answers that the owner hasn't read: of this page's own commands, and those that came while it was closed.
+// Answers that the owner hasn't read: to commands from this page, and those that came while it was closed.
 import { isOwnChat } from '../../../shared/own-chat.ts';
 import { serverMs } from '../../shared/platform-time.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
@@ -15,11 +15,11 @@ export interface Unread {
   convId: string;
   at: number;
   title: string;
-  /** How many messages the conversation has, where that is known. */
+  /** Number of messages in the conversation, if known. */
   n?: number;
 }
 
-/** How far a conversation has been read: until when, and how many messages it had then. */
+/** Until when a conversation has been read, and how many messages it had then. */
 interface ReadMark {
   at: number;
   n: number | null;
@@ -34,11 +34,11 @@ const MOST_AT_ONCE = 3;
 export const UNR = {
   list: new Map<string, Unread>(),
   seen: new Map<string, ReadMark>(),
-  /** Nothing older than the first visit is unread. */
+  /** Time of the first visit. Anything older counts as read. */
   since: 0,
   checked: new Map<string, number>(),
   busy: false,
-  /** The conversation that the owner looks at on this page. */
+  /** Id of the conversation that is open on this page. */
   shown: '',
 };
 
@@ -63,7 +63,7 @@ function storedMarks(): [string, ReadMark][] {
   }
 }
 
-/** `at` is the newest thing in it that the owner has seen; without one that is now. */
+/** Marks a conversation as read until `at`, by default until now. */
 export function unrRead(convId: string, at = Date.now(), n: number | null = null) {
   if (!convId) return;
   const unread = UNR.list.get(convId);
@@ -85,11 +85,11 @@ export function unrAdd(unread: Unread, now = Date.now()) {
   paintAll();
 }
 
-/** Newest first. */
+/** An agent's unread answers, newest first. */
 export const unrOf = (agentId: string) =>
   [...UNR.list.values()].filter((one) => one.agentId === agentId).sort((one, other) => other.at - one.at);
 
-/** Looks at a few agents who did something since their last look. */
+/** Looks for new answers of a few agents that were active since their last check. */
 export async function unrCheck(now = Date.now()) {
   if (UNR.busy || convLocal() || document.hidden) return;
   UNR.busy = true;
@@ -114,11 +114,11 @@ export async function unrCheck(now = Date.now()) {
 }
 
 interface Changed extends Unread {
-  /** So soon after the owner's last message that it may be nothing else. */
+  /** Changed so soon after the owner's last message that this message may be the only change. */
   isQuick: boolean;
 }
 
-/** A conversation in which something has happened that the owner hasn't seen. */
+/** The conversation, if something has happened in it that the owner hasn't seen; else nothing. */
 function changedSince(agentId: string, row: Fields): Changed[] {
   const convId = str(row.id);
   const at = serverMs(row.updated_at as string);
@@ -139,7 +139,7 @@ async function endsInAnswer({ agentId, convId }: Unread) {
   return last !== undefined && isAnswer(last);
 }
 
-/** Agents that left take their answers along. */
+/** Drops the answers of agents that no longer exist. */
 export function forgetUnreadOfGone() {
   const gone = [...UNR.list.values()].filter(({ agentId }) => !S.byId.has(agentId));
   for (const { convId } of gone) UNR.list.delete(convId);

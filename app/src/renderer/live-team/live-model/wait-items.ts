@@ -1,4 +1,4 @@
-// What of an agent's work waits for the owner, read from what the platform says of it.
+// Work that waits for the owner, read from the platform's records of an agent.
 import { serverMs } from '../../shared/platform-time.ts';
 import { clip, str } from '../page/text.ts';
 import { fieldsOf, type Fields } from './records.ts';
@@ -8,24 +8,26 @@ export interface WaitItem {
   kind: 'ask' | 'credits' | 'stop';
   key: string;
   taskId: string;
-  /** Empty when no conversation is behind it. */
+  /** Empty if no conversation belongs to it. */
   convId: string;
   at: number;
   words: string;
 }
 
-/** The same for all that say one thing: a task, its run, and what was noticed here before the platform listed either. */
+/**
+ * The same for all items about one thing: a task, its run, and what this page noticed before the platform listed them.
+ */
 export const matterOf = ({ kind, key, convId }: WaitItem) => (convId ? `${kind} ${convId}` : key);
 
-/** Work that stopped longer ago is left alone. */
+/** Work that stopped longer ago isn't shown. */
 const WAIT_STOP_MS = 3 * 24 * 3600_000;
 
-/** Only the owner's own requests: a review or a piece of handed-on work that stopped is the platform's matter. */
+/** Of stopped tasks only the owner's own requests count. Reviews and handed-on work are left to the platform. */
 const ownRequest = /^\s*chat run\s*:/i;
 const marker = /^\s*(chat run|continue)\s*:\s*/i;
 const stops = ['error', 'blocked', 'stale_execution'];
 
-/** Newest first. */
+/** Newest first, without duplicates. */
 export function waitItems(agentId: string, now = Date.now()): WaitItem[] {
   const ops = S.ops.get(agentId);
   if (!ops) return [];

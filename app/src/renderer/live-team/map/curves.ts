@@ -1,4 +1,4 @@
-// The shapes of edges: their path texts, and points along them for what travels there.
+// The curves of the map's edges: their SVG paths, and points along them for dots that move there.
 import { clamp } from '../page/text.ts';
 import { GM } from './layout.ts';
 
@@ -14,10 +14,10 @@ interface Box {
   h: number;
 }
 
-/** A path, sampled. */
+/** A curve as a list of points. */
 export interface Poly {
   pts: Pt[];
-  /** The length up to each point. */
+  /** The curve's length up to each point. */
   cum: number[];
   len: number;
 }
@@ -30,7 +30,7 @@ export interface Curve {
 const r1 = (value: number) => Math.round(value * 10) / 10;
 const at = ({ x, y }: Pt) => `${r1(x)},${r1(y)}`;
 
-/** `f` is the direction of writing: cards hang on the side to which it runs. */
+/** Where edges leave a card. `f` is the writing direction: 1 for left to right, -1 for right to left. */
 export const outPt = ({ x, y, w, h }: Box, f: number): Pt => ({ x: f > 0 ? x + w : x, y: y + h / 2 });
 export const inPt = (box: Box, f: number): Pt => outPt(box, -f);
 
@@ -49,13 +49,13 @@ export function sCurve(p0: Pt, p3: Pt, f: number): Curve {
   return cubic(p0, { x: p0.x + f * reach, y: p0.y }, { x: p3.x - f * reach, y: p3.y }, p3, 36);
 }
 
-/** To a card that isn't ahead: out and back in on the same side. */
+/** For a card that isn't ahead: leaves and enters on the same side. */
 export function loopArc(p0: Pt, p3: Pt, f: number): Curve {
   const bulge = 84 + Math.min(0.22 * Math.abs(p3.y - p0.y), 230);
   return cubic(p0, { x: p0.x + f * bulge, y: p0.y }, { x: p3.x + f * bulge, y: p3.y }, p3, 40);
 }
 
-/** Three lines for the many behind one card. */
+/** Three lines, to show that many agents stand behind one card. */
 export function bundle(p0: Pt, p3: Pt, f: number): Curve {
   const [above, middle, below] = [-10, 0, 10].map((dy) => sCurve(p0, { x: p3.x, y: p3.y + dy }, f));
   return { d: `${above!.d} ${middle!.d} ${below!.d}`, pts: middle!.pts };
@@ -67,7 +67,7 @@ export function gutterArc(a: Box, b: Box, f: number): Curve {
   return cubic(p0, { x: p0.x + f * bulge, y: p0.y }, { x: p3.x + f * bulge, y: p3.y }, p3, 40);
 }
 
-/** In the list: down from under the parent, and level into the child. */
+/** For the list: down from below the parent, then sideways into the child. */
 export function elbow(parent: Box, child: Box, isOwner: boolean, f: number): Curve {
   const inset = isOwner ? 26 : 22;
   const x = f > 0 ? parent.x + inset : parent.x + parent.w - inset;

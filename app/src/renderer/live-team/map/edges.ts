@@ -1,4 +1,4 @@
-// The edges of the map: which there are, how they run, and what work lights them.
+// The edges of the map: which ones there are, their course, and how work lights them.
 import type { MissionDelegation, PassiveDelegation } from '../live-model/mission-records.ts';
 import { isWorkingSt } from '../live-model/status-names.ts';
 import { statusOf } from '../live-model/statuses.ts';
@@ -29,7 +29,7 @@ interface EdgePlan {
   from: NodeKey;
   to: NodeKey;
   kind: 'tree' | 'fold' | 'eph' | 'deleg' | 'cmd';
-  /** To a compact card. */
+  /** Leads to a compact card. */
   weak?: boolean;
   ctx?: boolean;
   del?: HandOff;
@@ -42,19 +42,19 @@ export interface Edge extends EdgePlan {
   hot?: SVGPathElement;
   flow?: SVGPathElement;
   grad?: SVGLinearGradientElement;
-  /** Missing while one of its cards is. */
+  /** Missing while one of its cards isn't on the map. */
   P?: Poly;
   d: string;
   state: EdgeState;
   cls: string;
-  /** So that edges don't pulse in step. */
+  /** Random, so that edges don't pulse in step. */
   phase: number;
 }
 
 export const EDGES = new Map<string, Edge>();
-/** Work that is shown on the edge of the tree that joins its two cards anyway. */
+/** Handed-on work between an agent and its own report, shown on the edge that joins them anyway. */
 const TREE_DEL = new Map<string, HandOff>();
-/** The way from the owner to an agent with a command. */
+/** Edges of the tree along which a command goes from the owner to its agent. */
 const CMD_EDGES = new Set<string>();
 let gradSeq = 0;
 
@@ -121,7 +121,7 @@ export function reconcileEdges(layer: SVGElement, plans: EdgePlan[]) {
   }
 }
 
-/** Edges from one card start a little apart. */
+/** Edges that leave the same card start a little apart. */
 function spread({ h }: MapNode, child: NodeKey): number {
   const { at, of } = TREE.kidIdx.get(child) ?? { at: 0, of: 1 };
   return of > 1 ? (at - (of - 1) / 2) * Math.min(5, (h - 28) / (of - 1)) : 0;
@@ -189,7 +189,7 @@ function edgeStateFor({ key, kind, to, del }: Edge): EdgeState {
 export function applyEdgeState(edge: Edge, defs: SVGElement) {
   const state = edgeStateFor(edge);
   const cls = ['e', `st-${state}`, edge.weak && 'weak', edge.ctx && 'ctx'].filter(Boolean).join(' ');
-  // where things move, dots run along the edge instead
+  // with reduced motion only; otherwise moving dots show the flow
   const wantsFlow = RM.on && ['live', 'hot', 'cmd'].includes(state);
   if (cls === edge.cls && wantsFlow === Boolean(edge.flow)) return;
   Object.assign(edge, { state, cls });
@@ -216,14 +216,14 @@ export function applyEdgeState(edge: Edge, defs: SVGElement) {
   edge.grad?.setAttribute('class', `eg-${state}`);
   const stroke = isGraded ? `url(#${edge.grad!.id})` : '';
   edge.glow!.style.stroke = edge.hot!.style.stroke = stroke;
-  edge.g.parentNode!.append(edge.g); // above the others
+  edge.g.parentNode!.append(edge.g); // draws it above the others
 }
 
-/** The curve on which a hand-off is drawn. */
+/** The curve along which handed-on work is shown. */
 export const delPoly = ({ id, parentId, key }: HandOff): Poly | undefined =>
   (EDGES.get(`d:${id}`) ?? EDGES.get(treeKey(agentKey(parentId), key)))?.P;
 
-/** All the way from the owner to a card. */
+/** The whole way through the tree from the owner to a card. */
 export function pathTo(key: NodeKey): Poly | undefined {
   const parts = [];
   for (let at = key, above; (above = TREE.parent.get(at)); at = above) {

@@ -1,4 +1,4 @@
-// The map among the views of the page: who reports to whom, with all work running along its edges.
+// The map view: who reports to whom, with all work shown along the edges.
 import './map.css';
 import { $ } from '../../shared/element.ts';
 import { facesChanged } from '../card-parts/faces.ts';
@@ -47,14 +47,14 @@ import {
 
 interface Surroundings {
   open(agentId: string, how: Opened): void;
-  /** The cards have moved on the screen. */
+  /** Called when the cards have moved on the screen. */
   moved(): void;
   isNarrow(): boolean;
 }
 
 const svg = (id: string) => document.getElementById(id) as unknown as SVGElement;
 
-/** Nothing glides on the first layout, and each card enters in its turn. */
+/** On the first layout cards appear one after the other and don't glide. */
 let firstLayout = true;
 
 export function buildMap({ open, moved, isNarrow }: Surroundings): View & { resize(): void } {
@@ -170,7 +170,7 @@ function paintNodes() {
   if (V.on) for (const node of NODES.values()) paintNode(node);
 }
 
-/** One whole pass. Cards that stay are kept, and glide to their new places. */
+/** Lays out the whole map. Cards that stay are kept, and glide to their new places. */
 function layout() {
   if (!V.on || !S.ready) return;
   const tree = buildTree(V.mode);
@@ -235,7 +235,7 @@ function placeNode(laid: TreeNode, index: number, now: number) {
   }
 }
 
-/** Everything that moves, once for each frame of the display; false once all of it rests. */
+/** Moves everything by one frame of the display. False once nothing moves any more. */
 function frame(now: number): boolean {
   let moves = false;
   for (const node of NODES.values()) {
@@ -289,7 +289,7 @@ const motion: Motion = {
   followMission: (mission) => followMission(mission),
 };
 
-/** The soft light behind the owner. */
+/** Places the soft light behind the owner's card. */
 function updateSpot() {
   const owner = NODES.get('owner');
   if (!owner) return;
@@ -299,7 +299,7 @@ function updateSpot() {
   spot.setAttribute('cy', String(owner.ty + owner.h / 2));
 }
 
-/** The light behind the owner; its colour is a token. */
+/** Defines that light's gradient; its colour is a token. */
 function buildDefs(defs: SVGElement) {
   const gradient = defs.appendChild(sv('radialGradient', { id: 'spot' }));
   for (const [offset, opacity] of [

@@ -1,4 +1,4 @@
-// Every gesture on the map: moving and scaling it, pressing cards, and walking from card to card by keys.
+// Input on the map: panning, zooming, pressing cards, and moving from card to card with the keyboard.
 import { $ } from '../../shared/element.ts';
 import { userMoved } from '../chrome/zoom.ts';
 import { layoutNow } from '../live-model/board.ts';
@@ -18,7 +18,7 @@ interface Press {
   moved: boolean;
   card?: Element;
   isAnswer: boolean;
-  /** The last move, for the fling. */
+  /** The last pointer position, for the speed of a fling. */
   last: { x: number; y: number; t: number };
   vx: number;
   vy: number;
@@ -67,7 +67,7 @@ export function bindInput(open: Open) {
   bindTouches(vp);
   vp.addEventListener('click', ({ target }) => {
     const key = keyOf(target as Element);
-    // on the plane a press is told from a drag when it ends
+    // in canvas mode `release` tells a press from a drag
     if (key && V.mode === 'scroll') activateNode(key, { answer: isAnswer(target) }, open);
   });
   vp.addEventListener('keydown', (event) => {
@@ -201,7 +201,7 @@ function bindWheel(vp: HTMLElement) {
       userMoved();
       const unit = [1, 16, vp.clientHeight][deltaMode] ?? 1;
       const [dx, dy] = [event.deltaX * unit, event.deltaY * unit];
-      // two fingers on a touchpad move the map, a mouse wheel scales it
+      // two fingers on a touchpad move the map, a mouse wheel zooms
       const isTouchpad = Math.abs(dx) > 0.5 || (!deltaMode && Math.abs(dy) < 40);
       if (!ctrlKey && isTouchpad) return setLook({ s: V.s, tx: V.tx - dx, ty: V.ty - dy });
       zoomAt(Math.exp(-dy * (ctrlKey ? 0.012 : 0.0016)), clientX - stage.left, clientY - stage.top);

@@ -1,8 +1,8 @@
-// Where the nodes of the map stand. Pure reckoning, in pixels at full size.
+// Computes the positions of the map's nodes, in pixels at full size.
 import { clamp } from '../page/text.ts';
 import { walkTree, type TreeNode } from './tree.ts';
 
-/** On the plane. */
+/** Measures for canvas mode. */
 const GC = {
   ownerW: 212,
   ownerH: 92,
@@ -21,7 +21,7 @@ const GC = {
   ownerCap: 330,
 };
 
-/** In the list. */
+/** Measures for the list in narrow windows. */
 export const GM = {
   pad: 12,
   gut: 22,
@@ -101,7 +101,7 @@ export function layoutCanvas(root: TreeNode, rtl: boolean): Laid {
   }
   stack(root.kids, 0);
 
-  // the owner stands beside those who matter now
+  // centre the owner on the active agents, not on the idle ones below them
   const restAt = root.kids.findIndex(({ compact, kind }) => compact || kind === 'foldx');
   const leading = root.kids.slice(0, restAt < 0 ? undefined : restAt).flatMap(allOf);
   const top = leading.length ? Math.min(...leading.map(({ y }) => y)) : 0;

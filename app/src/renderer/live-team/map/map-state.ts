@@ -1,4 +1,4 @@
-// What the parts of the map share: how it is looked at, what is drawn on it, and the one frame in which all of it moves.
+// State shared by the parts of the map: its view, its nodes, and the one animation frame that moves everything.
 import type { Agent } from '../live-model/records.ts';
 import { S, type NodeKey } from '../live-model/store.ts';
 
@@ -6,12 +6,12 @@ export interface MapNode {
   key: NodeKey;
   kind: 'owner' | 'agent' | 'eph' | 'fold' | 'foldx';
   id: string;
-  /** Where it is drawn now, and where the layout wants it. */
+  /** Current position (`x`, `y`) and target position (`tx`, `ty`). */
   x: number;
   y: number;
   tx: number;
   ty: number;
-  /** Where and when its glide began; no time while it rests. */
+  /** Where and when the current glide began; `t0` is missing while the node rests. */
   fx: number;
   fy: number;
   t0?: number;
@@ -19,12 +19,12 @@ export interface MapNode {
   h: number;
   el: HTMLElement;
   refs: Record<string, HTMLElement>;
-  /** What each part last showed. */
+  /** What each part last showed, so that only changes are written. */
   last: Record<string, string>;
   compact: boolean;
   leaving: boolean;
   ctx: boolean;
-  /** The agents of the fold. */
+  /** Ids of the agents behind a fold. */
   ids: string[];
   count: number;
   depth: number;
@@ -34,41 +34,41 @@ export interface MapNode {
 export const NODES = new Map<NodeKey, MapNode>();
 export const agentOfNode = ({ id }: MapNode): Agent | undefined => S.byId.get(id);
 
-/** `canvas`: a plane that is moved and scaled. `scroll`: a list, for narrow windows. */
+/** `canvas`: a plane that can be moved and zoomed. `scroll`: a list, for narrow windows. */
 export const V = {
   mode: 'canvas' as 'canvas' | 'scroll',
   s: 1,
   tx: 0,
   ty: 0,
-  /** The size of all that is laid out. */
+  /** Width and height of the whole layout. */
   ww: 1,
   wh: 1,
   on: false,
 };
 
-/** Rewritten by every layout. */
+/** The structure of the current layout. */
 export const TREE = {
   parent: new Map<NodeKey, NodeKey>(),
   firstKid: new Map<NodeKey, NodeKey>(),
   kidIdx: new Map<NodeKey, { at: number; of: number }>(),
-  /** In the order of reading. */
+  /** All nodes in reading order. */
   flat: [] as NodeKey[],
 };
 
 export const TWEEN = 520;
-/** Slow at both ends. */
+/** Slow at the start and at the end. */
 export const ease = (p: number) => (p < 0.5 ? 4 * p ** 3 : 1 - (2 - 2 * p) ** 3 / 2);
 
-/** What the next frame has to work out anew. */
+/** What the next frame has to compute again: the edges' courses, or their states. */
 export const dirty = { geoAll: false, stateDirty: false };
 
 let raf = 0;
 let frame: (now: number) => boolean = () => false;
 
-/** `run` answers whether something still moves. */
+/** `run` returns whether something still moves. */
 export const drawFramesWith = (run: typeof frame) => void (frame = run);
 
-/** Asks for one frame. Nothing is drawn while nothing moves or nobody looks. */
+/** Requests a frame, and further ones while something moves. A hidden page or map draws nothing. */
 export function kick() {
   if (raf || document.hidden || !V.on) return;
   raf = requestAnimationFrame((now) => {

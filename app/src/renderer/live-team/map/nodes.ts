@@ -1,4 +1,4 @@
-// The cards of the map. Painting is frequent, so each card remembers what it last showed and writes only what changed.
+// The cards of the map. They are painted often, so each card remembers what it last showed and only writes changes.
 import { fill, h } from '../../shared/h.ts';
 import { answerChip, answerOf } from '../card-parts/answer-chip.ts';
 import { avatarEl, safeAvatar } from '../card-parts/faces.ts';
@@ -69,7 +69,7 @@ export function sizeNode({ el, w, h: height }: MapNode) {
   el.style.height = `${height}px`;
 }
 
-/** Builds the parts anew; the next paint writes all of them. */
+/** Creates the parts of a card; the next paint fills them. */
 export function buildCard(node: MapNode) {
   const part = (spec: string) => h(spec);
   const refs = { nm: part('b.nm'), rl: part('span.rl'), chip: part('span.chip'), tick: part('span.tick') };
@@ -204,7 +204,7 @@ function paintFoldx(node: MapNode) {
   node.refs.card!.ariaExpanded = 'true';
 }
 
-/** A live line rolls to its next words. */
+/** The line about current work. While the agent works, it rolls over to its next text. */
 function setTick(node: MapNode, text: string, live: boolean) {
   const { tick } = node.refs;
   if (!tick) return;
@@ -222,7 +222,7 @@ function setTick(node: MapNode, text: string, live: boolean) {
   });
 }
 
-/** A few words that float away beside a card. */
+/** A short text that floats away beside a card. */
 export function popChip(key: NodeKey, text: string, kind: '' | 'err' | 'amb') {
   const node = NODES.get(key);
   if (!node || node.leaving || !text || RM.on || node.pops >= 3) return;
@@ -243,7 +243,7 @@ export function removeNode(node: MapNode, focusElsewhere: () => void) {
   setTimeout(() => node.leaving && dropNode(node), LEAVES_MS);
 }
 
-/** One that came back meanwhile is another node, and stays. */
+/** If the card has come back meanwhile, the new node of the same key stays. */
 export function dropNode(node: MapNode) {
   unwatch(node.el);
   node.el.remove();

@@ -1,5 +1,5 @@
-// What travels along lit edges: a steady train on running work, dots where somebody is busy, and single comets for what
-// is sent and comes back. They are drawn on a canvas of their own, so that nothing else has to be painted for them.
+// Dots that move along lit edges, and single comets for commands on their way and results that come back. They have a
+// canvas of their own, so that nothing else is repainted for them.
 import { $ } from '../../shared/element.ts';
 import { RM } from '../page/environment.ts';
 import { clamp } from '../page/text.ts';
@@ -7,10 +7,10 @@ import { polyAt, type Poly, type Pt } from './curves.ts';
 import { EDGES, type Edge } from './edges.ts';
 import { ease, kick, V } from './map-state.ts';
 
-/** White-green for commands, green, lime, amber and red. */
+/** White-green for commands; green, lime, amber and red. */
 export type PulseColour = 'W' | 'G' | 'L' | 'A' | 'R';
 
-/** The canvas's tokens. */
+/** The CSS token of each colour. */
 const tokens: Record<PulseColour, string> = {
   W: '--command',
   G: '--work',
@@ -32,7 +32,7 @@ let PULSES: Pulse[] = [];
 let canvas: HTMLCanvasElement;
 let pen: CanvasRenderingContext2D;
 let isEmpty = true;
-/** Each colour's glow, drawn once for a theme. An image, because a canvas would be copied for every dot. */
+/** The glow of each colour, drawn once per theme. Stored as images, because a canvas would be copied for every dot. */
 let glows: { theme: string; of: Map<PulseColour, ImageBitmap> } = { theme: '', of: new Map() };
 
 const SPRITE = 32;
@@ -67,7 +67,7 @@ function drawGlow(colour: PulseColour) {
   return sprite.transferToImageBitmap();
 }
 
-/** Where the world's origin is on the canvas. */
+/** Where the map's origin is on the canvas. */
 let origin: Pt = { x: 0, y: 0 };
 
 function begin() {
@@ -97,13 +97,13 @@ export function clearParticles() {
   isEmpty = true;
 }
 
-/** Everything in flight is gone, and nobody hears of its arrival. */
+/** Removes all comets without calling their `done`. */
 export function dropPulses() {
   PULSES = [];
   clearParticles();
 }
 
-/** True while anything moves. */
+/** Draws one frame. True while anything moves. */
 export function stepParticles(now: number): boolean {
   begin();
   let moves = PULSES.length > 0;
@@ -153,7 +153,7 @@ interface PulseOptions {
   done?(): void;
 }
 
-/** One comet along a curve. Without one, or with less motion, only its arrival is told. */
+/** Sends one comet along a curve. Without a curve, or with reduced motion, only `done` is called. */
 export function pulseAlong(
   P: Poly | undefined,
   { dur, rev = false, colour = 'W', done = () => {} }: PulseOptions,

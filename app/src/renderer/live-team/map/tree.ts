@@ -1,4 +1,4 @@
-// Who is drawn on the map, under whom, and in which order.
+// Which agents are drawn on the map, below whom, and in which order.
 import type { MissionDelegation, PassiveDelegation } from '../live-model/mission-records.ts';
 import { involvedSet, isFiltering, matcher, withManagers } from '../live-model/matching.ts';
 import type { Agent } from '../live-model/records.ts';
@@ -64,7 +64,7 @@ function ephList(parentId: string): SubAgent[] {
   return [...byKey.values()].slice(0, MOST_SUBS);
 }
 
-/** Who works comes first. Whoever a command involves keeps the place it had when the command began. */
+/** Agents at work come first. An agent that a command involves keeps the rank it had when the command began. */
 function rankOf(id: string, involved: ReadonlySet<string>, now = Date.now()): number {
   const frozen = S.frozen.get(id);
   if (frozen && involved.has(id)) return frozen;
@@ -135,7 +135,7 @@ export function buildTree(mode: 'canvas' | 'scroll'): TreeNode {
   return node('owner', 'owner', 0, { kids: [...busy, ...rest] });
 }
 
-/** Parents before their children. */
+/** Visits parents before their children. */
 export function walkTree(
   root: TreeNode,
   visit: (node: TreeNode, parent?: TreeNode) => void,

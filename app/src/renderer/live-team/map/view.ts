@@ -1,4 +1,4 @@
-// How the map is looked at: moving, scaling, and bringing cards into view.
+// The map's view: panning, zooming, and bringing cards into sight.
 import { $ } from '../../shared/element.ts';
 import { showPercent, userMoved, lastUserMove } from '../chrome/zoom.ts';
 import type { Mission } from '../live-model/mission-records.ts';
@@ -22,7 +22,7 @@ let viewAnim: { from: Look; to: Look; t0: number; dur: number } | undefined;
 let inertia: { vx: number; vy: number; t: number } | undefined;
 let refitT: ReturnType<typeof setTimeout> | undefined;
 
-/** What lies beside a card follows it. */
+/** Called after every move, so that boxes beside a card can follow. */
 let moved = () => {};
 export const onViewMoved = (listener: typeof moved) => void (moved = listener);
 
@@ -31,7 +31,7 @@ export function applyView() {
   const { mode, s, tx, ty, ww, wh } = V;
   world.style.scale = s.toFixed(4);
   if (mode === 'canvas') {
-    world.style.translate = `${Math.round(tx)}px ${Math.round(ty)}px`; // between two pixels text is blurred
+    world.style.translate = `${Math.round(tx)}px ${Math.round(ty)}px`; // whole pixels, or texts would be blurred
     const dots = 24 * s;
     const size = `${dots.toFixed(2)}px ${dots.toFixed(2)}px`;
     if (ground.style.backgroundSize !== size) ground.style.backgroundSize = size;
@@ -85,7 +85,7 @@ export function animateView(to: Look, dur = 460) {
   kick();
 }
 
-/** One step of a glide or a fling; false once both are over. */
+/** Moves the view by one frame of a glide or a fling. False once both are over. */
 export function stepView(now: number): boolean {
   if (viewAnim) {
     const { from, to, t0, dur } = viewAnim;
@@ -157,7 +157,7 @@ function fitting({ x0, y0, x1, y1 }: Bounds, initial: boolean): Look {
   if (!initial || s >= 0.62) {
     return { s, tx: (w - bw * s) / 2 - x0 * s, ty: top + (h - top - m - bh * s) / 2 - y0 * s };
   }
-  // too large to be read whole: from its start, with the owner in sight
+  // too large to be readable as a whole: show its start, with the owner in sight
   const readable = clamp((w - 2 * m) / bw, 0.62, 0.8);
   const atStart = RTL ? w - m - x1 * readable : m - x0 * readable;
   const tx = bw * readable < w - 2 * m ? (w - bw * readable) / 2 - x0 * readable : atStart;
@@ -198,13 +198,13 @@ export function ensureVisible(key: NodeKey, center = false) {
   animateView(to, 520);
 }
 
-/** How much of the plane an open conversation covers, at its end. */
+/** How much of the map's width an open conversation covers. */
 export function coveredWidth() {
   const { offsetWidth } = $('result');
   return V.mode === 'canvas' && offsetWidth ? offsetWidth + 24 : 0;
 }
 
-/** Frames some cards in the space that an open conversation leaves. */
+/** Fits these cards into the space that an open conversation leaves free. */
 export function focusKeys(keys: NodeKey[], withOwnerOk = true) {
   if (V.mode !== 'canvas' || !NODES.has(keys[0] ?? '')) return;
   const panelW = coveredWidth();
@@ -233,7 +233,7 @@ const reportsOf = (key: NodeKey) =>
 export const focusSubtree = (key: NodeKey) =>
   V.mode === 'scroll' ? ensureVisible(key) : focusKeys([key, ...reportsOf(key)]);
 
-/** Keeps a command, its agent's reports and all who work on it in view, unless the owner is looking elsewhere. */
+/** Keeps a command's agent, its reports and its helpers in sight, unless the owner has just moved the map. */
 export function followMission({ agentId, dels }: Mission, onlyIfHidden = true) {
   const own = agentKey(agentId);
   if (!NODES.has(own)) return;

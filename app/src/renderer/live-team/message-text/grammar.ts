@@ -1,11 +1,11 @@
-// The marks that an agent's answer may use. Reading them makes records, never markup.
+// Parses the formatting of an agent's answer into records, never into markup.
 
 export type Block =
   | { kind: 'code'; code: string }
   | { kind: 'heading'; level: 3 | 4; text: string }
   | { kind: 'rule' }
   | { kind: 'table'; head: string[]; rows: string[][] }
-  /** Without `start` its items are bullets. An item may go on in further lines. */
+  /** Without `start` the list has bullets. An item can have several lines. */
   | { kind: 'list'; start?: number; items: string[][] }
   | { kind: 'quote'; text: string }
   | { kind: 'paragraph'; lines: string[] };
@@ -16,13 +16,13 @@ export type Inline =
   | { kind: 'link'; text: string; address: string };
 
 const bareEnd = '[^\\s<>()"\'`]{0,2000}[^\\s<>()"\'`.,;:!?]';
-/** In this order where several begin at one place. */
+/** If several match at the same place, the first one wins. */
 const INLINE_RE = new RegExp(
   [
     '`(?<code>[^`\\n]+)`',
     '\\*\\*(?<strong>\\S(?:.*?\\S)?)\\*\\*',
     '__(?<underlined>\\S(?:.*?\\S)?)__',
-    // a picture becomes a plain link
+    // pictures become plain links
     '!?\\[(?<label>[^\\]\\n]{1,300})\\]\\((?<target>(?:https?://|/(?!/))[^\\s)]{1,2000})\\)',
     `(?<bare>https?://${bareEnd}|(?<![\\w/.])/api/(?:uploads|agent-media)/${bareEnd})`,
   ].join('|'),
@@ -63,7 +63,7 @@ const cellsOf = (line: string) =>
 export function blocksOf(text: string): Block[] {
   const lines = text.replace(/\r\n?/g, '\n').split('\n');
   const blocks: Block[] = [];
-  /** What the next line may still join. */
+  /** The block that the next line may continue. */
   let open: Block | undefined;
   let at = 0;
 

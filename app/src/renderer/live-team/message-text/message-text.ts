@@ -1,4 +1,4 @@
-// An agent's answer on the page. What isn't a known mark shows as it was written.
+// Draws an agent's answer. Unknown formatting is shown as it was written.
 import { el } from '../../shared/element.ts';
 import { blocksOf, inlineOf, type Block, type Inline } from './grammar.ts';
 

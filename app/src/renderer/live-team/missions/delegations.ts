@@ -1,4 +1,4 @@
-// The work that a command's run hands on: which card does it, what that card says, and how the result comes back.
+// Work that a command's run hands on: which card shows it, what that card says, and how the result comes back.
 import { edgesChanged, layoutNow, motion, scheduleLayout } from '../live-model/board.ts';
 import { eventLabel, TERMINAL_EV } from '../live-model/event-lines.ts';
 import { FINAL_DEL, type Mission, type MissionDelegation } from '../live-model/mission-records.ts';
@@ -19,7 +19,7 @@ const WAIT_FOR_NAME = 1800;
 export const goalTick = (goal: string) => (goal ? t('tk_on', { goal: clip(goal, 90) }) : t('tk_working'));
 export const queuedTick = (goal: string) => clip(goal, 90) || t('tk_queued');
 
-/** The colleague of this name, one that reports to `parentId` first. Empty for none. */
+/** Id of the agent with this name, preferably one that reports to `parentId`. Empty if there is none. */
 export function matchMate(parentId: string, name: string): string {
   const namesakes = (S.names.get(normName(name)) ?? []).filter((id) => id !== parentId);
   return namesakes.find((id) => S.parentOf.get(id) === parentId) ?? namesakes[0] ?? '';
@@ -34,7 +34,7 @@ function delFromEvent(mission: Mission, event: RunEvent): MissionDelegation | un
   delegation.name ||= str(specialist_role);
   delegation.childRunId ||= str(child_run_id);
   const tellsGoal = ['delegation_queued', 'delegation_started'].includes(event.event_type);
-  // that is how the sub-agent was instructed, not what for
+  // such a message instructs the sub-agent and doesn't tell its goal
   if (tellsGoal && !/^you are a focused sub-agent/i.test(event.message)) delegation.goal ||= event.message;
   return delegation;
 }
@@ -64,7 +64,7 @@ function newDelegation(mission: Mission, id: string): MissionDelegation {
   return delegation;
 }
 
-/** Decides which card does the work: a colleague's, or one of its own for a sub-agent. */
+/** Decides which card shows the work: another agent's, or a new one for a sub-agent. */
 export function resolveDel(delegation: MissionDelegation) {
   const { mission, parentId, execId } = delegation;
   if (delegation.materialized || delegation.gone) return;
@@ -97,7 +97,7 @@ function materialize(delegation: MissionDelegation, targetId = '') {
       ticker: runs ? goalTick(goal) : queuedTick(goal),
     } as const;
     if (targetId) setLive(key, look);
-    else S.live.set(key, { ...look, until: 0 }); // its card comes with the next layout
+    else S.live.set(key, { ...look, until: 0 }); // its card appears with the next layout
   }
   const name = shortName(S.byId.get(targetId)?.name);
   setMissionTicker(mission, targetId ? t('tk_handing', { name }) : t('tk_splitting'));
@@ -134,7 +134,7 @@ export function onDelDone(mission: Mission, event: RunEvent, state: 'done' | 'fa
   const text = snippet(event.message);
   const delivered = text ? t('tk_delivered', { text }) : t('tk_delegDone');
   if (FINAL_DEL.has(delegation.status)) {
-    // the list may tell the end before the event that brings the result
+    // the list may report the end before the event with the result comes
     if (state === 'done' && text && S.live.has(delegation.key))
       setLive(delegation.key, { ticker: delivered });
     return;
@@ -150,7 +150,7 @@ export function onDelDone(mission: Mission, event: RunEvent, state: 'done' | 'fa
     until: Date.now() + (delegation.eph ? 9000 : 7000),
   });
   setTimeout(() => motion.pulseDel(delegation, true, state === 'done' ? 'A' : 'R'), 60);
-  // the sub-agent's card leaves, and a colleague no longer counts as part of the work
+  // the sub-agent's card goes; another agent no longer counts as involved
   setTimeout(
     () => {
       delegation.gone = true;
@@ -162,7 +162,7 @@ export function onDelDone(mission: Mission, event: RunEvent, state: 'done' | 'fa
   edgesChanged.tell();
 }
 
-/** While its colleagues work, the agent says how many of them are done. */
+/** While helpers work, the agent's card says how many of them are done. */
 export function updateWaiting(mission: Mission) {
   const { dels, finished, runState, agentId } = mission;
   if (finished || !dels.size || runState !== 'pending') return;
@@ -174,7 +174,7 @@ export function updateWaiting(mission: Mission) {
   );
 }
 
-/** Reads on in the run of whoever does the work. */
+/** Reads new events of the run in which the work is done. */
 export async function pollChild(mission: Mission, delegation: MissionDelegation) {
   if (delegation.childBusy || !delegation.childRunId) return;
   delegation.childBusy = true;

@@ -1,30 +1,30 @@
-// In the app the main process sends what the owner tells the agents, whatever becomes of this page and of the open business.
-// The page hands each message over at the press, and hears how it ends.
+// In the app the main process sends the owner's messages, so that they arrive even if this page ends or another
+// business is opened. The page hands over each message at once and is told the outcome.
 import type { ReadFile } from '../../../shared/message-files.ts';
 import type { TeamMessage, TeamOutcome } from '../../../shared/records/team.ts';
 import { S } from '../live-model/store.ts';
 import { convLocal, desktop } from '../page/environment.ts';
 
-/** Where a message goes. */
+/** How a message is sent. */
 export interface Way {
-  /** On in the agent's conversation. */
+  /** It continues the agent's conversation. */
   useConv: boolean;
-  /** Behind whatever is on its way to the agent. */
+  /** It waits for earlier messages to the same agent. */
   inLine: boolean;
 }
 
 export const isHandedOver = () => desktop !== undefined && !convLocal();
 
-/** By agent: the last of its line that hasn't ended. */
+/** By agent: id of the last message in its queue that is still being sent. */
 const underway = new Map<string, string>();
 const ends = new Map<string, (outcome: TeamOutcome) => void>();
-/** Also those of other businesses. */
+/** Ids of messages that may still come back, also those to other businesses. */
 const unsent = new Set<string>();
 
-/** True while a message may still come back. */
+/** True while a message may still come back unsent. */
 export const holdsMessages = () => unsent.size > 0;
 
-/** What the page knows of a file besides. */
+/** A file of a message, with its id on this page. */
 export type FileToGo = ReadFile & { id: string; busy: boolean };
 
 export const filesToGo = (files: FileToGo[]) =>
@@ -32,7 +32,7 @@ export const filesToGo = (files: FileToGo[]) =>
     busy ? id : { kind, name, text, said, ref, at },
   );
 
-/** Nothing is waited for before it has left the page. */
+/** Hands the message over at once, without waiting for anything: the page may end at any time. */
 export function handOver(
   agentId: string,
   { useConv: goesOn, inLine }: Way,
@@ -47,13 +47,13 @@ export function handOver(
   return new Promise((resolve) => ends.set(id, resolve));
 }
 
-/** Its words are in a box again, or stored as a draft. */
+/** The message's text is in a box again, or stored as a draft. */
 export function takeBack(id: string) {
   unsent.delete(id);
   desktop?.takeBack(id);
 }
 
-/** From now on the app tells how messages end. `earlier` hears of those that another page has sent. */
+/** Starts listening to the outcomes of messages. `earlier` gets those that another page has sent. */
 export function hearEnds(earlier: (outcome: TeamOutcome) => void) {
   desktop?.onOutcome((outcome) => {
     const { id, agentId, status } = outcome;

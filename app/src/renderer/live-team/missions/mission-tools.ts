@@ -1,11 +1,11 @@
-// What the missions and the work they hand on both need.
+// Helpers for missions and for the work they hand on.
 import { motion } from '../live-model/board.ts';
 import { FINAL_DEL, type Mission } from '../live-model/mission-records.ts';
 import { setLive } from '../live-model/statuses.ts';
 import { agentKey, S } from '../live-model/store.ts';
 import { clip } from '../page/text.ts';
 
-/** What the owner reads of a command while it runs. */
+/** The line on the agent's card while a command runs. */
 export function setMissionTicker(mission: Mission, ticker: string) {
   if (!mission.finished && ticker) setLive(agentKey(mission.agentId), { ticker });
 }
@@ -13,7 +13,7 @@ export function setMissionTicker(mission: Mission, ticker: string) {
 export const pendingDels = ({ dels }: Mission) =>
   [...dels.values()].filter(({ status }) => !FINAL_DEL.has(status)).length;
 
-/** Brings the mission into view soon, unless it is over by then. */
+/** Brings the mission's agents into sight soon, unless it is over by then. */
 export function scheduleFollow(mission: Mission, ms = 650) {
   clearTimeout(mission.followT);
   mission.followT = setTimeout(() => {
@@ -21,7 +21,7 @@ export function scheduleFollow(mission: Mission, ms = 650) {
   }, ms);
 }
 
-/** A result in one short line: its first words, without their marks. */
+/** The first line of a result, short and without formatting. */
 export function snippet(message: string): string {
   const first = message.split(/\r?\n/).find((line) => !/^#*$/.test(line.trim())) ?? '';
   const plain = first

@@ -8,7 +8,7 @@ import { snippet } from './mission-tools.ts';
 import { computePassive } from './passive.ts';
 import { sendCommand } from './sending.ts';
 
-/** What the platform answers by the end of a path, and what it was sent. */
+/** The platform's answers by a part of the path, and the messages it was sent. */
 let answers: Record<string, (body: Record<string, unknown>) => unknown>;
 let sent: Record<string, unknown>[];
 

@@ -1,5 +1,5 @@
-// A command that the owner gave from this page, followed until its answer is in. While it lives it says on its agent's
-// card what happens, step by step; the page itself decides when it is over.
+// A command that the owner gave from this page, followed until its answer is there. Meanwhile its agent's card shows
+// each step. The page itself decides when the command is over.
 import { listeners } from '../../shared/listeners.ts';
 import { serverMs } from '../../shared/platform-time.ts';
 import { layoutNow, motion, paintKey, scheduleLayout, type Colour } from '../live-model/board.ts';
@@ -19,29 +19,28 @@ import { t, type CanvasWord } from '../words/words.ts';
 import { onDelDone, onDelQueued, onDelStarted, pollChild, resolveDel, updateWaiting } from './delegations.ts';
 import { pendingDels, scheduleFollow, setMissionTicker } from './mission-tools.ts';
 
-/** A task that the owner has pulled out of a card: what it is called, and where it stands beside the card. */
+/** A task that the owner has pulled out of a card: its label, its icon, and its place relative to the card. */
 export interface TaskSeed {
   label: string;
   icon: string;
   dx: number;
   dy: number;
-  /** By the owner. */
+  /** The owner has chosen the place. */
   isChosen: boolean;
 }
 
-/** Beside the command itself. */
 export interface MissionOptions {
   seed?: TaskSeed;
-  /** The ready action that it came from. */
+  /** The ready action that the command came from. */
   hint?: Mission['hint'];
 }
 
 export const missionStarted = listeners<{ mission: Mission; options: MissionOptions }>();
-/** A step of its run was taken in; the line is empty for a step without words. */
+/** An event of its run was processed; `line` is empty if the event has no text. */
 export const missionMoved = listeners<{ mission: Mission; line: string }>();
 export const missionFinished = listeners<Mission>();
 export const missionDropped = listeners<Mission>();
-/** The newest answer of the mission's conversation, or what the agent understood, is another one. */
+/** The mission has another newest answer, or the agent has confirmed what it understood. */
 export const missionAnswered = listeners<Mission>();
 
 const PERIOD = 1500;
@@ -131,7 +130,7 @@ export function dropMission(mission: Mission, failed: boolean) {
   scheduleLayout();
 }
 
-/** What the platform already says of handed-on work counts as if the run had told it. */
+/** Applies the platform's list of handed-on work as if the runs had reported it. */
 export function syncMissionDels() {
   for (const mission of S.missions.values()) {
     if (mission.mode !== 'live') continue;
@@ -165,7 +164,7 @@ function syncDelegation(mission: Mission, id: string) {
   }
 }
 
-/** Runs the mission's next poll after so long, in place of the one that waits. */
+/** Schedules the mission's next poll, in place of a scheduled one. */
 export function pollMission(mission: Mission, ms = PERIOD) {
   clearTimeout(mission.pollT);
   mission.pollT = setTimeout(() => void pollMissionNow(mission), ms);
@@ -206,7 +205,7 @@ async function fetchMessages(mission: Mission) {
   try {
     onMessages(mission, listIn(await Live.messages(agentId, convId), 'messages'));
   } catch {
-    // the next turn reads again
+    // the next poll reads again
   } finally {
     mission.msgBusy = false;
   }
@@ -216,7 +215,7 @@ function soonMessages(mission: Mission) {
   if (mission.mode === 'live') setTimeout(() => !document.hidden && void fetchMessages(mission), 260);
 }
 
-/** Takes the newest thing the agent said since the command as its answer. */
+/** Takes the agent's newest message since the command as its answer. */
 export function onMessages(mission: Mission, messages: Record<string, unknown>[]) {
   const since = mission.userAt && mission.userAt - 2000;
   const newest = messages.findLast(
@@ -237,7 +236,7 @@ export function onMessages(mission: Mission, messages: Record<string, unknown>[]
   decideFinish(mission);
 }
 
-/** Oldest first; what was seen already is passed over. */
+/** Takes events, oldest first, and skips known ones. */
 export function ingest(mission: Mission, events: RunEvent[]) {
   for (const event of events) {
     const { id, event_type, created_at, title, metadata } = event;
@@ -249,7 +248,7 @@ export function ingest(mission: Mission, events: RunEvent[]) {
   if (!mission.pumping) pump(mission);
 }
 
-/** Several steps at once are shown one after the other, so that the owner can follow them. */
+/** Shows several events one after the other, so that the owner can follow them. */
 function pump(mission: Mission) {
   mission.pumping = false;
   for (let event; (event = mission.queue.shift());) {
@@ -272,7 +271,7 @@ const runStates: Record<string, RunState> = {
   run_cancelled: 'cancelled',
 };
 
-/** Whether the owner sees anything of it. */
+/** Returns whether the owner sees anything of the event. */
 function applyEvent(mission: Mission, event: RunEvent): boolean {
   if (mission.finished && !isFollowed(mission)) return false;
   const { event_type, metadata, title } = event;
@@ -346,7 +345,7 @@ function keepInterim(mission: Mission) {
   paintKey(agentKey(mission.agentId));
 }
 
-/** All colleagues are done, and the agent makes one answer of their results. */
+/** All helpers are done, and the agent combines their results into one answer. */
 function review(mission: Mission) {
   const { answer, dels, lastDelDoneAt, agentId } = mission;
   if (!mission.reviewSince) {
@@ -361,7 +360,7 @@ function review(mission: Mission) {
   mission.needMsgs = true;
 }
 
-/** How each result looks on the card. */
+/** How each result looks on the agent's card. */
 export const endings: Record<MissionResult, { status: Status; ticker: CanvasWord; colour: Colour }> = {
   completed: { status: 'done', ticker: 'tk_answer', colour: '' },
   approval: { status: 'approval', ticker: 'tk_approval', colour: 'a' },
@@ -372,7 +371,7 @@ export const endings: Record<MissionResult, { status: Status; ticker: CanvasWord
   stale: { status: 'working', ticker: 'r_running', colour: 'a' },
 };
 
-/** The owner has stopped its run. What the agent said by then is read once more, and nothing else is waited for. */
+/** The owner has stopped the run. The conversation is read once more for a last answer, then the mission ends. */
 export function stopped(mission: Mission) {
   Object.assign(mission, { runState: 'cancelled', needMsgs: true, answerTries: ANSWER_TRIES - 1 });
   decideFinish(mission);

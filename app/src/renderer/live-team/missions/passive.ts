@@ -1,4 +1,4 @@
-// Work handed on that no command of this page began: from other screens, schedules and other agents' runs.
+// Handed-on work that no command from this page started: it comes from other screens, schedules and other agents' runs.
 import { dataArrived, layoutNow, motion } from '../live-model/board.ts';
 import { nowRef } from '../live-model/clock.ts';
 import { FINAL_DEL, type PassiveDelegation } from '../live-model/mission-records.ts';
@@ -88,7 +88,7 @@ function overlayOf({ status, goal }: PassiveDelegation): Overlay {
   }
 }
 
-/** After any new agents, operations or delegations. */
+/** Call after new agents, operations or delegations were stored. */
 export function onDataChanged() {
   computePassive();
   layoutNow();

@@ -1,17 +1,17 @@
-// A message that wasn't accepted has its words in a box again. Sent from there once more it is the same one: it keeps its id,
-// also on the next page, until nothing is left of it there.
+// A message that wasn't accepted returns to its box. If it is sent again from there, it keeps its id, even on the next
+// page, until the box has been emptied.
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 
 const KEY = 'agentsLive.cameBack';
 
-/** By place: an agent's own box has the agent's id. */
+/** Ids of returned messages by place. The place of an agent's own box is the agent's id. */
 const all = new Map<string, string>(stored());
 
 function stored(): [string, string][] {
   try {
     return JSON.parse(storedChoice(KEY) ?? '[]');
   } catch {
-    return []; // of another version
+    return []; // stored by another version
   }
 }
 
@@ -22,12 +22,12 @@ export function messageIsAt(place: string, id: string) {
   store();
 }
 
-/** What is written there from now on is another one. */
+/** The next text written there is a new message. */
 export function nothingIsAt(place: string) {
   if (all.delete(place)) store();
 }
 
-/** The id with which what stands there leaves. */
+/** The id for sending what is written there: that of a returned message, else a new one. */
 export function takeMessageAt(place: string): string {
   const id = all.get(place) ?? crypto.randomUUID();
   nothingIsAt(place);

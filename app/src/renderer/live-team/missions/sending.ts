@@ -1,5 +1,5 @@
-// A command on its way to an agent: one after the other for each agent, so that two quick messages arrive in order and in
-// one conversation.
+// Sends commands. Each agent gets its commands one after the other, so that two quick messages arrive in order and in
+// the same conversation.
 import type { TeamOutcome } from '../../../shared/records/team.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { serverMs } from '../../shared/platform-time.ts';
@@ -25,15 +25,18 @@ import {
 } from './missions.ts';
 import { setMissionTicker } from './mission-tools.ts';
 
-/** True once the command was taken, else what to tell the owner; that is empty when the page goes to sign-in. */
+/**
+ * True once the command is accepted, else the error to show. That is empty if there is nothing to say, as when the page
+ * is leaving for sign-in.
+ */
 export type Sent = true | { error: string };
 
 export interface SendOptions extends MissionOptions {
-  /** The same for each further try, see `takeMessageAt`. */
+  /** The message's id; the same for every retry, see `takeMessageAt`. */
   id?: string;
-  /** Goes with the text. */
+  /** Sent with the text. */
   files?: CommandExtras & { files?: FileToGo[] };
-  /** The owner's own words in it, if they aren't the whole text: what comes back when the page ends before it is sent. */
+  /** What the owner typed, if `text` says more. It is restored if the page ends before the message is sent. */
   typed?: string;
 }
 
@@ -55,17 +58,17 @@ export interface Accepted {
   files?: CommandExtras;
 }
 
-/** A message has reached its conversation. */
+/** A message was accepted into its conversation. */
 export const commandAccepted = listeners<Accepted>();
 
-/** Who plays the commands of the demo and of a data file. */
+/** Plays the commands of the demo or of a stored data file. */
 let play = (_mission: Mission) => {};
 export const playCommandsWith = (player: typeof play) => void (play = player);
 
 export const sendCommand = (agentId: string, text: string, useConv: boolean, options: SendOptions = {}) =>
   send(agentId, { useConv, inLine: true }, text, options);
 
-/** Beside whatever else is on its way to the agent, in a conversation of its own. */
+/** Sends without waiting for other messages to the agent, in a new conversation. */
 export const sendCommandNow = (agentId: string, text: string, options: SendOptions = {}) =>
   send(agentId, { useConv: false, inLine: false }, text, options);
 
@@ -79,7 +82,7 @@ function send(agentId: string, way: Way, text: string, options: SendOptions): Pr
   return follow(newMission(agentId, text, 'live', options), ended);
 }
 
-/** It keeps its place in the line. */
+/** For a message whose files are still being read. It keeps its place in the agent's queue. */
 export function sendCommandWhen(agentId: string, way: Way, later: LaterCommand): Promise<Sent> {
   const { id, ready, written, files } = later;
   if (!isHandedOver()) {
@@ -97,17 +100,17 @@ export function sendCommandWhen(agentId: string, way: Way, later: LaterCommand):
   });
 }
 
-/** A refusal gives the words back to whoever has sent them. */
+/** Follows a message that the app sends. If it is refused, the caller gives the text back to the owner. */
 export async function follow(mission: Mission, ended: Promise<TeamOutcome>): Promise<Sent> {
   const sent = await answered(mission, '', ended.then(answerIn));
   if (sent !== true) takeBack((await ended).id);
   return sent;
 }
 
-/** By agent: the end of its line. It never fails. */
+/** By agent: the end of its queue. It never rejects. */
 const SENDQ = new Map<string, Promise<unknown>>();
 
-/** The line may be long and a file slow: whoever quits meanwhile finds the words again. */
+/** Sends from this page. The queue may be long, so the text is stored until then, in case the owner quits. */
 function fromHere(agentId: string, { inLine }: Way, typed: string, go: () => Promise<Sent>): Promise<Sent> {
   const letGo = S.drafts.lend(agentId, typed);
   const before = inLine ? SENDQ.get(agentId) : undefined;
@@ -121,7 +124,7 @@ function fromHere(agentId: string, { inLine }: Way, typed: string, go: () => Pro
   return sent;
 }
 
-/** On the platform's site, and wherever commands are only played. */
+/** For the platform's site, the demo and stored data files. */
 async function start(agentId: string, { useConv }: Way, text: string, options: SendOptions): Promise<Sent> {
   const mode = DEMO ? 'demo' : FIXTURE ? 'replay' : 'live';
   const mission = newMission(agentId, text, mode, options);
@@ -135,7 +138,7 @@ async function start(agentId: string, { useConv }: Way, text: string, options: S
   return true;
 }
 
-/** Empty when there is nothing to say but that it wasn't sent. */
+/** Why a message was refused; empty if nothing more is known than that it wasn't sent. */
 export function refusalOf(outcome: TeamOutcome): string {
   if (!outcome.status && !outcome.lost) return '';
   try {
@@ -170,7 +173,7 @@ function refusalWords(failure: unknown): string {
 function takeUp(mission: Mission, known: string, answer: Fields, files?: CommandExtras) {
   const { agentId, texts } = mission;
   const runId = str(answer.run_id);
-  // an answer that came, but without a run, is a refusal
+  // an answer without a run is a refusal
   if (!runId || answer.accepted === false) throw new HttpError(409, detailOf(answer) || 'not accepted');
   const convId = str(fieldsOf(answer.conversation).id) || known;
   if (convId) S.conv.set(agentId, convId);

@@ -1,4 +1,4 @@
-// Agents that were just made from this page: they come onto the board, and stay marked for a while.
+// Agents that were just created from this page: shows them on the board, marked as new for a while.
 import { currentView, setView, shownView } from '../chrome/views.ts';
 import { motion } from '../live-model/board.ts';
 import { ingest, schedAgents, schedOps, source, watchAgents } from '../live-model/polling.ts';
@@ -11,7 +11,7 @@ import { actsWarm } from '../writing/common-actions.ts';
 
 const LASTS = 15 * 60_000;
 
-/** When each of them came. */
+/** When each of them was created, by id. */
 const arrived = new Map<string, number>();
 
 function isFresh(id: string): boolean {
@@ -20,7 +20,7 @@ function isFresh(id: string): boolean {
   return arrived.has(id);
 }
 
-/** The owner has looked at it. */
+/** The owner has looked at the agent. */
 export function noLongerFresh(id: string) {
   if (arrived.delete(id)) paintWallCard(id);
 }
@@ -30,7 +30,7 @@ export function markArrivals() {
   cardMarks.push(({ id }) => (isFresh(id) ? 'fresh' : ''));
 }
 
-/** Answers the first that is on the board now. The polls bring the others. */
+/** Returns the first of these agents that is on the board already. Polls bring the others. */
 export async function naArrived(ids: string[]): Promise<string | undefined> {
   for (const id of ids) arrived.set(id, Date.now());
   watchAgents();
@@ -38,7 +38,7 @@ export async function naArrived(ids: string[]): Promise<string | undefined> {
     ingest.agents(await source().agents());
     onDataChanged();
   } catch {
-    // the next poll reads them
+    // the next poll brings them
   }
   schedAgents(4000);
   schedOps(0);
@@ -56,7 +56,7 @@ export async function naArrived(ids: string[]): Promise<string | undefined> {
   return first;
 }
 
-/** The deliverables have no place for an agent. */
+/** Leaves the deliverables, which have no place for an agent. */
 export function showTeam() {
   if (shownView() === 'out') setView('team');
 }

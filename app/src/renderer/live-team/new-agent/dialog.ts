@@ -1,4 +1,5 @@
-// "Add to your team": one agent, planned by the platform from a sentence and a few questions, or a team of a template.
+// "Add to your team": one agent, planned by the platform from a description and a few questions, or a whole team from a
+// template.
 import './new-agent.css';
 import { fill, h } from '../../shared/h.ts';
 import { S } from '../live-model/store.ts';
@@ -11,7 +12,7 @@ import { loadTemplates, wholeTeam } from './whole-team.ts';
 changed.add(draw);
 
 export function naOpen({ request = '', team = false, parent = '' }: NewAgentWish) {
-  // it goes on where it was closed
+  // without a new request, an unfinished one is continued
   if (request || !NA.prompt) Object.assign(NA, atStart, Object.fromEntries(written()));
   if (request) write('prompt', str(request));
   Object.assign(NA, { team, problem: '', parent: S.byId.has(parent) ? parent : '' });

@@ -1,4 +1,4 @@
-// The ways to a new agent or a whole team. The dialog is loaded when it is first opened.
+// Opens the dialog for a new agent or team. Its code is loaded on first use.
 import { h } from '../../shared/h.ts';
 import { late } from '../../shared/late.ts';
 import { leaveLayers } from '../chrome/layers.ts';

@@ -1,4 +1,4 @@
-// One agent: what it shall do, a few questions, and the plan that the owner may change.
+// One new agent: its description, a few questions, and the plan that the owner may change.
 import { h } from '../../shared/h.ts';
 import { parentOptions } from '../agent-settings/parent-options.ts';
 import { sayName } from '../live-model/agent-words.ts';
@@ -157,7 +157,7 @@ async function create() {
   openCmd(id, { keyboard: true });
 }
 
-/** The agent is there also when its parent could not be stored. */
+/** Returns false if the parent couldn't be stored: the agent exists anyway. */
 async function link(id: string, manager_agent_id: string) {
   try {
     const body = { manager_agent_id };

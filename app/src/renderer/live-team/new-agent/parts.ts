@@ -1,4 +1,4 @@
-// The pieces that both tabs of the dialog are made of.
+// Building blocks for both tabs of the dialog.
 import { h, type Child } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
 
@@ -10,7 +10,7 @@ export interface Parts {
 export const main = (words: string, run: () => unknown, disabled = false) =>
   h('button.primary', { type: 'button', disabled, onclick: run }, words);
 
-/** What is typed is in the state at once, so that any part can be drawn again. */
+/** Everything typed goes into the state at once, so that the dialog can be redrawn at any time. */
 export function field(
   label: string,
   value: string,

@@ -1,9 +1,9 @@
-// What the platform needs to know to plan an agent, and what it answers.
+// What is sent to the platform to plan an agent, and how its answer is read.
 import { fieldsOf, listIn } from '../live-model/records.ts';
 import { clip, shortName, str } from '../page/text.ts';
 import { t, tKey } from '../words/words.ts';
 
-/** Whether the agent talks with customers; for "other" the platform decides. */
+/** Whether such agents talk with customers; for "other" the platform decides. */
 export const KINDS = {
   service: true,
   sales: true,
@@ -28,7 +28,7 @@ export interface Answer {
 }
 
 export interface Plan {
-  /** As the platform wrote it; the owner edits the short form. */
+  /** The name that the platform suggests. The owner edits its short form. */
   full: string;
   name: string;
   role: string;
@@ -41,7 +41,7 @@ export interface Plan {
 
 export const kindWords = (kind: Kind) => ({ title: tKey(`na_k_${kind}`), line: tKey(`na_k_${kind}Sub`) });
 
-/** The kind of agent, told as the answer to a question, before those the owner has given. */
+/** Adds the chosen kind of agent as an answered question, before the owner's own answers. */
 export function withKind(answers: Answer[], kind: Kind | ''): Answer[] {
   const q = t('na_kind');
   if (!kind || kind === 'other' || answers.some((one) => one.q === q)) return answers;
@@ -51,7 +51,7 @@ export function withKind(answers: Answer[], kind: Kind | ''): Answer[] {
 
 export type Planned = { questions: string[] } | { plan: Plan; isPublic: boolean };
 
-/** Undefined for an answer that is neither questions nor an agent. */
+/** Undefined if the answer contains neither questions nor an agent. */
 export function readPlanned(data: unknown, kind: Kind | ''): Planned | undefined {
   const { mode, questions, agent } = fieldsOf(data);
   if (mode === 'questions' && Array.isArray(questions) && questions.length)
@@ -75,7 +75,7 @@ export function readPlanned(data: unknown, kind: Kind | ''): Planned | undefined
   };
 }
 
-/** `name` is what the owner made of the short form. */
+/** `name` is the short name, as the owner left it. */
 export function newAgentBody(plan: Plan, name: string, role: string, isPublic: boolean, prompt: string) {
   const { full, description, persona, mode, speech, knowledge } = plan;
   return {

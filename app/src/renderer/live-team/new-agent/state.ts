@@ -1,4 +1,4 @@
-// What the dialog "Add to your team" holds while it is open, and how it calls the platform.
+// State of the dialog "Add to your team", and its calls to the platform.
 import { makeSheet } from '../chrome/sheet.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { keptTexts } from '../live-model/kept-texts.ts';
@@ -9,7 +9,7 @@ import { t } from '../words/words.ts';
 import type { Answer, Kind, Plan } from './plan.ts';
 
 export interface NewAgentWish {
-  /** What the owner has written already. */
+  /** Text that the owner has written already. */
   request?: string;
   team?: boolean;
   /** The agent that the new one will report to. */
@@ -21,7 +21,7 @@ export const atStart = {
   step: 'ask' as 'ask' | 'questions' | 'ready',
   busy: false,
   prompt: '',
-  /** The request that was made of a kind, because nothing was written. */
+  /** The request made from the chosen kind, if the owner wrote none. */
   autoPrompt: '',
   /** The request that the questions and answers belong to. */
   asked: '',
@@ -41,11 +41,11 @@ export const atStart = {
 export const NA = { ...atStart };
 export const sheet = makeSheet('new-agent', 'new-agent', { isBusy: () => NA.busy });
 
-/** The owner's own words outlive the closing, also of the page, until something was made of them. */
+/** Texts written in the dialog. They survive closing it or the page, until something has been created from them. */
 export const written = () => keptTexts(form());
 const form = () => `new-agent.${teamId()}`;
 
-/** Of the text that a call takes. */
+/** Where the text of a call is kept, for `taking`. */
 export const place = (key: 'prompt' | 'business') => ({ form: form(), place: key, text: NA[key] });
 
 export function write(key: 'prompt' | 'business', text: string) {
@@ -55,11 +55,11 @@ export function write(key: 'prompt' | 'business', text: string) {
   if (!NA.business) nothingIsAt(form());
 }
 
-/** The dialog is to be drawn again. What is told names the control that gets the focus; empty, its first field does. */
+/** The dialog has to be redrawn. The value selects the control to focus; if empty, the first field gets the focus. */
 export const changed = listeners<string>();
 export const paint = (focus = '') => changed.tell(focus);
 
-/** Runs one call of the dialog. Undefined when it failed, which the dialog then says. */
+/** Runs one call of the dialog and shows its error. Undefined if it failed. */
 export async function attempt<Answer>(call: () => Promise<Answer>): Promise<Answer | undefined> {
   Object.assign(NA, { busy: true, problem: '' });
   paint();
@@ -69,7 +69,7 @@ export async function attempt<Answer>(call: () => Promise<Answer>): Promise<Answ
     return answer;
   } catch (failure) {
     if (!(failure instanceof HttpError)) reportError(failure);
-    if (failure instanceof HttpError && failure.status === 401) return undefined; // on the way to sign-in
+    if (failure instanceof HttpError && failure.status === 401) return undefined; // the page is leaving for sign-in
     Object.assign(NA, { busy: false, problem: failureBehind(failure, (detail) => t('na_fail', { detail })) });
     paint();
     return undefined;

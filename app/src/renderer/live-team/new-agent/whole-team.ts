@@ -20,7 +20,7 @@ import { attempt, NA, paint, place, sheet, write, written } from './state.ts';
 
 const CUSTOM = 'custom';
 
-/** Kept while the page lives. */
+/** Kept until the page closes. */
 const templates = { list: undefined as TeamTemplate[] | undefined, failed: false };
 
 export function wholeTeam(): Parts {
@@ -80,7 +80,7 @@ async function buildTeam() {
     }
   });
   if (isUnknown) {
-    // the platform may still be building it: a second press shall not make a second team
+    // the platform may still be building it, and a second press must not create a second team
     NA.teamKey = '';
     watchAgents();
     schedAgents(5000);
@@ -97,7 +97,10 @@ async function buildTeam() {
   toast(t('na_teamMade', { n: ids.length || Number(fieldsOf(answer).count) || 0 }));
 }
 
-/** With words about the business the manager gets to work at once; without any the request stands written, unsent. */
+/**
+ * With a description of the business the manager starts at once. Without one, its first message is only prepared, not
+ * sent.
+ */
 async function askManager(business: string) {
   const request = t('mgrStartPrompt');
   Object.assign(NA, { busy: true, problem: '' });
@@ -106,7 +109,7 @@ async function askManager(business: string) {
   const words = `${request}\n\n${business}`;
   const { form } = place('business');
   const id = takeMessageAt(form);
-  if (manager) written().delete('business'); // what the next page finds of it is what wasn't sent
+  if (manager) written().delete('business'); // from now on the message being sent keeps the text for the next page
   const sent = manager && business ? await sendCommand(manager.id, words, false, { id }) : true;
   NA.busy = false;
   if (!manager || sent !== true) {

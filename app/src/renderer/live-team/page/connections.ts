@@ -1,6 +1,7 @@
-// The browser opens six connections to one origin, and what waits in it for a seventh uses up its time limit there. Two
-// stay free for the polls; every other call waits here for one of four, what the owner sends first. Calls that may take
-// minutes hold three of the four at most. One that may let go does so when another long one waits.
+// Limits the calls that run at once. The browser opens only six connections to one origin, and a call that waits for
+// one uses up its time limit. Two stay free for the polls; all other calls share four, and what the owner sends goes
+// first. Calls that may take minutes hold at most three of the four. One with `mayLetGo` is cut off when another long
+// call waits.
 
 export type Lane = 'poll' | 'send' | 'read' | 'long';
 
@@ -9,7 +10,7 @@ const MOST_LONG = 3;
 
 export function makeLanes(most = MOST, mostLong = MOST_LONG) {
   const waiting: Record<'send' | 'read' | 'long', (() => void)[]> = { send: [], read: [], long: [] };
-  /** Calls that may let go, oldest first. */
+  /** Calls with `mayLetGo`, oldest first. */
   const yielding = new Set<AbortController>();
   let open = 0;
   let openLong = 0;
@@ -29,8 +30,8 @@ export function makeLanes(most = MOST, mostLong = MOST_LONG) {
   }
 
   /**
-   * `call` starts when its turn has come, and so does its clock. With `mayLetGo` its signal can fire long before the
-   * answer: what it began goes on without anybody waiting for it.
+   * Runs `call` when its turn has come; its time limit starts then. With `mayLetGo` the signal may end the wait long
+   * before the answer comes, while the work on the platform goes on.
    */
   return async function inLane<Answer>(
     lane: Lane,

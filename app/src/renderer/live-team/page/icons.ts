@@ -1,4 +1,4 @@
-// The canvas's icons. Those of the statuses are drawn here on a grid of 16; the others come from one icon package.
+// The canvas's icons. Those for statuses are drawn here on a 16 px grid; the others come from an icon package.
 import arrowDownToLine from 'lucide-static/icons/arrow-down-to-line.svg';
 import arrowRight from 'lucide-static/icons/arrow-right.svg';
 import banknote from 'lucide-static/icons/banknote.svg';
@@ -111,12 +111,12 @@ const others = {
   stop: square,
 };
 
-/** Parsed once; a copy is much cheaper. */
+/** Parsed icons: copying one is much cheaper than parsing it again. */
 const drawn = new Map<string, SVGElement>();
 
 export const hasIcon = (name: string) => Object.hasOwn(others, name);
 
-/** A name that the canvas doesn't know gives the icon of rest. */
+/** An unknown name gives the icon for "idle". */
 export function ico(name: string): SVGElement {
   const known = drawn.get(name) ?? draw(name);
   drawn.set(name, known);

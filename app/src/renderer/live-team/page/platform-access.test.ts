@@ -8,7 +8,7 @@ let access: typeof Access;
 let asked: { path: string; business?: string; token?: string }[];
 let left: string[];
 
-/** Answers each path in turn; the last answer stays. */
+/** The answers for each path, in order; the last one repeats. */
 function play(answers: Record<string, Played[]>) {
   vi.stubGlobal('fetch', async (path: string, { headers, signal }: RequestInit) => {
     const { Authorization: token, 'X-Business-Id': business } = headers as Record<string, string>;

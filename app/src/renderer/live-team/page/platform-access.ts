@@ -1,5 +1,5 @@
-// The one way to the platform. In the app the requests are sent on with the signed-in session; on the platform's site the
-// browser's session serves. Either way the page carries a short-lived token made of that session.
+// Calls to the platform. The app sends them on with its signed-in session; on the platform's site the browser has the
+// session. In both cases the page sends a short-lived token made from that session.
 import { sentMethod, type Method } from '../../../shared/records/screen.ts';
 import { noAnswerIn, type NoAnswer } from '../../../shared/no-answer.ts';
 import type { TeamOutcome } from '../../../shared/records/team.ts';
@@ -15,7 +15,7 @@ const HOME = 'default';
 const BUSINESS = /^[\w-]{1,80}$/;
 const TIME_LIMIT = 15_000;
 
-/** `status` is 0 when no whole answer came in time. */
+/** `status` is 0 if no complete answer came in time. */
 export class HttpError extends Error {
   readonly status: number;
   readonly detail: string;
@@ -29,26 +29,29 @@ export class HttpError extends Error {
 
 export interface CallOptions {
   method?: Method;
-  /** A form goes out as it is, any other value as JSON. */
+  /** A form is sent as it is, any other value as JSON. */
   body?: unknown;
   timeout?: number;
   lane?: Lane;
-  /** An answer that is cut off or no JSON is a failed call, not an empty one. */
+  /** Fails if the answer is cut off or isn't JSON, instead of returning nothing. */
   whole?: boolean;
-  /** Answers `UNCHANGED` when the platform says the very same as last time. */
+  /** Returns `UNCHANGED` if the answer is the same as last time. */
   onlyNews?: boolean;
-  /** The wait may be cut when other long calls need the connection. Answers `LET_GO` then; what it began goes on. */
+  /**
+   * The wait may be cut off when other long calls need the connection. Returns `LET_GO` then; the work on the platform
+   * goes on.
+   */
   mayLetGo?: boolean;
-  /** The name of a change, see `taking`. */
+  /** Id of the change, see `taking`. */
   changeId?: string;
-  /** Reads a good answer that is no JSON. */
+  /** Reads a successful answer that isn't JSON. */
   take?(answer: Response): Promise<unknown>;
 }
 
 export const UNCHANGED = Symbol('as last time');
 export const LET_GO = Symbol('nobody waits for the answer');
 
-/** What became of a change that got no answer of its own. */
+/** What to say about a change that got no answer of its own. */
 const LOST_WORDS = {
   NO_ANSWER: 'noAnswer',
   NOT_ARRIVED: 'notArrived',
@@ -56,12 +59,14 @@ const LOST_WORDS = {
   DECIDED_BEFORE: 'decidedBefore',
 } as const satisfies Record<NoAnswer, CanvasWord>;
 
-/** By path: the last answer of those who only want news. */
+/** Last answers by path, for calls with `onlyNews`. */
 const lastAnswers = new Map<string, string>();
 
 export const inLane = makeLanes();
 
-/** In the app the token never reaches the disk. On the site the key is the site's own. */
+/**
+ * In the app the token stays in memory and never reaches the disk. On the site it is stored under the site's own key.
+ */
 let heldToken = '';
 let redirecting = false;
 let businessFallback = false;
@@ -74,7 +79,7 @@ function keepToken(token: string) {
   if (!desktop) storeChoice(TOKEN_KEY, token || null);
 }
 
-/** Makes a token of the signed-in session. Empty when that is refused; any other failure is a failed call. */
+/** Gets a token for the signed-in session. Empty if that is refused; any other failure throws. */
 export function sessionToken(): Promise<string> {
   return (sessionTokenCall ??= readSessionToken().finally(() => (sessionTokenCall = undefined)));
 }
@@ -90,7 +95,7 @@ async function readSessionToken(): Promise<string> {
 
 export const readyToken = async () => getToken() || sessionToken();
 
-/** The account that the token speaks for. */
+/** The account that the token belongs to. */
 export function tokenSub(token = getToken()): string {
   try {
     const claims = token.split('.')[1]!.replaceAll('-', '+').replaceAll('_', '/');
@@ -100,7 +105,7 @@ export function tokenSub(token = getToken()): string {
   }
 }
 
-/** Whose agents are shown. In the app the address names them, and the main process reads it there. */
+/** The business whose agents are shown. In the app the address names it, and the main process reads it from there. */
 export function openBusiness(): string {
   if (businessFallback) return HOME;
   const account = tokenSub();
@@ -114,7 +119,7 @@ export function withBusiness(path: string, headers: Record<string, string>): Rec
   return ofBusiness.test(path) ? { ...headers, 'X-Business-Id': openBusiness() } : headers;
 }
 
-/** Hands the owner to the platform's sign-in page, once in the page's life. */
+/** Leads to the platform's sign-in page, at most once. */
 export function goLogin() {
   if (redirecting) return;
   redirecting = true;
@@ -123,7 +128,7 @@ export function goLogin() {
   location.replace(`/login?next=${encodeURIComponent(pathname + search + hash)}`);
 }
 
-/** What the platform says about a refusal. */
+/** The platform's reason for a refusal. */
 export function detailOf(answer: unknown): string {
   const { detail, error, message } = Object(answer);
   const said = detail ?? error ?? message;
@@ -136,7 +141,7 @@ export function detailOf(answer: unknown): string {
   return clip(inside.message ?? inside.detail ?? inside.error, 300);
 }
 
-/** One platform call. Answers the parsed JSON, or nothing for an answer without any. */
+/** Calls the platform. Returns the parsed JSON, or undefined if the answer isn't JSON. */
 export async function api(path: string, options: CallOptions = {}): Promise<unknown> {
   return call(path, options, {});
 }
@@ -180,7 +185,7 @@ async function call(
 
   const detail = detailOf(value);
   if (
-    !desktop && // there the address alone tells the business
+    !desktop && // in the app only the address decides the business
     status === 404 &&
     business &&
     business !== HOME &&
@@ -194,7 +199,7 @@ async function call(
     const renewed = !repeat.renewed && (await sessionToken());
     return renewed && renewed !== token ? call(path, options, { ...repeat, renewed: true }) : signIn();
   }
-  // what the app answers when it can't reach the platform
+  // the app's answer if it can't reach the platform
   if (status === 502 && detail === 'network') throw new HttpError(0);
   const lost = status === 502 && noAnswerIn({ code: detail });
   if (lost) throw new HttpError(0, t(LOST_WORDS[lost]));
@@ -204,7 +209,7 @@ async function call(
   return value;
 }
 
-/** What the main process was answered for the page, or its failure as if the page had asked. */
+/** Reads an answer that the main process got for the page. Throws the same errors as a call of the page itself. */
 export function answerIn({ status = 0, data, lost }: Pick<TeamOutcome, 'status' | 'data' | 'lost'>): unknown {
   if (lost) throw new HttpError(0, t(LOST_WORDS[lost]));
   if (status < 200 || status > 299)
@@ -218,9 +223,9 @@ function signIn(): never {
 }
 
 /**
- * In the app a change leaves at once, however many answers this page waits for, and whether or not it goes on. The main
- * process also ends one that takes too long: it remembers which ones got no answer, and may have to ask the owner first.
- * Answers where the answer will be.
+ * In the app the main process makes the changes, so that they leave at once and are completed even if this page ends.
+ * It also ends those that take too long, remembers which got no answer, and may have to ask the owner first. Returns
+ * the address where the answer will be.
  */
 async function giveToApp(path: string, request: RequestInit & { method: string }, timeout: number) {
   const id = crypto.randomUUID();
@@ -228,7 +233,7 @@ async function giveToApp(path: string, request: RequestInit & { method: string }
     ...(request.headers as Record<string, string>),
     'X-Answer-At': id,
     'X-Time-Limit': String(timeout),
-    'X-Call-Method': request.method, // no server takes a method of our own
+    'X-Call-Method': request.method, // servers don't accept our own methods, such as ASK
   };
   const given = await fetch(path, { ...request, method: sentMethod(request.method), headers }).catch(
     () => {},
@@ -243,7 +248,7 @@ interface Waiting extends Pick<CallOptions, 'take'> {
   isChange?: boolean;
 }
 
-/** The time limit covers the whole answer. A body that is no JSON counts as none. */
+/** The time limit covers the whole answer. A body that isn't JSON gives an undefined `value`. */
 async function exchange(
   path: string,
   request: RequestInit,
@@ -277,13 +282,16 @@ function parsed(text: string): unknown {
   }
 }
 
-/** What a failed call has to say to the owner; empty when the page is on its way to sign-in. */
+/** What to tell the owner about a failed call; empty if the page is leaving for sign-in. */
 export function failureWords(failure: unknown, network: string): string {
   if (!(failure instanceof HttpError)) return network;
   return failure.status === 401 ? '' : failure.detail || network;
 }
 
-/** The same behind words of the place, such as "Couldn't send: …". Where no answer came, those would claim too much. */
+/**
+ * The same after an introduction such as "Couldn't send: …". That is left out if no answer came, because the outcome is
+ * unknown then.
+ */
 export function failureBehind(failure: unknown, place: (detail: string) => string): string {
   const words = failureWords(failure, t('network'));
   const isUnheard = failure instanceof HttpError && !failure.status && failure.detail !== '';

@@ -1,18 +1,18 @@
-// Every route of the platform that several parts of the canvas ask for.
+// Routes of the platform that several parts of the canvas use.
 import type { Method } from '../../../shared/records/screen.ts';
 import { LANG } from '../words/language.ts';
 import { DESKTOP_DEVICE } from './environment.ts';
 import { api, type CallOptions } from './platform-access.ts';
 import { enc, str } from './text.ts';
 
-/** What goes with a command beside its text. */
+/** Sent with the text of a command. */
 export interface CommandExtras {
   langText?: string;
   imageRefs?: string[];
   title?: string;
 }
 
-/** Where the three lists come from: the platform, or a stored data file. */
+/** The source of the three lists: the platform, or a stored data file. */
 export interface DataSource {
   agents(): Promise<unknown>;
   ops(): Promise<unknown>;
@@ -25,7 +25,7 @@ const to = (method: Method) => (path: string, body: unknown, timeout: number) =>
 const [post, ask, set] = [to('POST'), to('ASK'), to('SET')];
 const list: CallOptions = { lane: 'poll', whole: true, onlyNews: true };
 
-/** A message as the platform wants it, wherever it goes. Its title is for a new conversation. */
+/** The request for sending a message. Its title is only used for a new conversation. */
 export function startBody(message: string, more?: CommandExtras) {
   const { langText, imageRefs = [], title } = more ?? {};
   const metadata = {
@@ -46,7 +46,7 @@ export function startBody(message: string, more?: CommandExtras) {
 
 export const Live = {
   agents: () => api('/api/agents?include_archived=false', { whole: true }),
-  /** Also brings the manager's knowledge of the team up to date. */
+  /** Also updates the manager's knowledge of the team. */
   manager: () => ask('/api/agents/manager', {}, 30_000),
   ops: () => api('/api/agents/operations?limit=200', list),
   dels: () => api('/api/agents/delegations?limit=120', list),
@@ -56,7 +56,7 @@ export const Live = {
     const place = conversation ? { conversation_id: conversation } : { ...(title && { title }) };
     return post(`${agentPath(id)}/chat/start`, { ...others, ...place }, 60_000);
   },
-  /** The one sentence in which the agent says what it understood. */
+  /** One sentence in which the agent confirms what it has understood. */
   ack: (id: string, run: string, conversation_id: string, message_id: string) =>
     ask(`${agentPath(id)}/runs/${enc(run)}/context-ack`, { conversation_id, message_id }, 30_000),
   events: (id: string, run: string, after: string) =>

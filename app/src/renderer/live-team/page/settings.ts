@@ -1,9 +1,9 @@
-// What differs from one deployment of the platform to another.
+// Settings that differ between deployments of the platform.
 import { BUILT_IN_PLATFORM, SUPPORT_MAILBOX } from '../../../shared/platform-site.ts';
 
 const { hostname } = new URL(BUILT_IN_PLATFORM);
 
-/** The platform's public site, whose files the page reads through its own origin. */
+/** Hosts of the platform's public site. The page reads their files through its own origin. */
 export const PLATFORM_HOSTS: readonly string[] = [hostname, `www.${hostname}`];
 
 export { SUPPORT_MAILBOX };

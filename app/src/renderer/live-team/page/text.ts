@@ -1,12 +1,12 @@
-// Small questions about texts that the whole page asks.
+// Small text functions for the whole page.
 import { folded, str } from '../../../shared/short-text.ts';
 
 export { clip, paragraphs, str } from '../../../shared/short-text.ts';
 
-/** Names and searches match in this form. */
+/** Names and searches are compared in this form. */
 export const normName = (value: unknown) => folded(str(value).toLowerCase());
 
-/** What stands before the first dash, dot or bar: "Maya" of "Maya · Marketing". */
+/** The part before the first dash, dot or bar: "Maya" of "Maya · Marketing". */
 export function shortName(name: unknown): string {
   const whole = str(name);
   return whole.split(/\s[·•|—–-]\s/)[0]?.trim() || whole;
@@ -21,7 +21,7 @@ export function initials(name: unknown): string {
   return both.toUpperCase();
 }
 
-/** 32-bit FNV-1a. The same agent gets the same colour and character everywhere. */
+/** 32-bit FNV-1a, so that an agent gets the same colour and character everywhere. */
 export function hashStr(text: string): number {
   let hash = 2166136261;
   for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 16777619);

@@ -1,5 +1,5 @@
-// Runs in the head, so that the right theme stands before the first paint. In the app the first start is dark, with the
-// tasks around an agent on; on the platform's site the page starts light.
+// Runs in the page's head, so that the theme is set before the first paint. In the app the first start is dark and
+// shows tasks as circles; on the platform's site the page starts light.
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { desktop, THEME_KEY } from './environment.ts';
 import { applyTheme, readTheme } from './theme.ts';

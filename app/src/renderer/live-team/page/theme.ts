@@ -1,4 +1,4 @@
-// Light or dark is the canvas's own switch; every screen of the platform's site shares it.
+// The light or dark theme of the canvas, shared with all screens of the platform's site.
 import { storedChoice } from '../../shared/stored-choices.ts';
 import { THEME_KEY } from './environment.ts';
 
@@ -8,7 +8,7 @@ export const readTheme = (): Theme => (storedChoice(THEME_KEY) === 'dark' ? 'dar
 
 export const shownTheme = (): Theme => (document.documentElement.dataset.theme === 'dark' ? 'dark' : 'light');
 
-/** What the browser paints around the page. */
+/** The colour that the browser gives to its own frame around the page. */
 const around = { light: '#F0F2F9', dark: '#05070b' };
 
 export function applyTheme(theme: Theme) {

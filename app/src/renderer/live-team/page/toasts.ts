@@ -1,4 +1,4 @@
-// Short notices at the foot of the stage, some with one thing to do.
+// Short notices at the bottom of the page, some with a button.
 import { $ } from '../../shared/element.ts';
 import { h } from '../../shared/h.ts';
 
@@ -16,7 +16,7 @@ export function toast(text: string, action = '', callback?: () => void, ms = LAS
     notice.append(h('button.ghost', { type: 'button', onclick: act }, action));
   }
   area.append(notice);
-  // shown anew, it lies over a dialog that has opened since
+  // reopened, so that it lies above dialogs opened since
   area.togglePopover(false);
   area.togglePopover(true);
   while (area.childElementCount > MOST) area.firstElementChild!.remove();

@@ -1,4 +1,4 @@
-// The spot where the next task will stand: a dashed circle, tied to its agent's card.
+// The place of the next task: a dashed circle, connected to its agent's card.
 import { h } from '../../shared/h.ts';
 import { ico } from '../page/icons.ts';
 import { sv } from '../page/svg.ts';
@@ -8,7 +8,7 @@ import { boxIn, cardOf, layer, lines, middleOf, sizeNow, type Offset } from './p
 
 export interface Aim {
   agentId: string;
-  /** Chosen, or still under the pointer. */
+  /** The chosen place. Until there is one, the circle is at the pointer. */
   offset?: Offset;
   pointer?: { x: number; y: number };
 }

@@ -1,5 +1,5 @@
-// The tasks that stand as circles beside their agents. While a mission follows the run, the circle has its state from
-// there; otherwise the run is watched from afar.
+// Tasks shown as circles beside their agents. While a mission follows the run, it gives the circle its state; otherwise
+// `watch.ts` polls the run.
 import { listeners } from '../../shared/listeners.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import type { Mission } from '../live-model/mission-records.ts';
@@ -16,33 +16,33 @@ export type CircleState = 'send' | 'run' | 'approval' | 'input' | 'done' | 'fail
 export interface Circle {
   id: string;
   agentId: string;
-  /** Missing, the run is watched from afar. */
+  /** If missing, `watch.ts` polls the run. */
   mission?: Mission;
   label: string;
   icon: string;
-  /** From the middle of the agent's card, at full size. */
+  /** Distance from the centre of the agent's card, at full size. */
   dx: number;
   dy: number;
-  /** In which arrangement of the cards the owner has chosen the place; in any other it gives way to them. */
+  /** The shape of the team view in which the owner has placed the circle. In any other it makes way for cards. */
   chosenIn: string;
   at: number;
-  /** While no mission says it. */
+  /** Used while there is no mission. */
   state: CircleState;
-  /** What the agent does on it now. */
+  /** What the agent is doing for the task now. */
   tick: string;
   runId: string;
   convId: string;
-  /** 0 while it hasn't ended. */
+  /** When the task ended; 0 before. */
   doneAt: number;
-  /** Of the demo or a data file. */
+  /** Belongs to the demo or a stored data file. */
   local: boolean;
-  /** The request, to run it again; empty when it isn't known whole. */
+  /** The text for running the task again; empty if it isn't known completely. */
   request: string;
   heardAt: number;
   askedAt: number;
   newest: string;
   stopping?: boolean;
-  /** The message that runs it again, while it isn't accepted. */
+  /** Id of the message that runs the task again, until it is accepted. */
   again?: string;
 }
 
@@ -53,9 +53,9 @@ export const OVER: readonly string[] = ['done', 'failed', 'blocked', 'cancelled'
 export const ORB = { on: storedChoice(SWITCH) === '1' };
 export const circles = new Map<string, Circle>();
 
-/** Another place, or another number of them. */
+/** The number or the places of circles have changed. */
 export const circlesChanged = listeners();
-/** One looks different; `isNews` when its run or its state is another one. */
+/** One circle looks different. `isNews`: its run or its state is another one. */
 export const circleChanged = listeners<{ circle: Circle; isNews: boolean }>();
 export const circleRemoved = listeners<Circle>();
 
@@ -79,7 +79,7 @@ export function stateOf({ mission, state }: Circle): CircleState {
 export const isOver = (circle: Circle) => OVER.includes(stateOf(circle));
 
 const circleByMission = new WeakMap<Mission, Circle>();
-/** They get a circle once their run is known: messages of one conversation share it. */
+/** Missions that get a circle once their run is known, because messages of one conversation share a circle. */
 const waiting = new WeakSet<Mission>();
 
 export const circleOf = (mission: Mission) => circleByMission.get(mission);
@@ -87,7 +87,7 @@ export const circleOf = (mission: Mission) => circleByMission.get(mission);
 let made = 0;
 const newId = () => `o${Date.now().toString(36)}${++made}`;
 
-/** A new command asks for its circle. */
+/** Gives a new command its circle, at once or when its run is known. */
 export function adopt(mission: Mission, seed?: TaskSeed) {
   if (!ORB.on || !S.byId.has(mission.agentId) || S.hidden.has(mission.agentId)) return;
   if (seed || mission.mode !== 'live') make(mission, seed);
@@ -128,13 +128,13 @@ function make(mission: Mission, seed?: TaskSeed) {
   return circle;
 }
 
-/** Only what is over gives way. */
+/** Removes the oldest circles of tasks that are over, if there are too many. */
 function makeRoom() {
   const over = [...circles.values()].filter(isOver).sort((one, other) => one.at - other.at);
   for (const old of over.slice(0, Math.max(0, circles.size - MOST_CIRCLES))) remove(old);
 }
 
-/** The mission's conversation may have a circle already. */
+/** Uses the circle of the mission's conversation if there is one, else makes a new one. */
 function join(mission: Mission) {
   waiting.delete(mission);
   if (!ORB.on) return;
@@ -152,7 +152,7 @@ function join(mission: Mission) {
   Object.assign(same, { mission, doneAt: 0, tick: '', runId: mission.runId });
 }
 
-/** The display came on while commands run. */
+/** For commands that run already when the owner turns the circles on. */
 export function adoptRunning() {
   for (const mission of S.missions.values()) {
     if (mission.finished || circleOf(mission) || S.hidden.has(mission.agentId)) continue;
@@ -162,7 +162,7 @@ export function adoptRunning() {
   }
 }
 
-/** The mission has moved. */
+/** Updates the circle of a mission that has moved on. */
 export function follow(mission: Mission, line: string) {
   if (waiting.has(mission) && mission.runId) join(mission);
   const circle = circleOf(mission);
@@ -174,7 +174,7 @@ export function follow(mission: Mission, line: string) {
   if (mission.finished) {
     if (isOver(circle)) circle.doneAt ||= Date.now();
     else if (mission.mode === 'live') {
-      // it waits for the owner, or has gone quiet: from now on its run is watched
+      // it waits for the owner or has gone quiet: from now on `watch.ts` polls its run
       circleByMission.delete(mission);
       Object.assign(circle, { mission: undefined, heardAt: Date.now() });
     }
@@ -188,7 +188,7 @@ export function remove(circle: Circle) {
   circleRemoved.tell(circle);
 }
 
-/** By the watch, or by the owner's own stop. */
+/** Called by `watch.ts`, and when the owner stops the task. */
 export function setState(circle: Circle, state: CircleState, tick = '') {
   if (circle.state === state && circle.tick === tick) return;
   const isNews = circle.state !== state;

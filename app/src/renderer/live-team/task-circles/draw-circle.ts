@@ -1,4 +1,4 @@
-// One circle: its ring, what it is called, how it goes and, at the end, its picture and what it cost.
+// Draws one circle: its ring, label and status and, at the end, its picture and cost.
 import { fill, h } from '../../shared/h.ts';
 import { picture } from '../card-parts/faces.ts';
 import { forAgent } from '../live-model/agent-words.ts';
@@ -24,7 +24,7 @@ interface Point {
 export interface Drawn {
   el: HTMLElement;
   line: SVGPathElement;
-  /** Undefined while it is hidden. */
+  /** Undefined while the circle is hidden. */
   place?: Point;
   put(at: Point, size: number, path: string): void;
   hide(): void;
@@ -65,7 +65,7 @@ const COST_AGAIN = 9000;
 
 export function drawCircle(circle: Circle): Drawn {
   const last: Record<string, string> = {};
-  /** Runs `write` when the value is another one than last time. */
+  /** Calls `write` only if the value has changed. */
   function whenNew(name: string, value: string, write: (value: string) => void) {
     if (last[name] === value) return;
     last[name] = value;
@@ -143,7 +143,7 @@ export function drawCircle(circle: Circle): Drawn {
     again.hidden = circle.local || !over || !circle.request;
     if (!over || circle.local || !circle.runId) {
       if (!over && wasAsked) {
-        // another message of its conversation has set it going again
+        // another message of its conversation has started it again
         [wasAsked, cost] = [false, 0];
         fill(inside, ico(circle.icon));
       }

@@ -1,4 +1,4 @@
-// Where a circle finds room beside its agent's card, and the line between the two.
+// Finds room for a circle beside its agent's card, and draws the line between the two.
 
 interface Point {
   x: number;
@@ -13,19 +13,19 @@ export interface Box {
 }
 
 export const RADIUS = 35;
-/** Steps to each side, when there is no room beside the card. */
+/** How many steps to search in each direction if there is no room beside the card. */
 const FARTHEST = 16;
 
 export interface Surroundings {
-  /** Other cards. */
+  /** Other agents' cards. */
   cards: Box[];
-  /** The middles of other circles. */
+  /** Centres of other circles. */
   taken: Point[];
-  /** What the owner sees of the whole. */
+  /** The part of the layer that is in sight. */
   area: Box;
-  /** Without what always lies under the toolbar. It can grow downwards. */
+  /** The whole layer, except what always lies below the toolbar. It can grow downwards. */
   whole: Box;
-  /** Of circles, at this scale. */
+  /** Scale of the circles. */
   size: number;
   rtl: boolean;
 }
@@ -36,7 +36,7 @@ const overlap = (one: Box, other: Box) =>
 const isWithin = (one: Box, area: Box) =>
   one.left >= area.left && one.right <= area.right && one.top >= area.top && one.bottom <= area.bottom;
 
-/** Of a circle with its caption. */
+/** The space for a circle with its caption. */
 const boxAt = ({ x, y }: Point, size: number): Box => ({
   left: x - 54 * size,
   right: x + 54 * size,
@@ -47,7 +47,7 @@ const boxAt = ({ x, y }: Point, size: number): Box => ({
 const isNear = (one: Point, other: Point, size: number) =>
   Math.abs(one.x - other.x) < 108 * size && Math.abs(one.y - other.y) < 120 * size;
 
-/** A circle there would cover no card and no other circle, and nothing could hide it for good. */
+/** True if a circle there covers no card and no other circle, and can be scrolled into sight. */
 export function hasRoom(place: Point, { cards, taken, whole, size }: Omit<Surroundings, 'area' | 'rtl'>) {
   const box = boxAt(place, size);
   return (
@@ -57,11 +57,14 @@ export function hasRoom(place: Point, { cards, taken, whole, size }: Omit<Surrou
   );
 }
 
-/** Beside a card that is out of sight itself a circle may wait with it. */
+/** True if the circle is in sight. If its card isn't, the circle doesn't have to be either. */
 export const isInSight = (place: Point, card: Box, { area, size }: Pick<Surroundings, 'area' | 'size'>) =>
   !overlap(card, area) || isWithin(boxAt(place, size), area);
 
-/** From the card's middle, in pixels of the screen. The near side comes first, then above and below, then what is near. */
+/**
+ * The place relative to the card's centre, in pixels of the screen. Tries beside the card first, then above and below,
+ * then farther away.
+ */
 export function freePlace(card: Box, around: Surroundings): Point {
   const { cards, taken, area, whole, size, rtl } = around;
   const f = rtl ? -1 : 1;
@@ -90,7 +93,7 @@ export function freePlace(card: Box, around: Surroundings): Point {
   const withOwn = { ...around, cards: [...cards, card] };
   const isClean = (place: Point, within: Box) =>
     isWithin(boxAt(place, size), within) && hasRoom(place, withOwn);
-  // beside a card that is out of sight its circles wait with it
+  // if the card is out of sight, its circles may be too
   const seen = overlap(card, area) ? area : whole;
   const farther = () => steps.map(([x, y]): [number, number] => [f * x * 60 * size, y * 64 * size]);
   const clean =
@@ -111,13 +114,13 @@ export function freePlace(card: Box, around: Surroundings): Point {
   return { x, y };
 }
 
-/** The nearest first. */
+/** Nearest first. */
 const steps = Array.from({ length: (2 * FARTHEST + 1) ** 2 }, (_, index): [number, number] => [
   (index % (2 * FARTHEST + 1)) - FARTHEST,
   Math.floor(index / (2 * FARTHEST + 1)) - FARTHEST,
 ]).sort((one, other) => Math.hypot(...one) - Math.hypot(...other));
 
-/** From the card's edge to the circle's; empty when they touch. */
+/** From the edge of the card to the edge of the circle; empty if they touch. */
 export function lineTo(card: Box, { x, y }: Point, radius: number): string {
   const [halfWidth, halfHeight] = [(card.right - card.left) / 2, (card.bottom - card.top) / 2];
   const from = { x: card.left + halfWidth, y: card.top + halfHeight };

@@ -1,4 +1,4 @@
-// "Tasks around": each task that the owner starts stands as a circle beside its agent, for as long as the display is on.
+// "Tasks around": each task that the owner starts is shown as a circle beside its agent, while the display is on.
 import { fill, h } from '../../shared/h.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { shapeActs } from '../chrome/toolbar.ts';
@@ -99,7 +99,7 @@ function bindMissions() {
     const circle = circleOf(mission);
     if (circle) remove(circle);
   });
-  // a task that ends where the owner can see it says so there
+  // no notice for the end of a task whose circle is in sight, since that shows it
   ownTellers.push((mission) => {
     const circle = circleOf(mission);
     return mission.result?.state === 'completed' && circle !== undefined && isSeen(circle);
@@ -120,7 +120,10 @@ function bindMissions() {
   });
 }
 
-/** Once the agents are there, and when the owner turns the display on, which drops what was over long ago. */
+/**
+ * Call once the agents are loaded, and with `byHand` when the owner turns the display on: that removes tasks that ended
+ * long ago.
+ */
 export function circlesReady(byHand = false) {
   if (!ORB.on || !S.ready) return;
   restore();

@@ -1,4 +1,4 @@
-// Keeps every circle tied to its agent's card, through every shape and zoom.
+// Keeps every circle at its agent's card, in every shape and zoom.
 import { wall, wallScale } from '../team-view/wall-state.ts';
 import { circles, type Circle } from './circles.ts';
 import { drawCircle, type Drawn } from './draw-circle.ts';
@@ -19,7 +19,7 @@ import {
 
 const drawn = new Map<string, Drawn>();
 
-/** First all is measured, then all is written. */
+/** Measures everything before it writes, so that the page is laid out only once. */
 export function placeCircles() {
   const shown = isShown();
   if (layer.hidden === shown) layer.hidden = !shown;
@@ -66,7 +66,7 @@ export function forgetCircle({ id }: Circle) {
   found.delete(id);
 }
 
-/** The owner can see it now. */
+/** True if the owner can see the circle now. */
 export function isSeen(circle: Circle): boolean {
   const parts = drawn.get(circle.id);
   if (!parts || !isShown() || !parts.el.checkVisibility()) return false;

@@ -5,12 +5,12 @@ import { offsetOf } from './places.ts';
 const STARTS_AT = 6;
 const RINGS_ON = 350;
 
-/** Lets the owner drag a circle. The answer says whether a click only ended a drag. */
+/** Lets the owner drag a circle. The returned function says whether a click only ended a drag. */
 export function moveByHand(handle: HTMLElement, circle: Circle, scale: () => number): () => boolean {
   let movedAt = 0;
   handle.onpointerdown = (event) => {
     if (event.button) return;
-    event.stopPropagation(); // the plane would move
+    event.stopPropagation(); // else the whole view would move too
     const { clientX: startX, clientY: startY, pointerId } = event;
     const { dx, dy } = offsetOf(circle);
     let isMoving = false;

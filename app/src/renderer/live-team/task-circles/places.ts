@@ -1,4 +1,4 @@
-// How the circles' layer reckons with cards, and where a new circle finds room.
+// Positions of circles and cards on the circles' layer, and the search for room for a new circle.
 import { $ } from '../../shared/element.ts';
 import { h } from '../../shared/h.ts';
 import { shownView } from '../chrome/views.ts';
@@ -19,11 +19,11 @@ export const lines = sv('svg', { 'aria-hidden': 'true' });
 export const layer = h('.orbs', { hidden: true });
 layer.append(lines);
 
-/** Where circles stand on the layer, by their ids. */
+/** Where each circle is on the layer, by its id. */
 export const taken = new Map<string, { x: number; y: number }>();
 
 export const isShown = () => ORB.on && shownView() === 'team' && !TW.listed;
-/** Far away, where nobody reads the cards either, circles are small and without words. */
+/** Zoomed out so far that nobody can read the cards. Circles are small and without text then. */
 export const isFar = () => wallScale() < 0.42;
 export const sizeNow = () => (isFar() ? Math.max(0.4, wallScale() * 2) : clamp(wallScale(), 0.85, 1.15));
 
@@ -32,7 +32,7 @@ export function cardOf(agentId: string) {
   return card?.isConnected && card.offsetWidth ? card : undefined;
 }
 
-/** As the layer reckons. */
+/** The element's box in coordinates of the layer. */
 export function boxIn(element: Element, origin = layer.getBoundingClientRect()): Box {
   const { left, right, top, bottom } = element.getBoundingClientRect();
   return {
@@ -48,12 +48,15 @@ export const middleOf = ({ left, right, top, bottom }: Box) => ({
   y: (top + bottom) / 2,
 });
 
-/** By the ids of circles, the places that were found for them. */
+/** The places found for circles, by their id. */
 export const found = new Map<string, Offset>();
 
-/** What stands where on the layer. It is read once for all circles: a read after each write lays the page out anew. */
+/**
+ * Positions of everything on the layer. Measured once for all circles, because measuring after each write would lay out
+ * the page again.
+ */
 export interface Sight extends Pick<Surroundings, 'area' | 'whole'> {
-  /** By their agents' ids. The button that brings the folded ones has none; no circle covers it either. */
+  /** By the agent's id. An empty id is the button that shows idle agents: no circle covers it either. */
   cards: Map<string, Box>;
 }
 
@@ -82,15 +85,15 @@ const lastOffset = (circle: Circle): Offset =>
   circle.chosenIn === TW.shape ? circle : (found.get(circle.id) ?? circle);
 const isSet = ({ dx, dy }: Offset) => dx !== 0 || dy !== 0;
 
-/** On the layer, where no circle leaves it at its beginning. */
+/** The position on the layer, with a distance from its top and left edges. */
 export function placeAt(card: Box, { dx, dy }: Offset, scale = wallScale()) {
   const { x, y } = middleOf(card);
   return { x: Math.max(50, x + dx * scale), y: Math.max(50, y + dy * scale) };
 }
 
 /**
- * All circles go along with their cards before one looks for room: it would give way to where another has just been, and
- * jump, whenever cards glide or the view is scaled.
+ * Moves all circles with their cards before any of them looks for room. Otherwise a circle would avoid the former place
+ * of another one, and jump whenever cards glide or the view is zoomed.
  */
 export function goAlong({ cards }: Sight) {
   taken.clear();
@@ -101,7 +104,7 @@ export function goAlong({ cards }: Sight) {
   }
 }
 
-/** From the middle of its agent's card, which stands somewhere. */
+/** The circle's distance from the centre of its agent's card. */
 export function offsetOf(circle: Circle, sight = lookAround()): Offset {
   const { id, agentId, chosenIn } = circle;
   const last = lastOffset(circle);
@@ -111,13 +114,13 @@ export function offsetOf(circle: Circle, sight = lookAround()): Offset {
   }
   const card = sight.cards.get(agentId);
   const hasPlace = isSet(last);
-  // a card that only passes takes its circles along and drives no others away
+  // a card that is being moved takes its circles along, but pushes no others away
   if (!card || (hasPlace && (TW.dragId || isGliding()))) return last;
   const around = surroundingsOf(agentId, sight, id);
   const { x, y } = middleOf(card);
   const scale = wallScale();
   const place = { x: x + last.dx * scale, y: y + last.dy * scale };
-  // a place from another arrangement or an earlier day may be out of sight here; later it may be scrolled away
+  // a place from another shape or an earlier day may be out of sight; one found here may only have been scrolled away
   const isSeen = found.has(id) || isInSight(place, card, around);
   const isFree = hasPlace && isSeen && hasRoom(place, { ...around, cards: [...around.cards, card] });
   const offset = isFree ? last : (freeOffset(agentId, sight, id) ?? last);
@@ -127,8 +130,8 @@ export function offsetOf(circle: Circle, sight = lookAround()): Offset {
 }
 
 /**
- * The arrangement that is shown becomes the owner's own, and no circle moves: a place that was chosen here counts there
- * too, and one of their earlier own arrangement has gone with it.
+ * The current shape becomes the owner's own arrangement (`free`), and no circle moves. Places chosen in this shape are
+ * kept; those of the former own arrangement are dropped with it.
  */
 export function keepPlaces() {
   for (const circle of circles.values()) {
@@ -137,13 +140,13 @@ export function keepPlaces() {
   }
 }
 
-/** In another arrangement each circle looks for room beside its card again, unless the owner has chosen its place. */
+/** In another shape each circle looks for room again, unless the owner has chosen its place. */
 export function lookAnew() {
   found.clear();
   for (const circle of circles.values()) if (!circle.chosenIn) Object.assign(circle, { dx: 0, dy: 0 });
 }
 
-/** A free spot beside an agent; undefined while its card isn't there. */
+/** Room beside an agent; undefined if its card isn't shown. */
 export function freeOffset(agentId: string, sight = lookAround(), circleId = ''): Offset | undefined {
   const own = sight.cards.get(agentId);
   if (!own) return undefined;
@@ -152,7 +155,7 @@ export function freeOffset(agentId: string, sight = lookAround(), circleId = '')
   return { dx: x / scale, dy: y / scale };
 }
 
-/** Of a circle that is to stand beside this agent. */
+/** What a circle beside this agent has to avoid. */
 const surroundingsOf = (agentId: string, { cards, ...areas }: Sight, circleId: string): Surroundings => ({
   ...areas,
   cards: [...cards].filter(([id]) => id !== agentId).map(([, box]) => box),

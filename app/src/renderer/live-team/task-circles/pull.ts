@@ -1,4 +1,4 @@
-// The plus at a card's side. Pulled to an empty spot it starts a task there.
+// The plus button at the side of a card. The owner drags it to an empty spot to start a task there.
 import { h } from '../../shared/h.ts';
 import { leaveLayers } from '../chrome/layers.ts';
 import { isOff, S } from '../live-model/store.ts';
@@ -121,7 +121,7 @@ function pull(event: PointerEvent) {
   handle.addEventListener('pointercancel', end);
 }
 
-/** Undefined when it was let go where no task can stand: the page then finds a place. */
+/** Undefined if no task can stand there; the page finds a place then. */
 function droppedAt(id: string, { clientX: x, clientY: y }: PointerEvent) {
   const card = cardOf(id)?.getBoundingClientRect();
   const area = wall().main.getBoundingClientRect();

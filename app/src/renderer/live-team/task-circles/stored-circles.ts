@@ -1,5 +1,5 @@
-// Circles that come back after a restart. In the app all businesses share one storage: the rows of agents that aren't here
-// belong to another one, and are written back until their time is over.
+// Stores circles, so that they return after a restart. In the app all businesses share one storage: rows of unknown
+// agents belong to another business, and are written back until they expire.
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { fieldsOf, type Fields } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
@@ -34,7 +34,7 @@ const rowOf = (circle: Circle): Fields => ({
   t: circle.at,
   s: isOver(circle) ? circle.state : '',
   d: circle.doneAt,
-  q: circle.request.length > LONGEST_REQUEST ? '' : circle.request, // half a request is not run again
+  q: circle.request.length > LONGEST_REQUEST ? '' : circle.request, // an incomplete request must not run again
 });
 
 function save() {

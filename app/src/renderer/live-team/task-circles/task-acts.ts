@@ -40,7 +40,7 @@ export async function stopTask(circle: Circle) {
   circleChanged.tell({ circle, isNews: false });
 }
 
-/** In a conversation of its own. The first circle stays as it is. */
+/** Runs the task again in a new conversation, with a circle of its own. */
 export async function runAgain(circle: Circle) {
   const { agentId, request, label, icon, dx, dy } = circle;
   const agent = S.byId.get(agentId);

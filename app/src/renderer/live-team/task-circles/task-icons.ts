@@ -1,4 +1,4 @@
-// The icon of a task, by the kind that the platform names or by the task's own words.
+// Chooses a task's icon by the kind that the platform names, or by the task's text.
 
 const ICONS: Record<string, string> = {
   image: 'image',
@@ -20,7 +20,7 @@ const ICONS: Record<string, string> = {
   idea: 'spark',
 };
 
-/** The first kind whose words occur. "^" begins a word, "=" is a whole one, and the others stand anywhere. */
+/** The first kind with a matching word. "^" marks the start of a word, "=" a whole word; others match anywhere. */
 const GUESSES: [kind: string, words: string][] = [
   ['video', 'סרט וידאו רילס video reel clip'],
   ['image', 'תמונ באנר עיצוב גרפיק לוגו image banner design photo logo picture'],
@@ -48,7 +48,7 @@ const patterns = GUESSES.map(([kind, words]) => {
   return [kind, new RegExp(parts.join('|'), 'i')] as const;
 });
 
-/** Whatever it is about, it gives something written. */
+/** A request to write something. The result is a text, whatever it is about. */
 const writes = /^\s*(כתב|תכתב|לכתוב|נסח|תנסח|לנסח|write|draft)/i;
 const WRITTEN = ['mail', 'chat', 'social', 'doc', 'list', 'text'];
 

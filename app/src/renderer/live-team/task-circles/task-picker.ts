@@ -1,4 +1,4 @@
-// What a task that was pulled out of a card shall be: one of the agent's ready actions, or the owner's own words.
+// The choice of a task that was pulled out of a card: one of the agent's ready actions, or the owner's own text.
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
@@ -30,11 +30,11 @@ import { taskIcon } from './task-icons.ts';
 const PICK = {
   agentId: '',
   offset: { dx: 0, dy: 0 } as Offset,
-  /** The owner has pulled the task there. */
+  /** The owner has chosen the place. */
   isChosen: false,
   idx: -1,
   rows: [] as ReadyAction[],
-  /** What the list shows. It isn't changed under the pointer. */
+  /** What the list shows. It doesn't change under the pointer. */
   shown: '',
   back: null as Element | null,
 };
@@ -203,7 +203,7 @@ function key(event: KeyboardEvent) {
   event.stopPropagation();
 }
 
-/** Tab goes round in the picker. */
+/** Keeps the Tab key inside the picker. */
 function turnTab(event: KeyboardEvent) {
   const stops = [...el.querySelectorAll<HTMLElement>('button, textarea')].filter(
     (one) => one.tabIndex >= 0 && one.checkVisibility(),
@@ -214,7 +214,7 @@ function turnTab(event: KeyboardEvent) {
   ends[1]?.focus();
 }
 
-/** Beside the spot that the task will have, on the side away from its agent. */
+/** Places the picker beside the new circle, on the side away from the agent. */
 function place() {
   if (!isPicking()) return;
   const stage = $('stage').getBoundingClientRect();
@@ -238,7 +238,7 @@ function seedOf({ act, text }: Outgoing, { dx, dy }: Offset, isChosen: boolean):
   return { label, icon: taskIcon(act ?? { label }), dx, dy, isChosen };
 }
 
-/** Each task has a conversation of its own, so that one agent's tasks run side by side. */
+/** Each task gets a conversation of its own, so that one agent's tasks run side by side. */
 function send() {
   const { agentId, offset, isChosen, rows, idx } = PICK;
   const written = { text: ta.value, act: box.act };

@@ -1,4 +1,4 @@
-// The first picture that a task's answer names.
+// Finds the first picture in a task's answer.
 import { mediaKind, ownPath, platformRel } from '../deliverables/addresses.ts';
 import { ownUrl } from '../deliverables/own-files.ts';
 import { listIn } from '../live-model/records.ts';
@@ -6,10 +6,10 @@ import { Live } from '../page/routes.ts';
 import { str } from '../page/text.ts';
 import type { Circle } from './circles.ts';
 
-/** One circle asks after the other. */
+/** Circles search one after the other. */
 let queue: Promise<unknown> = Promise.resolve();
 
-/** Empty when there is none. */
+/** Address of the picture; empty if there is none. */
 export function taskPicture(circle: Circle): Promise<string> {
   const found = queue.then(() => find(circle)).catch(() => '');
   queue = found;

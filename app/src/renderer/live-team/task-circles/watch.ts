@@ -1,4 +1,4 @@
-// Runs that no mission follows: after a restart, or once a task has turned to the owner.
+// Polls the runs of circles that no mission follows: after a restart, or when a task waits for the owner.
 import { serverMs } from '../../shared/platform-time.ts';
 import { eventLabel } from '../live-model/event-lines.ts';
 import { readEvents, type RunEvent } from '../live-model/records.ts';
@@ -52,7 +52,7 @@ async function watch() {
   if (!followed.length) return;
   const due = followed
     .filter((one) => isLively(one) || Date.now() - one.askedAt > 60_000)
-    .sort((one, other) => one.askedAt - other.askedAt) // so that none waits for ever
+    .sort((one, other) => one.askedAt - other.askedAt) // longest unasked first, so that each gets its turn
     .slice(0, MOST_AT_ONCE);
   if (!document.hidden) await Promise.all(due.map(look));
   if (ORB.on) watchSoon(followed.some((one) => one.state === 'run' && isLively(one)) ? 3500 : 8000);
@@ -81,7 +81,7 @@ async function look(circle: Circle) {
   setState(circle, told.state ?? state, told.tick);
 }
 
-/** The owner's answer starts another run in the same conversation, which may be over by now. */
+/** The owner's answer starts another run in the same conversation, which may be over already. */
 function laterRun({ agentId, convId }: Circle, events: RunEvent[]) {
   const askedAt = serverMs(events.find(({ event_type }) => states[event_type])?.created_at);
   return S.ops
@@ -89,7 +89,7 @@ function laterRun({ agentId, convId }: Circle, events: RunEvent[]) {
     ?.runs.find((run) => convId && run.conversation_id === convId && serverMs(run.created_at) > askedAt);
 }
 
-/** The newest word counts; notes after the end of a run say nothing. */
+/** The newest event with a state counts. Notes after the end of a run have none. */
 function stateIn(events: RunEvent[]): { state?: CircleState; tick: string } {
   let tick = '';
   for (const event of events) {

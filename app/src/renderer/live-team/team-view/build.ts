@@ -1,4 +1,5 @@
-// Puts the cards into their places: in departments that flow with the window, or on a plane that is moved and scaled.
+// Puts the cards into their places: in departments that wrap with the window, or on a plane that can be moved and
+// zoomed.
 import { h } from '../../shared/h.ts';
 import { avatarEl, safeAvatar } from '../card-parts/faces.ts';
 import { deptLabel, roleOf, sayName } from '../live-model/agent-words.ts';
@@ -15,7 +16,7 @@ import { shapeCircle, shapeFocus, shapeGrid, shapeTree, type Centres } from './s
 import { wallOrder, type Department, type Placed, type WallModel } from './wall-model.ts';
 import { TW, wall, WALL_M, wallDim, wallPlane, type CardKind } from './wall-state.ts';
 
-/** What the head of a department offers beside its name. */
+/** Buttons that other features add to the header of a department. */
 export const departmentActs: ((head: string | undefined, members: string[]) => HTMLElement)[] = [];
 
 function ownerChip() {
@@ -31,7 +32,7 @@ function cardOf(id: string, extra: CardKind) {
   return card.el;
 }
 
-/** `toggle` opens and closes the fold of agents that stand alone and have nothing to do. */
+/** The button that shows and hides idle agents without a team. */
 function foldButton({ looseFolded, looseShown, canClose }: WallModel, toggle: () => void) {
   if (looseFolded.length) {
     const agents = looseFolded.map((id) => S.byId.get(id)!);
@@ -189,7 +190,7 @@ function placeShape(model: WallModel, order: Placed[]) {
   }
 }
 
-/** New agents wait in rows below the owner's own arrangement. */
+/** The owner's own arrangement. New agents wait in rows below it. */
 function placeFree(order: Placed[]) {
   const ids = order.map(({ id }) => id);
   const known = ids.filter((id) => TW.free.has(id));
@@ -209,7 +210,7 @@ function placeFree(order: Placed[]) {
 
 export function wallPutCards() {
   let [right, bottom] = [0, 0];
-  // a size read between two moves would lay out the whole page again
+  // measured before the first move, or the whole page would be laid out again for each card
   const sizes = new Map([...TW.pos.keys()].map((id) => [id, wallDim(id)]));
   for (const [id, { x, y }] of TW.pos) {
     const el = id === 'owner' ? TW.ownerEl : TW.cards.get(id)?.el;
@@ -231,7 +232,7 @@ export function wallFitScale(): number {
   return clamp(fits, 0.2, 1.15);
 }
 
-/** What decides where cards stand. Another one means a new build. */
+/** Everything that decides where cards stand. If it changes, the view is rebuilt. */
 export const wallSig = ({ teams, looseShown, looseFolded, canClose }: WallModel) =>
   JSON.stringify([
     wallPlane() ? TW.shape : 'flow',

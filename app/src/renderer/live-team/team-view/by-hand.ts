@@ -1,11 +1,11 @@
-// Arranging the team by hand: dragging a card, moving it with the arrow keys, and moving and scaling the plane.
+// Arranging the team by hand: dragging a card, moving it with the arrow keys, and panning and zooming the plane.
 import { TW, wall, wallPlane, wallSaveFree } from './wall-state.ts';
 import { paintWallCard } from './cards.ts';
 import { scrollAtEdges } from './scroll-at-edges.ts';
 import { redrawLinks, wallMakeFree, wallMoveTo, wallNudge, zoomPlaneAt } from './team-view.ts';
 
 interface Acts {
-  /** The owner moved or scaled the view. */
+  /** The owner has moved or zoomed the view. */
   moved(): void;
   open(id: string, how: { keyboard?: boolean; answer?: boolean; event: Event }): void;
 }
@@ -29,7 +29,7 @@ export function bindWall(acts: Acts) {
     'wheel',
     (event) => {
       if (!event.ctrlKey && !event.metaKey) return;
-      event.preventDefault(); // the app would change its text size
+      event.preventDefault(); // else the app would change its text size
       if (!wallPlane() || !TW.plane) return;
       zoomPlaneAt(Math.exp(-event.deltaY * 0.0016), event.clientX, event.clientY);
       acts.moved();
@@ -38,7 +38,7 @@ export function bindWall(acts: Acts) {
   );
   main.addEventListener('click', (event) => {
     const id = cardAt(event)?.dataset.id;
-    // a drag ends with a click of its own
+    // a drag also ends with a click
     if (!id || Date.now() - TW.justDragged < 350) return;
     acts.open(id, { answer: (event.target as Element).closest('.ans') !== null, event });
   });
@@ -65,7 +65,7 @@ function pressed(event: PointerEvent, moved: () => void) {
   if (!id && !wallPlane()) return;
   const { pointerId, clientX: startX, clientY: startY } = event;
   const [startLeft, startTop] = [main.scrollLeft, main.scrollTop];
-  /** Where in the card it was taken, at full size. */
+  /** Where the card was grabbed: the distance from its corner, at full size. */
   let grip: { x: number; y: number } | undefined;
   let isMoving = false;
 

@@ -1,4 +1,4 @@
-// An agent's card in the team view. It is made once, and a repaint writes only what changed.
+// An agent's card in the team view. It is created once; a repaint only writes changes.
 import { fill, h } from '../../shared/h.ts';
 import { answerChip, answerOf, type AnswerState } from '../card-parts/answer-chip.ts';
 import { watchInView } from '../card-parts/in-view.ts';
@@ -14,11 +14,11 @@ import { initials, normName, shortName, str, tint } from '../page/text.ts';
 import { t } from '../words/words.ts';
 import { TW, type WallCard } from './wall-state.ts';
 
-/** Further marks that other features put on a card, as classes. */
+/** CSS classes that other features add to a card. */
 export const cardMarks: ((agent: Agent) => string)[] = [];
-/** What other features let the owner do on a card; they show while it is pointed at or has the focus. */
+/** Buttons that other features add to a card. They show while it is hovered or has the focus. */
 export const cardActs: ((agentId: string) => HTMLElement)[] = [];
-/** Further states of the answer chip, for an agent whose commands ask for none. */
+/** Further sources for the answer chip, for agents without an answer to a command from this page. */
 export const answerStates: ((agentId: string) => AnswerState)[] = [];
 
 export function wallCard(id: string): WallCard {
@@ -68,7 +68,7 @@ export function paintWallCard(id: string) {
   const agent = S.byId.get(id);
   if (!card || !agent) return;
   const { last } = card;
-  /** Runs `write` when the value is another one than last time. */
+  /** Calls `write` only if the value has changed. */
   function whenNew(name: string, value: string, write: (value: string) => void) {
     if (last[name] === value) return;
     last[name] = value;
@@ -153,7 +153,7 @@ function paintLines(
   });
 }
 
-/** What the agent is there for, unless that only repeats who it is. */
+/** The agent's purpose; empty if it only repeats the role or the name. */
 function goalOf({ meta, description, role, name }: Agent): string {
   const goal = str(meta.team_goal) || description;
   return [role, name, shortName(name)].some((known) => normName(known) === normName(goal)) ? '' : goal;

@@ -1,7 +1,7 @@
 import { RM } from '../page/environment.ts';
 import { TW } from './wall-state.ts';
 
-/** Rings a card once, so that the eye finds it. */
+/** Highlights a card with a ring, so that the owner notices it. */
 export function flashWall(id: string) {
   const card = TW.cards.get(id)?.el;
   if (!TW.on || !card || RM.on) return;

@@ -1,4 +1,4 @@
-// The team view among the views of the page.
+// Connects the team view with the rest of the page.
 import { $ } from '../../shared/element.ts';
 import { storedChoice } from '../../shared/stored-choices.ts';
 import { facesChanged, setFaces } from '../card-parts/faces.ts';
@@ -18,7 +18,7 @@ import {
 } from './team-view.ts';
 import { settleShape, TW, wall, wallLoadArrangement } from './wall-state.ts';
 
-/** Narrower than this, the page shows lists. */
+/** In a narrower window the page shows lists. */
 export const LISTED_BELOW = 760;
 
 export function buildTeamView() {
@@ -35,7 +35,7 @@ export function buildTeamView() {
   const follow = () => TW.on && redrawLinks();
   new ResizeObserver(() => {
     wallTopPad();
-    follow(); // what stands below it moves, and may keep its size
+    follow(); // the cards below have moved, even if their size is the same
   }).observe($('toolbar'));
   new ResizeObserver(follow).observe(wall().inner);
 
@@ -73,7 +73,7 @@ export function buildTeamView() {
   };
 }
 
-/** The toolbar floats over the cards' place, but never over the cards. */
+/** Keeps the cards below the floating toolbar. */
 function wallTopPad() {
   const { offsetTop, offsetHeight } = $('toolbar');
   const below = offsetHeight ? offsetTop + offsetHeight + 14 : 0;
@@ -83,7 +83,7 @@ function wallTopPad() {
   const before = inner.style.paddingTop;
   if (before === pad) return;
   inner.style.paddingTop = pad;
-  // the owner's own arrangement adds a button up there, and nothing may jump
+  // a button for the owner's own arrangement may make the toolbar higher: scroll along, so that no card jumps
   if (before && TW.shape === 'free') main.scrollTop += Number.parseFloat(pad) - Number.parseFloat(before);
 }
 

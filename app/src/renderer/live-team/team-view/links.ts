@@ -1,4 +1,4 @@
-// The lines between cards: who hands work to whom right now and, in some shapes, who reports to whom.
+// The lines between cards: who hands work to whom now and, in some shapes, who reports to whom.
 import { sv } from '../page/svg.ts';
 import { roleOf } from '../live-model/agent-words.ts';
 import { FINAL_DEL } from '../live-model/mission-records.ts';
@@ -67,7 +67,7 @@ const path = (...points: [number, number][]) => {
   return `M${start}${others.length === 1 ? 'L' : 'C'}${others.join(' ')}`;
 };
 
-/** From the edge of one card to the edge of the other that faces it. */
+/** Connects the edges of two cards that face each other. */
 function linkPath(a: Box, b: Box): string {
   const below = b.top >= a.bottom - 4;
   if (below || b.bottom <= a.top + 4) {
@@ -82,7 +82,7 @@ function linkPath(a: Box, b: Box): string {
   return path([from, y1], [from + bend, y1], [to - bend, y2], [to, y2]);
 }
 
-/** Before the links are drawn; for what else lies beside the cards. */
+/** Called before the links are drawn. */
 const beforeLinks: (() => void)[] = [];
 
 export function wallDrawLinks(pairs = wallPairs()) {

@@ -3,7 +3,7 @@ import { wall } from './wall-state.ts';
 const EDGE = 36;
 const STEP = 14;
 
-/** While something is dragged near an edge of the cards' place, it scrolls on, so that what is out of sight can be reached. */
+/** Scrolls the cards while something is dragged near an edge, so that places out of sight can be reached. */
 export function scrollAtEdges({ clientX, clientY }: PointerEvent) {
   const { main } = wall();
   const { left, right, top, bottom } = main.getBoundingClientRect();

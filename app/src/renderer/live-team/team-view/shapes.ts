@@ -1,4 +1,4 @@
-// Where the cards of each shape stand. Every function answers the centres; a unit is a pixel at full size.
+// Where the cards stand in each shape. Every function returns their centres, in pixels at full size.
 import type { Placed, Team, WallModel } from './wall-model.ts';
 
 export interface Point {
@@ -17,7 +17,7 @@ type SizeOf = (id: string) => Size;
 const diagonal = ({ w, h }: Size) => Math.hypot(w, h);
 const usual: Size = { w: 158, h: 170 };
 
-/** Columns of five beside the teams. */
+/** Agents without a team, in columns of five beside the teams. */
 function wallSide(ids: readonly string[], x: number, top: number, sizeOf: SizeOf, out: Centres) {
   if (!ids.length) return;
   const { w, h } = sizeOf(ids[0]!);
@@ -103,7 +103,7 @@ export function shapeCircle({ teams, looseShown }: WallModel, sizeOf: SizeOf): C
   return out;
 }
 
-/** The angle runs from the top. */
+/** `angle` starts at the top. */
 const onRing = ({ x, y }: Point, radius: number, angle: number): Point => ({
   x: x + radius * Math.cos(angle - Math.PI / 2),
   y: y + radius * Math.sin(angle - Math.PI / 2),
@@ -119,7 +119,7 @@ function circleRadii(team: Team, sizeOf: SizeOf) {
     diagonal(sizeOf(team.id)) / 2 + headDiagonal / 2 + 34,
     (heads.length * headDiagonal) / (2 * Math.PI),
   );
-  // many members stand on two rings in turn
+  // many members alternate between two rings
   const zigzag = members.length > 12 ? member.h + 10 : 0;
   const r2 = Math.max(
     r1 + headDiagonal / 2 + diagonal(member) / 2,
@@ -149,7 +149,7 @@ function circleOf(team: Team, centre: Point, sizeOf: SizeOf, out: Centres) {
   });
 }
 
-/** Rows as long as the window is wide for its height; a shorter last one stands in the middle. */
+/** Rows in the proportions of the window. A shorter last row is centred. */
 export function shapeGrid(ids: readonly string[], area: Size, sizeOf: SizeOf): Centres {
   const { w, h } = ids[0] ? sizeOf(ids[0]) : usual;
   const [cellW, cellH] = [w + 14, h + 14];
@@ -170,7 +170,7 @@ function inRows(ids: readonly string[], columns: number, cellW: number, cellH: n
   );
 }
 
-/** Who works stands on top, in rows of their own; everybody else below a clear gap. */
+/** Agents at work are on top, in rows of their own; all others below a clear gap. */
 export function shapeFocus(
   order: readonly Placed[],
   isWorking: (id: string) => boolean,

@@ -1,5 +1,5 @@
-// The team view: every agent as a portrait card. It builds anew only when somebody joins, leaves or moves, and otherwise
-// repaints what changed.
+// The team view: every agent as a portrait card. It is rebuilt only when somebody joins, leaves or moves; otherwise it
+// only repaints changes.
 import { listeners } from '../../shared/listeners.ts';
 import { storeChoice } from '../../shared/stored-choices.ts';
 import { focusBack } from '../chrome/focus-back.ts';
@@ -21,15 +21,15 @@ import { wallDrawLinks, wallPairs, wallRelations } from './links.ts';
 import { wallModel, wallOrder, type WallModel } from './wall-model.ts';
 import { isGliding, TW, wall, WALL_K, wallPlane, wallSaveFree, type Shape } from './wall-state.ts';
 
-/** Every card has been repainted. */
+/** All cards have been repainted. */
 export const wallPainted = listeners();
-/** Cards stand elsewhere, or in another size. */
+/** The zoom or the places of cards have changed. */
 export const wallMoved = listeners();
-/** Cards have moved, perhaps by a step of a glide. */
+/** Cards have moved, perhaps by one step of a glide. */
 export const cardsMoved = listeners();
-/** Another shape, or another number of them on offer. */
+/** Another shape is shown, or the shapes on offer have changed. */
 export const shapesChanged = listeners();
-/** The arrangement that is shown gives way to another one; or, `isKept`, it becomes the owner's own as it stands. */
+/** The current shape is being left. `isKept`: it becomes the owner's own arrangement as it stands. */
 export const shapeLeft = listeners<{ isKept: boolean }>();
 
 const FOCUS_REST = 2500;
@@ -39,7 +39,7 @@ function toggleFold() {
   wallRender();
 }
 
-/** The card that has the focus keeps it in its new place, so that the owner's next key isn't lost. */
+/** Rebuilds the view. The focused card keeps the focus, so that the owner's next key isn't lost. */
 function buildAnew(build: typeof buildFlow, model: WallModel) {
   const focused = document.activeElement;
   build(model, toggleFold);
@@ -82,7 +82,7 @@ export function wallPaintAll() {
   wallPainted.tell();
 }
 
-/** The links follow cards that have moved without a new build. */
+/** Redraws the links after cards have moved without a rebuild. */
 export function redrawLinks() {
   TW.linkSig = '';
   wallDrawLinks();
@@ -98,7 +98,7 @@ const wallRects = (): Rects =>
       .map(([id, { el }]) => [id, el.getBoundingClientRect()]),
   );
 
-/** Cards glide from where they were. */
+/** Lets the cards glide from their former places. */
 function wallFlip(before: Rects) {
   if (RM.on || !before.size) return;
   const scale = wallPlane() ? TW.s || 1 : 1;
@@ -155,7 +155,7 @@ function setScale(scale: number) {
   wallApplyZoom();
 }
 
-/** Nearer with 1, further with -1; with 0 everybody fits, or stands in full size. */
+/** 1 zooms in, -1 zooms out. 0 makes the plane fit the window, or shows departments at full size. */
 export function wallZoom(direction: 1 | -1 | 0) {
   if (wallPlane()) {
     setScale(direction ? clamp(TW.s * 1.2 ** direction, 0.2, 2.2) : wallFitScale());
@@ -167,7 +167,7 @@ export function wallZoom(direction: 1 | -1 | 0) {
   wallApplyZoom();
 }
 
-/** The point under the pointer stays there. */
+/** The point under the pointer stays in place. */
 export function zoomPlaneAt(factor: number, x: number, y: number) {
   const { main } = wall();
   const before = TW.s;
@@ -178,9 +178,7 @@ export function zoomPlaneAt(factor: number, x: number, y: number) {
   main.scrollTop += py * (TW.s - before);
 }
 
-/**
- * For a window of another size: the whole team when it fits at a readable size, else as wide as the window, from its top.
- */
+/** For a new window size: the whole team if it stays readable, else its full width, from the top. */
 export function wallFitWindow() {
   if (!wallPlane() || !TW.W) return wallPlane() ? wallZoom(0) : wallApplyZoom();
   const { main } = wall();
@@ -200,7 +198,7 @@ export function setShape(shape: Shape) {
   wall().main.scrollTo({ left: 0, top: 0, behavior: 'instant' });
 }
 
-/** Brings an agent's card into view, also out of the fold. */
+/** Brings an agent's card into sight, and unfolds the idle agents if it is among them. */
 export function wallReveal(id: string) {
   const isShown = () => TW.cards.get(id)?.el.isConnected ?? false;
   if (isShown()) {
@@ -215,14 +213,14 @@ export function wallReveal(id: string) {
     TW.cards.get(id)!.el.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
 }
 
-/** The first move by hand makes any layout the owner's own. Nothing moves on the screen. */
+/** The first move by hand turns the current shape into the owner's own arrangement. Nothing moves on the screen. */
 export function wallMakeFree() {
   if (TW.shape === 'free') return;
   shapeLeft.tell({ isKept: true });
   const { main, content, inner } = wall();
   const before = wallRects();
   const model = wallModel(TW.fold);
-  // positions of agents that aren't here belong to another business
+  // positions of unknown agents belong to another business and stay
   for (const id of [...TW.free.keys()]) if (id === 'owner' || S.byId.has(id)) TW.free.delete(id);
 
   if (wallPlane()) {
@@ -231,7 +229,7 @@ export function wallMakeFree() {
     Object.assign(TW, { freeUniform: uniform, freeS: TW.s, minW: 0, shape: 'free' });
     content.classList.add('free');
     const shifted = () => left - TW.plane!.getBoundingClientRect().left;
-    main.scrollLeft -= shifted(); // in Hebrew it was scrolled from the other side
+    main.scrollLeft -= shifted(); // a right-to-left page was scrolled from the other side
     const shift = shifted() / TW.s;
     for (const place of TW.pos.values()) place.x = Math.max(0, place.x + shift);
     for (const [id, place] of TW.pos) TW.free.set(id, { ...place });

@@ -1,4 +1,4 @@
-// Who stands where in the team view: teams under their leads, departments in them, and agents on their own.
+// Who stands where in the team view: teams below their leads, departments within them, and agents without a team.
 import type { Agent } from '../live-model/records.ts';
 import { involvedSet, isFiltering, matcher, withManagers } from '../live-model/matching.ts';
 import { bucketOf, isWorkingSt } from '../live-model/status-names.ts';
@@ -14,7 +14,7 @@ export interface Department {
 export interface Team {
   id: string;
   depts: Department[];
-  /** Those under the lead who lead nobody. */
+  /** Agents directly below the lead that lead nobody. */
   direct: string[];
   size: number;
 }
@@ -23,7 +23,7 @@ export interface WallModel {
   teams: Team[];
   looseShown: string[];
   looseFolded: string[];
-  /** Shown without matching the search or the filter. */
+  /** Agents that are shown without matching the search or the filter. */
   ctx: Set<string>;
   canClose: boolean;
 }
@@ -90,7 +90,7 @@ export interface Placed {
   kind: 'top' | 'head' | 'member' | 'loose';
 }
 
-/** Everybody in the order of reading. */
+/** All agents in reading order. */
 export const wallOrder = ({ teams, looseShown }: WallModel): Placed[] => [
   ...teams.flatMap(({ id, depts, direct }) => [
     { id, kind: 'top' as const },

@@ -1,4 +1,4 @@
-// What the team view remembers: its cards, its shape, its zoom, and the owner's own arrangement.
+// The state of the team view: its cards, its shape, its zoom, and the owner's own arrangement.
 import { $ } from '../../shared/element.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import type { AnswerState } from '../card-parts/answer-chip.ts';
@@ -6,11 +6,11 @@ import { S } from '../live-model/store.ts';
 import { QS } from '../page/environment.ts';
 import type { Point, Size } from './shapes.ts';
 
-/** A shape is offered by its button; the owner's own only once there is one. */
+/** The shapes that are always offered. The owner's own arrangement (`free`) joins them once it exists. */
 const SHAPES = ['depts', 'tree', 'circle', 'grid', 'focus'] as const;
 export type Shape = (typeof SHAPES)[number] | 'free';
 
-/** The zoom steps of the departments. */
+/** Zoom steps of the departments. */
 export const WALL_K = [0.72, 0.85, 1, 1.2, 1.45, 1.75] as const;
 export const WALL_M = 30;
 const usualStep = 2;
@@ -33,7 +33,7 @@ export interface WallCard {
   img?: HTMLElement;
   ans?: HTMLElement;
   answer: AnswerState;
-  /** What each part last showed, so that an unchanged card isn't written to. */
+  /** What each part last showed, so that only changes are written. */
   last: Record<string, string>;
 }
 
@@ -41,23 +41,23 @@ export const TW = {
   on: false,
   zoom: usualStep as number,
   cards: new Map<string, WallCard>(),
-  /** Of the last build; empty, the next one builds anew. */
+  /** Signature of the last build. If it is empty, the next render rebuilds the view. */
   sig: '',
   fold: false,
   linkSig: '',
   ver: 0,
-  /** Shown, but only because of others. */
+  /** Agents that are shown without matching the search or the filter. */
   ctx: new Set<string>(),
   rel: new Map<string, { from: string[]; to: string[] }>(),
   ownerEl: undefined as HTMLElement | undefined,
   plane: undefined as HTMLElement | undefined,
   shape: 'depts' as Shape,
-  /** The scale of the plane; 0 before it has one. */
+  /** The scale of the plane; 0 until it has one. */
   s: 0,
   W: 0,
   H: 0,
   pos: new Map<string, Point>(),
-  /** The owner's own arrangement, of this business and, in the app, of the others. */
+  /** The owner's own arrangement. In the app it also holds those of other businesses. */
   free: new Map<string, Point>(),
   freeS: 0,
   freeUniform: false,
@@ -83,7 +83,7 @@ export const wall = () => ({
 export const wallPlane = () => TW.shape !== 'depts' && !TW.listed;
 export const wallScale = () => (wallPlane() ? TW.s || 1 : WALL_K[TW.zoom]!);
 
-/** Cards are on their way to new places. */
+/** True while cards move to new places. */
 export const isGliding = () => performance.now() < TW.glidesUntil && !document.hidden;
 
 export function wallDim(id: string): Size {
@@ -118,13 +118,16 @@ function storedPositions(): [string, Point][] {
   }
 }
 
-/** In the app the arrangements of all businesses lie together. Before the agents are there, any counts. */
+/**
+ * In the app the arrangements of all businesses are stored together, so only known agents count. Before the agents are
+ * loaded, any does.
+ */
 const hasOwnArrangement = () =>
   S.ready ? [...TW.free.keys()].some((id) => S.byId.has(id)) : TW.free.size > 0;
 
 export const offeredShapes = (): Shape[] => [...SHAPES, ...(hasOwnArrangement() ? (['free'] as const) : [])];
 
-/** Once the agents are there. */
+/** Call once the agents are loaded: they decide whether there is an own arrangement. */
 export function settleShape() {
   if (!offeredShapes().includes(TW.shape)) TW.shape = 'depts';
 }

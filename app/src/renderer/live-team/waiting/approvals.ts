@@ -1,4 +1,4 @@
-// Approvals: reading and deciding them, for every place of the page that shows them.
+// Approvals: reads and decides them, for every place of the page that shows them.
 import { listeners } from '../../shared/listeners.ts';
 import { schedOps } from '../live-model/polling.ts';
 import { fieldsOf, listIn, type Fields } from '../live-model/records.ts';
@@ -11,11 +11,11 @@ import { t } from '../words/words.ts';
 export interface Approval {
   id: string;
   agentId: string;
-  /** The platform's sentence for the owner; may be empty. */
+  /** The platform's description of the request; may be empty. */
   words: string;
-  /** The conversation that it was asked in; empty for none. */
+  /** The conversation in which it was asked; empty if there is none. */
   convId: string;
-  /** It needs more than a yes: the platform's agents screen decides it. */
+  /** Needs more than yes or no, so it has to be decided on the platform's site. */
   elsewhere: boolean;
 }
 
@@ -27,11 +27,11 @@ const ELSEWHERE = [
   'zevovozo.action_plan.run',
 ];
 
-/** Decided on this page. A read that began earlier doesn't bring them back. */
+/** Approvals decided on this page. A read that began earlier may still contain them. */
 const decided = new Set<string>();
 const deciding = new Set<string>();
 
-/** A decision was taken, or has come back refused. */
+/** A decision has been sent, accepted or refused. */
 export const approvalsChanged = listeners<string>();
 
 export const isDeciding = ({ id }: Approval) => deciding.has(id);

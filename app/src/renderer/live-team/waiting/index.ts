@@ -1,4 +1,4 @@
-// What waits for the owner, kept fresh while somebody looks.
+// Keeps "Waiting for you" up to date while the page is visible.
 import { toolbarActs } from '../chrome/toolbar.ts';
 import { allChanged, dataArrived } from '../live-model/board.ts';
 import type { Mission } from '../live-model/mission-records.ts';

@@ -1,4 +1,4 @@
-// "Waiting for you": approvals, questions, stopped requests, work without credits and answers that weren't read.
+// "Waiting for you": approvals, questions, stopped requests, work without credits, and unread answers.
 import { $ } from '../../shared/element.ts';
 import { fill, h, nodesOf, type Child } from '../../shared/h.ts';
 import { secondClick } from '../../controls/second-click.ts';
@@ -39,11 +39,11 @@ const MOST_APPROVALS = 30;
 const WAIT = {
   open: false,
   approvals: [] as Approval[],
-  /** When they were last read; 0 before. */
+  /** When the approvals were last read; 0 before the first time. */
   at: 0,
   busy: false,
   failed: false,
-  /** Items whose removal is on its way, and those removed here. */
+  /** Items that are being removed, and those removed already. */
   dropping: new Set<string>(),
   dropped: new Set<string>(),
   back: null as Element | null,
@@ -92,7 +92,7 @@ interface Entry extends WaitItem {
   agent: Agent;
 }
 
-/** An agent that was asked something from here says so before the platform's list does. */
+/** If a command from this page led to a question, that is known here before the platform lists it. */
 function entriesOf(agent: Agent): Entry[] {
   const items = waitItems(agent.id).filter(({ key }) => !WAIT.dropped.has(key));
   if (items.length || statusOf(agentKey(agent.id)) !== 'input')
@@ -210,7 +210,7 @@ const row = (id: string, agent: Agent | undefined, text: Child, kind: string, ..
     ),
   );
 
-/** On the platform's own site, which the app opens in the browser. */
+/** A link to the platform's site, which the app opens in the browser. */
 const elsewhere = (path: string, words: string) =>
   h('a', { href: path, target: '_blank', rel: 'noopener' }, words);
 
@@ -260,7 +260,8 @@ function entryRow(entry: Entry) {
     t(kind === 'ask' ? 'wt_answer' : 'wt_toConv'),
   );
   return row(
-    `${agent.id} ${matterOf(entry)}`, // handed-on work names the conversation of who asked
+    // with the agent's id, because handed-on work names the conversation of the agent that asked
+    `${agent.id} ${matterOf(entry)}`,
     agent,
     [[words, line].filter(Boolean).join('\n'), at > 0 && [' · ', timeSince(at)]],
     'ask',
@@ -269,7 +270,7 @@ function entryRow(entry: Entry) {
   );
 }
 
-/** "Not needed" takes the request off the platform's list, on a second press. */
+/** "Not needed" removes the request from the platform's list, after a second press. */
 function dropButton(entry: Entry) {
   const { key } = entry;
   const drop = h(

@@ -1,4 +1,4 @@
-// Proving the owner's number with a code, and the two ways out when it belongs to another account.
+// Verifies the owner's phone number with a code, and offers two ways out if it belongs to another account.
 import './whatsapp.css';
 import { fill, h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
@@ -12,11 +12,11 @@ import { typedCode } from '../../shared/typed-code.ts';
 
 interface Verification {
   done(): void;
-  /** In place of the usual explanation. */
+  /** Replaces the usual explanation. */
   note?: string;
-  /** The other account's number, which doesn't help. */
+  /** The number of the other account, which isn't accepted. */
   taken?: string;
-  /** A number that is to be proven as it is. */
+  /** The number to verify, if the owner can't choose it. */
   fixed?: string;
 }
 
@@ -85,7 +85,7 @@ function show(role: 'dialog' | 'alertdialog', title: string, body: HTMLElement[]
   sheet.open();
 }
 
-/** `again` repeats the request, and with true moves a line to this agent. */
+/** `again` repeats the request; with `true` it also moves the phone line to this agent. */
 export function waOtherAccount(
   { phone, canMove, moveNeedsCode }: Extract<LinkAnswer, { kind: 'other-account' }>,
   again: (move?: boolean) => void,

@@ -1,4 +1,4 @@
-// Going on with an agent on the owner's own phone: the agent writes there first.
+// Continues with an agent on the owner's phone: the agent writes the first WhatsApp message.
 import { h } from '../../shared/h.ts';
 import { late } from '../../shared/late.ts';
 import { S } from '../live-model/store.ts';
@@ -30,7 +30,7 @@ export function waButton(agentId: () => string) {
     words.textContent = button.title = button.ariaLabel = t(word);
   };
   button.onclick = (event) => {
-    event.stopPropagation(); // the card under it would open
+    event.stopPropagation(); // else the card below would open
     void waContinue(agentId(), say);
   };
   return button;
@@ -69,7 +69,7 @@ async function waContinue(agentId: string, say: Say, move = false) {
     case 'number':
       return verifyPhone(again, t('waNoLine'));
     case 'other-account': {
-      if (move) return toast(answer.message || t('waNone')); // it was asked already
+      if (move) return toast(answer.message || t('waNone')); // the owner was asked already
       const taken = answer;
       return void dialogs.open(({ waOtherAccount }) => waOtherAccount(taken, again));
     }
@@ -85,7 +85,7 @@ async function waContinue(agentId: string, say: Say, move = false) {
 const verifyPhone = (done: () => void, note?: string) =>
   void dialogs.open(({ waVerify }) => waVerify({ done, note }));
 
-/** A round one on every card. */
+/** Adds a round WhatsApp button to every card. */
 export function offerWhatsApp() {
   cardActs.push((id) => {
     const button = waButton(() => id);
@@ -104,7 +104,7 @@ const phoneButton = h(
   phoneText,
 );
 
-/** The owner's number, in the page's head. A click changes it. */
+/** The owner's number in the page's header. A click changes it. */
 export function headerPhone() {
   phoneButton.title = phoneButton.ariaLabel = t('waPhoneChange');
   phoneButton.onclick = () => verifyPhone(() => {});

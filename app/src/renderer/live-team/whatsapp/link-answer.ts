@@ -1,4 +1,4 @@
-// What came of asking the platform to let an agent write to the owner's phone.
+// The platform's answer when an agent wants to write to the owner's phone.
 import { fieldsOf } from '../live-model/records.ts';
 import { str } from '../page/text.ts';
 
@@ -29,6 +29,6 @@ export function readLink(data: unknown): LinkAnswer {
 
 const digits = (phone: string) => phone.replace(/\D/g, '');
 
-/** Phones are compared by their last digits, since the start may be written in several ways. */
+/** Compares the last eight digits, because the beginning can be written in several ways. */
 export const isSamePhone = (typed: string, taken: string) =>
   digits(typed).length >= 8 && digits(typed).slice(-8) === digits(taken).slice(-8);

@@ -1,4 +1,4 @@
 import { listeners } from '../../shared/listeners.ts';
 
-/** The owner has proven another number. */
+/** The owner has verified another number. */
 export const phoneProven = listeners();

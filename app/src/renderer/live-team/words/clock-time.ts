@@ -1,7 +1,7 @@
 import { serverDate, type PlatformTime } from '../../shared/platform-time.ts';
 import { LANG } from './language.ts';
 
-/** The time alone for today, else with its day. Empty for no time. */
+/** Only the time for today, else with the date. Empty for no time. */
 export function clockTime(time: PlatformTime, now = new Date()): string {
   const at = serverDate(time);
   if (Number.isNaN(at.getTime())) return '';

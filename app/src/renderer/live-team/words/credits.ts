@@ -1,4 +1,4 @@
-/** Whole from 10 up, else with one decimal, and never a zero at its end. */
+/** Whole credits from 10 up, else at most one decimal. */
 export function fmtCredits(value: unknown): string {
   const credits = Number(value) || 0;
   return String(credits >= 10 ? Math.round(credits) : Math.round(credits * 10) / 10);

@@ -1,14 +1,14 @@
-// The language that the page speaks: settled at its start, and constant for its life.
+// The language of the page, set once at the start.
 import { isRightToLeft, spokenLanguage } from '../../../shared/languages.ts';
 import { storedChoice } from '../../shared/stored-choices.ts';
 import { QS } from '../page/environment.ts';
 
 export let LANG = 'en';
 export let RTL = false;
-/** The sign of the direction of writing in drawings: -1 on a page that runs from the right. */
+/** The writing direction in drawings: 1 for left to right, -1 for right to left. */
 export let F = 1;
 
-/** The address wins, then the choice made on the platform's site, then the browser. */
+/** The page's address decides, then the choice made on the platform's site, then the browser. */
 export const wantedLanguage = () =>
   [QS.get('lang'), storedChoice('qve2_lang'), navigator.languages?.[0] ?? navigator.language]
     .map((tag) => spokenLanguage(tag ?? ''))
@@ -22,9 +22,9 @@ export function settleLanguage(code: string) {
   plurals = new Intl.PluralRules(LANG);
 }
 
-/** Names in the order of the page's language, numbers in them by their value. */
+/** Sorts names by the rules of the page's language, and numbers in them by value. */
 export let collator = new Intl.Collator('en', { sensitivity: 'base', numeric: true });
 let plurals = new Intl.PluralRules('en');
 
-/** The form of a word that goes with this number. */
+/** The plural form for a number, such as "one" or "other". */
 export const pluralOf = (n: number) => plurals.select(n);

@@ -3,7 +3,7 @@ import { nowRef } from '../live-model/clock.ts';
 import { LANG } from './language.ts';
 import { t } from './words.ts';
 
-/** English and Hebrew say it in their own words. "#" is the number. */
+/** Texts for English and Hebrew; the browser provides those of other languages. "#" is the number. */
 const own: Record<string, Record<string, { one?: string; two?: string; other: string }>> = {
   en: {
     minute: { one: '1 minute ago', other: '# minutes ago' },
@@ -21,7 +21,7 @@ const own: Record<string, Record<string, { one?: string; two?: string; other: st
 
 const DAY = 86_400;
 
-/** How long ago that was; empty for no time. */
+/** How long ago a time was; empty for 0. */
 export function relTime(ms: number, now = nowRef()): string {
   if (!ms) return '';
   const seconds = Math.max(0, (now - ms) / 1000);
@@ -34,7 +34,7 @@ export function relTime(ms: number, now = nowRef()): string {
   return seconds < 45 * DAY ? said('day', seconds / DAY) : said('month', seconds / 30 / DAY);
 }
 
-/** The same where what stands around it isn't drawn again: `tellTimes` brings it up to date. */
+/** A relative time that `tellTimes` can update without redrawing what is around it. */
 export const timeSince = (at: number) => h('time', { dataset: { at } }, relTime(at));
 
 export function tellTimes(list: HTMLElement) {

@@ -1,9 +1,9 @@
-// What the tools that agents use are called: "tool_" words for those that say more than their area does, else the area's.
+// Names for the tools that agents use: a text of their own ("tool_…"), else the name of their area.
 import { str } from '../page/text.ts';
 import { LANG } from './language.ts';
 import { hasWord, t } from './words.ts';
 
-/** Areas, the first part of a tool's id, that are called like another one. */
+/** Areas (the first part of a tool's id) that share the name of another one. */
 const SAME_AREA: Record<string, string> = {
   entity: 'db',
   files: 'file',
@@ -16,7 +16,7 @@ const RAW_TOOL_ID = /^\w+(\.\w+)+$/;
 const HEBREW = /[\u0590-\u05ff]/;
 const HEBREW_OR_ARABIC = /[\u0590-\u08ff]/;
 
-/** By the tool's id and the title that its event brings. */
+/** `title` comes from the event, and is used if its language fits the page. */
 export function toolName(tool: unknown, title: unknown): string {
   const id = str(tool);
   const raw = str(title);
@@ -31,12 +31,12 @@ export function toolName(tool: unknown, title: unknown): string {
   return hasWord(area) ? t(area) : usable || id.replace(/[._]+/g, ' ');
 }
 
-/** Such a name already says what is being done. */
+/** Names such as "Searching the web" already say what is being done. */
 const STEP_NAME = /^[a-z]+ing\b/i;
 
 const capFirst = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
-/** The line of an agent that uses this tool. */
+/** What an agent's card says while the agent uses this tool. */
 export const toolLine = (name: string) =>
   LANG === 'en' ? (STEP_NAME.test(name) ? capFirst(name) : `Using ${name}`) : name;
 

@@ -1,4 +1,4 @@
-// Every word that the canvas shows or speaks. Its own table, because the window's would come with thousands of others.
+// All texts of the canvas. They have a table of their own, because the window's would bring thousands of others.
 import { pluralOf, settleLanguage, wantedLanguage } from './language.ts';
 import english from './en.json';
 
@@ -8,7 +8,7 @@ type Table = Record<string, string>;
 
 let table: Table = english;
 
-/** Reads the words of the page's language. What can't be read, or isn't translated yet, shows in English. */
+/** Loads the texts in the page's language. Missing ones are shown in English. */
 export async function loadWords(code = wantedLanguage()) {
   settleLanguage(code);
   if (code === 'en') return void (table = english);
@@ -20,7 +20,7 @@ export async function loadWords(code = wantedLanguage()) {
   }
 }
 
-/** A word that counts something has a form for each number: "agents" and, for 1, "agents_one". */
+/** A text with a number can have several forms: "agents" and, for 1, "agents_one". */
 export function t(key: CanvasWord, values: Values = {}): string {
   const { n } = values;
   const counted = n === undefined ? undefined : table[`${key}_${pluralOf(Number(n))}`];
@@ -32,5 +32,5 @@ export function t(key: CanvasWord, values: Values = {}): string {
 /** For a key that is put together, such as "s_" and a status. */
 export const tKey = (key: string, values?: Values) => t(key as CanvasWord, values);
 
-/** For a key that came from outside. */
+/** For a key that comes from outside. */
 export const hasWord = (key: string): key is CanvasWord => Object.hasOwn(english, key);

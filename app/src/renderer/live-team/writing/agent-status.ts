@@ -1,4 +1,3 @@
-// Turning an agent on and off.
 import { whileBusy } from '../../controls/busy-button.ts';
 import { h } from '../../shared/h.ts';
 import { sayName } from '../live-model/agent-words.ts';
@@ -11,7 +10,7 @@ import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
 import { agsReload } from './conversation.ts';
 
-/** True when the platform took the change. */
+/** True if the platform has accepted the change. */
 async function agentSetStatus(agentId: string, status: 'active' | 'paused'): Promise<boolean> {
   const agent = S.byId.get(agentId);
   if (!agent) return false;
@@ -29,11 +28,11 @@ async function agentSetStatus(agentId: string, status: 'active' | 'paused'): Pro
   toast(t(status === 'paused' ? 'ag_paused' : 'ag_resumed', { name: sayName(agent) }));
   await agsReload();
   const now = S.byId.get(agentId);
-  if (now) now.status = status; // also when the list couldn't be read
+  if (now) now.status = status; // in case the list couldn't be read
   return true;
 }
 
-/** "This agent is off", with the switch that turns it on. */
+/** "This agent is off", with a switch to turn it on. */
 export function offSwitch(agent: Agent, after: () => void) {
   const input = h('input', {
     type: 'checkbox',

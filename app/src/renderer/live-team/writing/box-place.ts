@@ -1,4 +1,4 @@
-// Where a box stands beside a card.
+// Places a box beside a card.
 
 export interface Rect {
   left: number;
@@ -8,16 +8,16 @@ export interface Rect {
 }
 
 export interface Anchor {
-  /** In the stage's pixels. */
+  /** In pixels of the stage. */
   rect: Rect;
-  /** Its reports stand on the side to which the text runs, and shall stay in sight. */
+  /** The agent's reports stand beside it, in writing direction, and must stay visible. */
   growsToEnd: boolean;
 }
 
 interface Space {
   width: number;
   height: number;
-  /** Kept free for the toolbar. */
+  /** Space for the toolbar. */
   top: number;
   rtl: boolean;
 }

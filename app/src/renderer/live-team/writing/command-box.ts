@@ -1,4 +1,4 @@
-// The small box beside an agent's card, for one command.
+// The small box beside an agent's card, to write one command.
 import { $ } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
@@ -30,10 +30,10 @@ import { agentInPanel, boxOn, makeWritingBox, type WritingBox } from './writing-
 const CB = {
   open: false,
   agentId: '',
-  /** The command goes on where the last conversation ended. */
+  /** The command continues the agent's last conversation. */
   useConv: true,
   kbd: false,
-  /** It moves only once the pointer has left it. */
+  /** The box has to move, but only after the pointer has left it. */
   late: false,
 };
 
@@ -41,7 +41,7 @@ interface Surroundings {
   anchorOf(agentId: string): Anchor | undefined;
   focusCard(agentId: string): void;
   reveal(agentId: string): void;
-  /** A narrow window shows the box as a sheet. */
+  /** In a narrow window the box is a sheet at the bottom. */
   isSheet(): boolean;
 }
 
@@ -133,7 +133,7 @@ export function buildCmd(around: Surroundings) {
   followKeyboard();
 }
 
-/** On a phone the sheets stand above the keyboard that covers the page. */
+/** On phones, keeps the sheets above the on-screen keyboard. */
 function followKeyboard() {
   const seen = globalThis.visualViewport;
   const follow = () => {
@@ -144,7 +144,7 @@ function followKeyboard() {
   for (const change of ['resize', 'scroll']) seen?.addEventListener(change, follow);
 }
 
-/** A press on empty space closes it; one that became a drag doesn't. */
+/** A press on empty space closes the box, unless it becomes a drag. */
 function closeOnPressOutside() {
   const own = '#cmd, .wc, .node, #toolbar, #zoom, #hdr, #toasts, #result, dialog';
   let began: { x: number; y: number } | undefined;
@@ -167,7 +167,7 @@ export function openCmd(agentId: string, { keyboard = false } = {}) {
   if (!agent) return;
   leaveLayers('linking', 'menu', 'task-picker');
   const other = boxOn(agentId);
-  if (other && other !== box) return other.focus(); // the conversation is open already
+  if (other && other !== box) return other.focus(); // the agent's conversation is open already
   if (CB.agentId !== agentId) voxCancel(box);
   if (CB.open) saveDraft(CB.agentId, ta.value, box.act);
   Object.assign(CB, {
@@ -230,7 +230,7 @@ export function closeCmd(sent = false) {
   if (kbd || hadFocus) surroundings.focusCard(agentId);
 }
 
-/** The window may have become narrow, or wide again, since the box opened. */
+/** The window may have become narrow or wide since the box opened. */
 function settleSheet() {
   const isSheet = surroundings.isSheet();
   $('cmd').classList.toggle('sheet', isSheet);
@@ -259,7 +259,7 @@ export function positionCmd() {
   el.style.translate = `${x}px ${y}px`;
 }
 
-/** What arrives late doesn't move the box away under the pointer. */
+/** Content that loads late must not move the box away from under the pointer. */
 function placeLate() {
   const el = $('cmd');
   const hasRoom = el.getBoundingClientRect().bottom <= $('stage').getBoundingClientRect().bottom - 8;
@@ -322,7 +322,7 @@ function doSend() {
   closeCmd(true);
 }
 
-/** For the demo, which types a command itself. */
+/** For the demo, which types a command by itself. */
 export function typeIntoCmd(text: string) {
   if (!CB.open) return;
   ta.value = text;

@@ -1,4 +1,4 @@
-// The ready actions that the platform offers for an agent, read once and shared by every place that shows them.
+// Ready actions that the platform offers for an agent, loaded once and shared by every place that shows them.
 import { h } from '../../shared/h.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { fieldsOf, listIn, type Agent } from '../live-model/records.ts';
@@ -12,12 +12,12 @@ import type { ReadyAction } from './outgoing.ts';
 
 export interface Acts {
   items: ReadyAction[];
-  /** They are being read. */
+  /** The actions are being loaded. */
   busy: boolean;
 }
 
 export const ACTS = new Map<string, Acts>();
-/** An agent's actions have come, or are on their way. */
+/** An agent's actions have been loaded, or are loading. */
 export const actsChanged = listeners<string>();
 
 const MOST = 6;
@@ -31,13 +31,13 @@ const readActions = (items: Record<string, unknown>[]) =>
     }))
     .filter(({ label, prompt }) => label && prompt);
 
-/** Those that came with the agent, in the page's language. */
+/** Actions stored with the agent, if they are in the page's language. */
 export function storedActions({ meta }: Agent): ReadyAction[] {
   const stored = fieldsOf(meta.common_actions);
   return stored.lang === LANG ? readActions(listIn(stored, 'items')) : [];
 }
 
-/** The agent manager's first action is always a whole team. */
+/** The agent manager's first action is always to build a whole team. */
 function withFirst(agent: Agent, items: ReadyAction[]) {
   const first = { label: t('mgrStart'), prompt: t('mgrStartPrompt') };
   const own = isManager(agent) ? [first, ...items.filter(({ label }) => label !== first.label)] : items;
@@ -61,7 +61,7 @@ export async function actsLoad(agentId: string, refresh = false) {
   enter(Array.isArray(answer.items) ? readActions(listIn(answer, 'items')) : known, false);
 }
 
-/** Buttons for the actions, or places kept for them while they are read. */
+/** Buttons for the actions, or placeholders while they load. */
 export function actsList(agentId: string, { items }: Acts, choose: (action: ReadyAction) => void) {
   const agent = S.byId.get(agentId);
   const disabled = !agent || isOff(agent);
@@ -81,7 +81,7 @@ export function actsList(agentId: string, { items }: Acts, choose: (action: Read
 const WARM = { queue: [] as string[], known: new Set<string>(), runs: false };
 const MOST_WARM = 12;
 
-/** Reads the first agents' actions ahead, one after the other, so that they stand when a box opens. */
+/** Loads the first agents' actions in advance, one after the other, so that they are there when a box opens. */
 export function actsWarm() {
   if (convLocal()) return;
   for (const agent of S.vis) {

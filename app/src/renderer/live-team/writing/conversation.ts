@@ -1,4 +1,4 @@
-// Where the owner talks to an agent: the app's chat or, on the platform's site, a panel of the page's own.
+// Opens the conversation with an agent: in the app's chat or, on the platform's site, in the page's own panel.
 import { paintAll } from '../live-model/board.ts';
 import { ingest, schedAgents, source } from '../live-model/polling.ts';
 import type { Mission } from '../live-model/mission-records.ts';
@@ -14,17 +14,17 @@ import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
 
 export interface OpenOptions {
-  /** A new conversation. */
+  /** Starts a new conversation. */
   fresh?: boolean;
   focus?: boolean;
-  /** With the steps of the run. */
+  /** Also shows the steps of the run. */
   steps?: boolean;
 }
 
 type Panel = (agentId: string, convId: string, options: OpenOptions) => void;
 let panel: Panel | undefined;
 
-/** For a panel of the page's own. The app never needs one. */
+/** Registers the page's own panel. The app never needs one. */
 export const offerPanel = (opened: Panel) => void (panel = opened);
 
 export const canConverse = () => Boolean(desktop ?? panel);
@@ -34,25 +34,25 @@ export function selectAgent(agentId: string) {
   paintAll();
 }
 
-/** An empty conversation is the one that the agent is remembered with. */
+/** Without `convId` the agent's last known conversation opens. */
 export function convOpen(agentId: string, convId = '', options: OpenOptions = {}) {
   if (!S.byId.has(agentId)) return;
   if (!desktop) return panel?.(agentId, convId, options);
   selectAgent(agentId);
-  // the chat opens the newest one, whose answer may have come a moment ago
+  // the chat opens the newest conversation, whose answer may have come a moment ago
   unrRead(convId || S.lastMission.get(agentId)?.convId || '');
   desktop.openAgent(agentId, convLocal() ? '' : convId);
 }
 
 export const showResult = ({ agentId, convId }: Mission) => convOpen(agentId, convId);
 
-/** At once. A failure is the caller's to say. */
+/** Reads the agents now. The caller has to report a failure. */
 export async function readAgents() {
   ingest.agents(await source().agents());
   onDataChanged();
 }
 
-/** For a change that was made here. */
+/** Reads the agents after a change made here. If that fails, the next poll does it. */
 export async function agsReload() {
   try {
     await readAgents();
@@ -61,7 +61,10 @@ export async function agsReload() {
   }
 }
 
-/** The agent manager, which is made when the account has none. Undefined when that failed, which is told. */
+/**
+ * The agent manager. The platform creates one if the account has none. Undefined if that failed; the owner has been
+ * told.
+ */
 export async function findManager() {
   const known = managerAgent();
   if (known) return known;

@@ -1,4 +1,4 @@
-// What was written to an agent and not sent: the words, and the ready action chosen with them.
+// Unsent messages by agent: the text, and the ready action chosen with it.
 import { listeners } from '../../shared/listeners.ts';
 import { S } from '../live-model/store.ts';
 import { messageIsAt, nothingIsAt } from '../missions/same-message.ts';
@@ -12,14 +12,14 @@ interface CameBack {
   agentId: string;
   text: string;
   act?: ReadyAction;
-  /** What had come back before it, and was written before it. */
+  /** The text of messages that came back earlier. It stays in front. */
   earlier: string;
 }
 
-/** A refused message is there again: whoever shows the agent's draft puts it before what is written there by now. */
+/** A refused message is in the agent's draft again. Boxes that show the draft put it before newer text. */
 export const draftBack = listeners<CameBack>();
 
-/** By agent. */
+/** By agent: the text of refused messages with which its draft begins. */
 const cameBack = new Map<string, string>();
 
 export function saveDraft(agentId: string, text: string, act?: ReadyAction) {
@@ -30,7 +30,7 @@ export function saveDraft(agentId: string, text: string, act?: ReadyAction) {
   if (!text.trim() && !act && !attWaiting(agentId).length) nothingIsAt(agentId);
 }
 
-/** What couldn't be sent, the message `id`, is there when the agent is chosen again, before anything newer. */
+/** Puts the refused message `id` into the agent's draft, before anything newer. */
 export function keepDraft(agentId: string, id: string, text: string, act?: ReadyAction) {
   const newer = S.drafts.get(agentId) ?? '';
   const earlier = newer.slice(0, endIn(newer, cameBack.get(agentId)));
@@ -40,7 +40,7 @@ export function keepDraft(agentId: string, id: string, text: string, act?: Ready
   draftBack.tell({ agentId, text, act, earlier });
 }
 
-/** Where `earlier` ends in a text that begins with it; 0 when the owner has changed it. */
+/** The length of `earlier` if the text still begins with it; 0 if the owner has changed it. */
 const endIn = (written: string, earlier = '') =>
   written === earlier || written.startsWith(`${earlier}\n\n`) ? earlier.length : 0;
 
@@ -49,7 +49,7 @@ function withBack(written: string, text: string, earlier: string) {
   return paragraphs(written.slice(0, end), text, written.slice(end && end + 2));
 }
 
-/** The caret stays at the words that it was at. */
+/** The caret stays at its place in the text. */
 export function putBack(ta: HTMLTextAreaElement, { text, earlier }: CameBack) {
   const { value, selectionStart, selectionEnd } = ta;
   const end = endIn(value, earlier);

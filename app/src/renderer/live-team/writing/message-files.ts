@@ -1,5 +1,5 @@
-// The files that wait beside an agent's next message. The platform reads each into words, and those go with the message.
-// Every box that is open on the agent shows the same files.
+// Files attached to an agent's next message. The platform turns each into text, which is sent with the message. All
+// boxes that are open on the agent show the same files.
 import { readFile, type FileKind, type ReadFile } from '../../../shared/message-files.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { S } from '../live-model/store.ts';
@@ -12,13 +12,13 @@ import { t } from '../words/words.ts';
 
 export interface FileRecord extends ReadFile {
   id: string;
-  /** It is being read, or waits for its turn. */
+  /** The file is being read, or waits for its turn. */
   busy: boolean;
-  /** What went wrong; empty when nothing did. */
+  /** The error to show; empty if there is none. */
   bad: string;
-  /** Of a small picture on this page. */
+  /** Object address of a small preview. */
   url: string;
-  /** It travels with a message that isn't accepted yet. */
+  /** The file belongs to a message that was sent but isn't accepted yet. */
   going: boolean;
 }
 
@@ -27,10 +27,10 @@ const LARGEST = 25 * 1024 * 1024;
 const READING_LIMIT = 240_000;
 
 const files = new Map<string, FileRecord[]>();
-/** By agent: the end of its line of readings. It never fails. */
+/** By agent: the end of its queue of files to read. It never rejects. */
 const readings = new Map<string, Promise<unknown>>();
 
-/** Another file waits beside an agent's message, or one of them has changed. */
+/** The files of an agent's next message have changed. */
 export const filesChanged = listeners<string>();
 /** A file was read, or couldn't be. */
 export const fileRead = listeners<{ agentId: string; file: FileRecord }>();
@@ -40,7 +40,7 @@ export const attWaiting = (agentId: string) => attList(agentId).filter(({ going 
 export const attBusy = (agentId: string) => attWaiting(agentId).some(({ busy }) => busy);
 export const attUsable = (agentId: string) => attWaiting(agentId).filter(({ busy, bad }) => !busy && !bad);
 
-/** The readings that are on their way now. */
+/** Settles when all files added so far have been read. */
 export const readingsOf = (agentId: string) => readings.get(agentId) ?? Promise.resolve();
 
 function keep(agentId: string, list: FileRecord[]) {
@@ -49,7 +49,7 @@ function keep(agentId: string, list: FileRecord[]) {
   filesChanged.tell(agentId);
 }
 
-/** `caption` is what the owner has written beside them. */
+/** `caption` is what the owner has written so far. */
 export function attAdd(agentId: string, added: Iterable<unknown>, caption = '') {
   if (!S.byId.has(agentId) || DEMO) return;
   const list = [...attList(agentId)];
@@ -64,7 +64,7 @@ export function attAdd(agentId: string, added: Iterable<unknown>, caption = '') 
     if (file.size > LARGEST) Object.assign(record, { busy: false, bad: t('att_big') });
     else {
       const before = readingsOf(agentId);
-      // the app gets it at once, and lets an agent's files wait for each other itself
+      // the app gets every file at once, and itself reads an agent's files one after the other
       const reading = isHandedOver()
         ? Promise.all([before, attRead(agentId, record, file, caption)])
         : before.then(() => (isThere(agentId, record) ? attRead(agentId, record, file, caption) : undefined));
@@ -91,7 +91,7 @@ function newRecord(file: File): FileRecord {
   };
 }
 
-/** It may be taken back before its turn. */
+/** False if the owner has removed the file before its turn. */
 const isThere = (agentId: string, record: FileRecord) => attList(agentId).includes(record);
 
 async function attRead(agentId: string, record: FileRecord, file: File, caption: string) {
@@ -119,7 +119,7 @@ export const readByPlatform = (agentId: string, body: FormData, timeout: number)
 
 const placeInApp = ({ id }: FileRecord) => `/agents-live/files/${id}`;
 
-/** A message that has left gets it from there, also when this page has ended. */
+/** The app keeps the file, so that a message that has left gets its text even if this page ends. */
 async function readByApp(agentId: string, record: FileRecord, body: FormData): Promise<unknown> {
   const place = placeInApp(record);
   const given = `${place}?agent=${enc(agentId)}&name=${enc(record.name)}`;
@@ -136,16 +136,16 @@ function letGo(agentId: string, gone: FileRecord[]) {
   );
 }
 
-/** The owner takes a file back. */
+/** The owner removes a file. */
 export function attDrop(agentId: string, record: FileRecord) {
   letGo(agentId, [record]);
   if (isHandedOver()) void fetch(placeInApp(record), { method: 'DELETE' }).catch(() => {});
 }
 
-/** The message that carried them was accepted. */
+/** The message with these files was accepted. */
 export const attSent = letGo;
 
-/** They went with a message that an earlier page has sent, and that didn't arrive. */
+/** Restores the files of a message that an earlier page sent and that didn't arrive. */
 export function attBack(agentId: string, read: ReadFile[]) {
   const back = read.map((file) => ({
     ...file,
@@ -154,14 +154,14 @@ export function attBack(agentId: string, read: ReadFile[]) {
   if (back.length) keep(agentId, [...attList(agentId), ...back]);
 }
 
-/** They leave the box with a message, or come back to it. */
+/** The files leave the box with a message, or return to it. */
 export function attGoing(agentId: string, records: FileRecord[], going: boolean) {
   if (!records.length) return;
   for (const record of records) record.going = going;
   filesChanged.tell(agentId);
 }
 
-/** There was nothing to send. */
+/** If nothing could be sent because a file failed, says so. */
 export function attNothing(agentId: string) {
   if (attWaiting(agentId).some(({ bad }) => bad)) toast(t('att_fail'));
 }

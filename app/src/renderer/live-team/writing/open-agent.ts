@@ -1,4 +1,4 @@
-// What a click on an agent or on its answer does.
+// What a click on an agent or its answer does.
 import { serverMs } from '../../shared/platform-time.ts';
 import { answerOf } from '../card-parts/answer-chip.ts';
 import { agentBusy, agentFailed, hasNews, opsRuns } from '../card-parts/status-line.ts';
@@ -16,11 +16,14 @@ import { canConverse, convOpen, showResult } from './conversation.ts';
 
 export interface OpenAgentOptions {
   keyboard?: boolean;
-  /** The press was on the answer's chip. */
+  /** The answer chip was pressed. */
   answer?: boolean;
 }
 
-/** In the app its chat opens. On the site a free agent gets a command, and any other shows what it is about. */
+/**
+ * The app opens its chat. The site opens the command box for a free agent, else the conversation in which the agent
+ * works, waits or has failed.
+ */
 export function openAgent(agentId: string, { keyboard, answer }: OpenAgentOptions = {}) {
   if (!S.byId.has(agentId)) return;
   const mission = S.lastMission.get(agentId);
@@ -54,7 +57,7 @@ function waitingConversation(agentId: string): string {
   return (isAsking && last) || asked || (agentFailed(agentId) && failedConversation(agentId)) || last;
 }
 
-/** Of its latest task or run that failed. */
+/** The conversation of its latest task or run that failed. */
 function failedConversation(agentId: string): string {
   const ops = S.ops.get(agentId);
   const tasks = (ops?.tasks ?? [])

@@ -1,4 +1,4 @@
-// A message on its way out of a box: the ready action's words, the owner's own, and the files that go with them.
+// Puts a message together: the ready action's text, the owner's own text, and the files.
 import type { CommandExtras } from '../page/routes.ts';
 import { paragraphs, str } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
@@ -9,14 +9,14 @@ import { attGoing, attUsable, attWaiting, readingsOf, type FileRecord } from './
 /** One of an agent's common actions. */
 export interface ReadyAction {
   label: string;
-  /** Goes before the owner's own words. */
+  /** Placed before the owner's own text. */
   prompt: string;
   icon?: string;
 }
 
 export interface Outgoing extends CommandExtras {
   text: string;
-  /** The owner's words, with those of the action. */
+  /** The owner's text with that of the action, without the files. */
   written: string;
   act?: ReadyAction;
   files: FileRecord[];
@@ -40,11 +40,11 @@ export interface LaterMessage {
   ready: Promise<Outgoing | undefined>;
   files: FileRecord[];
   written: string;
-  /** What the conversation shows meanwhile. */
+  /** What the conversation shows until the files have been read. */
   preview: string;
 }
 
-/** A message whose files are still being read. It leaves the box now, and goes out once they are. */
+/** For a message whose files are still being read. It leaves the box now, and is sent once they are. */
 export function attLater(agentId: string, typed: string, act?: ReadyAction): LaterMessage | undefined {
   const files = attWaiting(agentId).filter(({ bad }) => !bad);
   const own = str(typed);

@@ -1,4 +1,4 @@
-// Commands to one agent after another, without leaving the keyboard: find an agent, write, send, and go on.
+// Quick dispatch: commands to one agent after another, with the keyboard alone.
 import { fill, h } from '../../shared/h.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { avatarEl, FACES } from '../card-parts/faces.ts';
@@ -26,7 +26,7 @@ import { draftActs, draftBack, keepDraft, putBack, saveDraft } from './drafts.ts
 export type PalRow =
   { kind: 'agent'; agent: Agent } | { kind: 'mgr' } | { kind: 'act'; action: ReadyAction } | FurtherRow;
 
-/** A row of another feature; it gets what the owner has typed. */
+/** A row of another feature. `open` gets what the owner has typed. */
 interface FurtherRow {
   kind: 'more';
   icon: string;
@@ -34,13 +34,13 @@ interface FurtherRow {
   open(typed: string): void;
 }
 
-/** Stand after the agents, outside the demo. */
+/** Shown after the agents, except in the demo. */
 export const furtherRows: FurtherRow[] = [];
 
 const PAL = {
   open: false,
   agentId: '',
-  /** -1 is the text itself, which only a chosen agent has. */
+  /** The marked row. -1 is the owner's own text, once an agent is chosen. */
   idx: 0,
   rows: [] as PalRow[],
   note: '',
@@ -76,7 +76,7 @@ export function palBuild() {
     palPaint();
   };
   ta.onkeydown = palKey;
-  pal.addEventListener('cancel', (event) => event.preventDefault()); // Escape goes one step back
+  pal.addEventListener('cancel', (event) => event.preventDefault()); // `palKey` handles Escape, one step back at a time
   pal.addEventListener('pointerdown', ({ target }) => target === pal && palClose());
   list.addEventListener('pointermove', (event) => select(rowAt(event), false));
   list.addEventListener('click', (event) => {
@@ -117,7 +117,7 @@ export function palClose() {
 
 const keepTyped = () => saveDraft(PAL.agentId, ta.value, draftActs.get(PAL.agentId));
 
-/** An empty id goes back to choosing. */
+/** Chooses the agent to write to. An empty id returns to the list. */
 export function palPick(agentId: string, seed?: string) {
   if (PAL.agentId && PAL.agentId !== agentId) keepTyped();
   PAL.agentId = agentId;
@@ -226,7 +226,7 @@ async function palGo() {
   if (row.kind === 'agent') {
     if (row.agent.status !== 'paused') return palPick(row.agent.id);
     palClose();
-    return openCmd(row.agent.id, { keyboard: true }); // there it can be turned on
+    return openCmd(row.agent.id, { keyboard: true }); // the command box can turn the agent on
   }
   if (row.kind === 'mgr') return palManager();
   if (row.kind === 'act') return palSend([row.action.prompt, ta.value.trim()].filter(Boolean).join('\n\n'));
@@ -249,7 +249,7 @@ async function palManager() {
   else palPaint();
 }
 
-/** The next agent can be chosen at once; the note comes when the platform has accepted the command. */
+/** Sends the text. The next agent can be chosen at once; a note appears when the platform has accepted the command. */
 function palSend(text: string) {
   const agent = S.byId.get(PAL.agentId);
   const body = text.trim();

@@ -1,5 +1,5 @@
-// What earlier pages have sent, perhaps before the last start: it is followed while it is on its way, and what surely wasn't
-// sent is a draft again.
+// Messages that earlier pages have sent, perhaps before the last start. Follows those on their way, and makes unsent
+// ones drafts again.
 import type { TeamOutcome } from '../../../shared/records/team.ts';
 import type { Mission } from '../live-model/mission-records.ts';
 import { S } from '../live-model/store.ts';
@@ -14,12 +14,12 @@ import { attBack } from './message-files.ts';
 
 const missions = new Map<string, Mission>();
 
-/** Call it once the agents are there. */
+/** Call once the agents are loaded. */
 export const hearOfEarlier = () => hearEnds((outcome) => void hear(outcome));
 
 async function hear(outcome: TeamOutcome) {
   const { id, business, agentId, written, files, status, data } = outcome;
-  if (business !== openBusiness()) return; // its own page will hear of it
+  if (business !== openBusiness()) return; // the page of that business will handle it
   const mission = missions.get(id);
   if (status === undefined) {
     if (S.byId.has(agentId) && !mission) missions.set(id, newMission(agentId, written, 'live'));
@@ -28,7 +28,7 @@ async function hear(outcome: TeamOutcome) {
   missions.delete(id);
   if (status === 200) {
     if (mission && data) await follow(mission, Promise.resolve(outcome));
-    else if (mission) dropMission(mission, false); // the start before has sent it: its run is followed as any other
+    else if (mission) dropMission(mission, false); // sent before the last start: its run is shown like any other
     return;
   }
   if (mission) dropMission(mission, true);
@@ -40,7 +40,7 @@ async function hear(outcome: TeamOutcome) {
 
 const told = new Set<string>();
 
-/** Many may have had the same end. */
+/** Many messages may fail for the same reason. */
 function tellOnce(words: string) {
   if (told.has(words)) return;
   told.add(words);

@@ -1,4 +1,4 @@
-// The one send of the boxes. Once a command is accepted, the place where the owner talks to agents follows it.
+// Sends what is written in a box. Once the command is accepted, its conversation is shown.
 import { listeners } from '../../shared/listeners.ts';
 import { S } from '../live-model/store.ts';
 import { takeMessageAt } from '../missions/same-message.ts';
@@ -11,7 +11,7 @@ import { keepDraft } from './drafts.ts';
 import { attBusy, attGoing, attNothing, attSent, type FileRecord } from './message-files.ts';
 import { attLater, outgoing, type ReadyAction } from './outgoing.ts';
 
-/** What a box holds. */
+/** The content of a writing box. */
 export interface Written {
   text: string;
   act?: ReadyAction;
@@ -27,14 +27,14 @@ export interface OnTheWay {
 }
 
 export const onTheWay = new Set<OnTheWay>();
-/** One has left, has changed or has arrived. */
+/** A message to this agent has left, changed or arrived. */
 export const wayChanged = listeners<string>();
 
-/** Says whether it showed the refusal. The open conversation has a line of its own for it. */
+/** Shows a refusal in the open conversation. False if that is with another agent. */
 let showInPanel = (_agentId: string, _error: string) => false;
 export const showRefusalsWith = (panel: typeof showInPanel) => void (showInPanel = panel);
 
-/** False when there is nothing to send; the box then keeps what it has. */
+/** False if there is nothing to send; the box keeps its content then. */
 export function convSubmit(agentId: string, written: Written, useConv: boolean): boolean {
   const { text, act } = written;
   if (attBusy(agentId)) {
@@ -66,7 +66,7 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
   return true;
 }
 
-/** On the site the panel shows it at once; in the app the chat follows once it is accepted. */
+/** On the site the panel shows the message at once. In the app the chat follows once it is accepted. */
 function leaves(message: OnTheWay, useConv: boolean) {
   const { agentId, isQueued } = message;
   onTheWay.add(message);

@@ -1,4 +1,4 @@
-// A command is over: the owner hears of it, and can go to the answer.
+// Tells the owner that a command is over, with a button to see the answer.
 import { forAgent } from '../live-model/agent-words.ts';
 import type { Mission } from '../live-model/mission-records.ts';
 import { S } from '../live-model/store.ts';
@@ -8,7 +8,7 @@ import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
 import { canConverse, showResult } from './conversation.ts';
 
-/** Whoever tells of a command's end in a way of its own answers true. */
+/** Each returns true if it shows the end of the command in its own way, so that no notice is needed. */
 export const ownTellers: ((mission: Mission) => boolean)[] = [];
 
 export function tellOwner(mission: Mission) {

@@ -1,5 +1,5 @@
-// Speaking instead of typing: what was said becomes words in the box, and the owner sends them. In the app the page never
-// gets the microphone, and its chat listens instead.
+// Dictation: what the owner says becomes text in the box, and the owner sends it. Not in the app, where this page gets
+// no microphone and the chat listens instead.
 import { h } from '../../shared/h.ts';
 import { hasMicrophoneAccess, openMicrophone } from '../../shared/microphone.ts';
 import { minutesAndSeconds } from '../../shared/platform-time.ts';
@@ -13,7 +13,7 @@ import { t } from '../words/words.ts';
 import { readByPlatform } from './message-files.ts';
 
 const LONGEST = 120_000;
-/** A press by mistake. */
+/** Smaller recordings, in bytes, are accidental. */
 const SMALLEST = 2000;
 
 interface Box {
@@ -22,13 +22,13 @@ interface Box {
   focus(): void;
 }
 
-/** One for the whole page. */
+/** The only recording of the page. */
 let current: { box: Box; stop(keep: boolean): void } | undefined;
 let isStarting = false;
 
 const canSpeak = () => !desktop && !convLocal() && hasMicrophoneAccess() && 'MediaRecorder' in globalThis;
 
-/** The box has closed, or turned to another agent. */
+/** The box has closed, or is open on another agent now. */
 export function voxCancel(box: Box | undefined) {
   if (box && current?.box === box) current.stop(false);
 }

@@ -1,5 +1,5 @@
-// What every place has in which the owner writes to an agent: the chosen action and the files as chips above the text,
-// the button that attaches, and files that are pasted or dropped.
+// What all boxes share in which the owner writes to an agent: chips for the chosen action and the files, the button to
+// attach files, and files that are pasted or dropped.
 import { fill, h } from '../../shared/h.ts';
 import { isOff, S } from '../live-model/store.ts';
 import { DEMO } from '../page/environment.ts';
@@ -13,26 +13,26 @@ import type { ReadyAction } from './outgoing.ts';
 import { voxButton } from './voice-message.ts';
 
 interface Place {
-  /** Files dropped on it go with its message. */
+  /** Files dropped on it are attached to the message. */
   el: HTMLElement;
   ta: HTMLTextAreaElement;
-  /** The agent it is open on; empty while it is closed. */
+  /** Id of the agent it is open on; empty while it is closed. */
   who(): string;
   placeholder(): string;
   label(): string;
-  /** Its chips were drawn anew. */
+  /** The chips have been redrawn. */
   painted?(): void;
 }
 
 export interface WritingBox extends Place {
   act: ReadyAction | undefined;
-  /** Above the text. */
+  /** Shown above the text. */
   chips: HTMLElement;
-  /** Beside the send button. */
+  /** Shown beside the send button. */
   tools: HTMLElement;
   paint(): void;
   focus(): void;
-  /** Chooses an action, or takes it back; it is sent with the owner's own words, never by the click itself. */
+  /** Chooses an action, or removes it. It is sent together with the owner's message, never by the click itself. */
   choose(act: ReadyAction | undefined): void;
 }
 
@@ -43,10 +43,10 @@ export const boxOn = (agentId: string) => boxes.find((box) => box.who() === agen
 
 const panelBox = () => boxes.find(({ el, who }) => el.id === 'result' && who());
 
-/** Whose conversation lies open beside the cards; empty for nobody's. */
+/** The agent whose conversation is open beside the cards; empty if there is none. */
 export const agentInPanel = () => panelBox()?.who() ?? '';
 
-/** A letter that was typed at nothing goes on in the open conversation. False when there is none to write in. */
+/** Adds a letter that was typed outside any field to the open conversation. False if there is none to write in. */
 export function typeInPanel(letter: string): boolean {
   const panel = panelBox();
   if (!panel || panel.ta.disabled) return false;
@@ -84,7 +84,7 @@ export function makeWritingBox(place: Place): WritingBox {
   function choose() {
     if (!box.who()) return;
     choosingFor = box;
-    chooser.value = ''; // the same file can be chosen again
+    chooser.value = ''; // else the same file couldn't be chosen again
     chooser.click();
   }
   takeFiles(box);
@@ -180,7 +180,7 @@ function fileChip(box: WritingBox, file: FileRecord) {
 export const sentChip = ({ kind, name }: FileName) =>
   h('span.box-chip', { title: name }, ico(attIcon(kind)), h('b', { dir: 'auto' }, name));
 
-/** Files that miss a box go to the agent whose card they are dropped on; elsewhere they are refused. */
+/** Files dropped on an agent's card go to that agent. Outside of cards and boxes they are refused. */
 export function takeDroppedFiles(cards: HTMLElement, openBox: (agentId: string) => void) {
   document.body.append(chooser);
   chooser.onchange = () => {
@@ -198,7 +198,7 @@ export function takeDroppedFiles(cards: HTMLElement, openBox: (agentId: string) 
   }
   addEventListener('dragover', (event) => {
     if (!dragsFiles(event)) return;
-    event.preventDefault(); // also where nothing takes them: a file never replaces the page
+    event.preventDefault(); // also where files are refused, or the browser would open the file in place of the page
     const card = DEMO ? null : cardAt(event);
     event.dataTransfer!.dropEffect = card ? 'copy' : 'none';
     mark(card);
