@@ -1,5 +1,5 @@
-// One agent's part of the activity feed: its work, its events and its state. A state is claimed only where a record
-// proves it.
+// One agent's part of the activity feed: its work, its events and its state. A state is only shown if a record proves
+// it.
 import { serverMs } from '../../../shared/platform-time.ts';
 import { count, fields, idOf, list, text, type Fields } from './reading.ts';
 
@@ -53,7 +53,7 @@ export function workState(item: Fields, kind: WorkKind | 'delegation', now = Dat
   if (['queued', 'pending'].includes(status)) return 'queued';
   const isLocked = serverMs(text(item.locked_until_at)) > now;
   if ((status === 'running' && !item.finished_at) || isLocked || status === 'synthesizing') return 'working';
-  // that a task ran before is no proof that a worker runs it now
+  // an earlier run of the task doesn't prove that one is running now
   if (kind === 'task' && last === 'running') return 'unknown';
   return ['ongoing', 'active', 'scheduled'].includes(status) ? 'ongoing' : 'unknown';
 }
@@ -83,7 +83,7 @@ export function workRows(agentId: string, summary: Fields, now: number): WorkRow
     }));
 }
 
-/** Equal times keep their order. */
+/** Events of the same time keep their order. */
 export const newestFirst = (events: OverviewEvent[]) =>
   events.toSorted((one, other) => serverMs(other.at) - serverMs(one.at));
 
@@ -111,7 +111,7 @@ export function agentState(agent: Fields, summary: Fields | undefined, work: Wor
   if (agent.status === 'paused' || fields(agent.metadata).admin_disabled) return 'paused';
   if (has('working')) return 'working';
   if (has('queued')) return 'queued';
-  // this count also covers what is merely due
+  // the count includes work that is only due
   if (count(summary.working_now_count)) return 'unknown';
   if (count(summary.ongoing_count) || count(summary.active_count) || has('ongoing')) return 'ongoing';
   return agent.status === 'active' ? 'idle' : 'unknown';

@@ -1,5 +1,5 @@
-// The overview: four metrics, search and filter, the team as map, work or activity, and one agent's details. It is built
-// once; an answer changes only what differs, so zoom, scrolling and focus stay where the owner left them.
+// The overview: four metrics, search and filter, the team as map, work or activity, and the details of one agent. It is
+// built once; new data changes only what differs, so zoom, scroll position and focus stay.
 import { tabBar } from '../../../controls/tabs.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
@@ -99,7 +99,7 @@ export function createBusinessOverview(parent: HTMLElement, options: Source & Wa
       root.dataset.freshness = freshness.dataset.freshness = key;
       localize(freshness, words);
     });
-    // not `disabled`, which would take the focus from it at every poll
+    // not `disabled`, which would drop the focus at every poll
     drawBusy(known.busy, () => (refresh.ariaDisabled = String(known.busy)));
   }
 
@@ -135,7 +135,7 @@ export function createBusinessOverview(parent: HTMLElement, options: Source & Wa
     show(detail.node, Boolean(agent));
     if (model && agent) detail.show(model, agent);
     if (model && matching.length) paintTab(model, matching);
-    // what held it has gone with its agent
+    // the focused element was removed together with its agent
     const focused = document.activeElement;
     if (hadFocus && !(root.contains(focused) && focused?.checkVisibility()))
       main.focus({ preventScroll: true });
@@ -162,7 +162,7 @@ export function createBusinessOverview(parent: HTMLElement, options: Source & Wa
     );
   }
 
-  /** Unlike an answer, the owner's own choice may fit the map anew. */
+  /** Also adjusts the map's zoom. New data doesn't, only a choice of the owner. */
   function paintForOwner() {
     paint();
     map.refit();

@@ -1,4 +1,4 @@
-// All that the overview knows of the selected agent, and the ways on from there.
+// All that the overview knows about the selected agent, with buttons that lead to its chat and the team.
 import { iconButton } from '../../../controls/icon-button.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
@@ -89,7 +89,7 @@ export function detailPane(select: (id: string) => void, close: () => void, ways
 
   function reveal() {
     title.focus({ preventScroll: true });
-    // in a narrow panel it lies below the map, where the click would seem to do nothing
+    // a narrow panel shows it below the map, perhaps out of view, and the click would seem to do nothing
     const { top } = title.getBoundingClientRect();
     if (top < 0 || top > innerHeight - 120) node.scrollIntoView({ block: 'nearest' });
   }

@@ -1,4 +1,4 @@
-// The open business's team and its work, live.
+// The panel with the open business's team and its current work.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 

@@ -1,4 +1,4 @@
-// Keeps the overview's model fresh while the window is visible, one load at a time, and knows how fresh it is.
+// Reads the overview again regularly while the window is visible, one read at a time, and tells how old the data is.
 import type { BusinessOverview } from '../../../../shared/records/basics.ts';
 import { buildOverview, type OverviewModel } from './overview-model.ts';
 import { hasAgents } from './reading.ts';
@@ -14,7 +14,10 @@ export interface Source {
   load(): Promise<BusinessOverview>;
 }
 
-/** `onAnswer` follows every load, also a failed one, which leaves the last model. `onTick` says that time has passed. */
+/**
+ * `onAnswer` is called after every read, even a failed one, which keeps the last data. `onTick` is called every second,
+ * to update the displayed age.
+ */
 export function liveReading({ businessId, load }: Source, onAnswer: () => void, onTick: () => void) {
   const known = { model: undefined as OverviewModel | undefined, lastSuccess: 0, failed: false, busy: false };
   let destroyed = false;
@@ -27,7 +30,7 @@ export function liveReading({ businessId, load }: Source, onAnswer: () => void, 
     const tooLate = new Promise<null>(
       (resolve) => (deadline = window.setTimeout(resolve, DEADLINE_MS, null)),
     );
-    // whatever went wrong, the owner is told the same: "offline", and since when
+    // the owner sees "offline" and the time of the last data, whatever went wrong
     const data = await Promise.race([load().catch(() => null), tooLate]);
     clearTimeout(deadline);
     if (destroyed) return;

@@ -1,5 +1,6 @@
-// The lines of the map. A large team has a hundred, each thousands of pixels long, so they must be cheap to paint: those
-// that move lie on a sheet of their own, and those that rest take their dashes from stripes instead of being cut up.
+// The lines of the map. A large team has a hundred, each thousands of pixels long, so drawing them must be cheap.
+// Moving lines have a layer of their own. Resting lines get their dashes from a striped gradient, since real dashes are
+// slow.
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { linePath, type Position } from './overview-layout.ts';
 import type { OverviewEdge } from './overview-model.ts';

@@ -1,4 +1,4 @@
-// Puts the overview into the panel. A change of business closes the panel, and so ends it.
+// Opens the overview in a panel. Changing the business closes the panel, which also ends the polling.
 import './overview.css';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { listAgent } from '../../chat/agents/index.ts';
@@ -26,7 +26,7 @@ export function openBusinessOverview() {
       return data;
     },
     onOpenAgent(agentId) {
-      // the sidebar's list may be shorter, and the chat takes the agent's name from it
+      // the chat takes the agent's name from the sidebar's list, which may lack this agent
       const agent = roster.find((one) => fields(one).id === agentId);
       if (agent) listAgent(agent as Agent);
       void selectAgent(agentId);

@@ -1,9 +1,9 @@
-// The map's geometry: a tree from the top down, and the lines between its cards.
+// The geometry of the map: a tree from top to bottom, and the lines between its cards.
 
 const CARD = { width: 236, height: 142 };
 const GAP = 28;
 const LEVEL = 194;
-/** How far from the cards a line that goes round them runs, and how round its corners are. */
+/** The distance between a card and a line that goes around it, and the radius of the line's corners. */
 const LANE = 14;
 const BEND = 10;
 
@@ -46,8 +46,8 @@ export function layoutOverview({
 }
 
 /**
- * From the bottom of one card to the top of another. To the level below it is a curve. To any other it goes round to
- * the right of both, through the gaps, so that it never seems to end at one of the `cards` on its way.
+ * A line from the bottom of one card to the top of another. To the next level it is a curve. Otherwise it runs around
+ * to the right of both cards, through the gaps, so that it doesn't seem to end at one of the `cards` in between.
  */
 export function linePath(from: Position, to: Position, cards: Position[]): string {
   const [startX, startY] = [from.x + from.width / 2, from.y + from.height];

@@ -100,6 +100,6 @@ test('a manager stands centered over its team, and a line to the same level goes
   expect(linePath(a, b, cards)).toBe(
     'M 118 336 Q 118 350 132 350 H 504 Q 514 350 514 340 V 190 Q 514 180 504 180 H 396 Q 382 180 382 194',
   );
-  // a card that stands across the first gap sends it on to the next that is free on every level
+  // a card that blocks the first gap: the line uses the next gap that is free on every level
   expect(linePath(a, m, [...cards, { ...m, x: 396 }])).toContain('Q 778 350');
 });

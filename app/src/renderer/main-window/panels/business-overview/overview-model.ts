@@ -1,4 +1,4 @@
-// The roster and the activity feed as one team. Nobody is dropped for bad data: it becomes a warning instead.
+// Combines the roster and the activity feed into one team. Agents with faulty data are kept, with a warning.
 import { agentRoleText } from '../../../../shared/agent-role-text.ts';
 import { MAIN_BUSINESS, type BusinessOverview } from '../../../../shared/records/basics.ts';
 import {
@@ -19,18 +19,18 @@ export interface OverviewNode {
   id: string;
   name: string;
   role: string;
-  /** Whom its record names. The map follows `parents` of the model. */
+  /** The manager according to the agent's record. The map uses the checked `parents` of the model. */
   parent: string;
   state: NodeState;
   next: string;
   lastError: string;
-  /** Today; null when the platform didn't say. */
+  /** Tasks completed today; null if the platform doesn't tell. */
   completed: number | null;
   work: WorkRow[];
-  /** A delegate that is no agent of the team. */
+  /** A temporary delegate: it has received work, but isn't an agent of the team. */
   temporary: boolean;
   lastAt: string;
-  /** Of a temporary delegate: the agent that handed the work out. */
+  /** For a temporary delegate: the agent that delegated the work. */
   ownerId?: string;
 }
 
@@ -53,7 +53,7 @@ export interface OverviewIssue {
 export type OverviewModel = ReturnType<typeof buildOverview>;
 
 interface Input extends BusinessOverview {
-  /** Empty takes the agents of every business. */
+  /** If empty, the agents of all businesses are included. */
   businessId: string;
   now?: number;
 }
@@ -139,7 +139,7 @@ function teamNode(agent: Fields, summary: Fields | undefined, lastAt: string, no
   };
 }
 
-/** The agent manager has no card, so whoever reports to it is a root. */
+/** Who reports to whom. The agent manager has no card, so agents that report to it are at the top. */
 function reportingLines(team: Map<string, OverviewNode>, managers: Set<string>) {
   const parents = new Map<string, string>();
   const issues: OverviewIssue[] = [];
@@ -152,14 +152,14 @@ function reportingLines(team: Map<string, OverviewNode>, managers: Set<string>) 
   return { parents, issues };
 }
 
-/** The node and all above it. Accepted lines never loop. */
+/** The node and all its managers. `parents` never contains loops. */
 export function lineUpFrom(id: string, parents: Map<string, string>): string[] {
   const line = [];
   for (let at: string | undefined = id; at; at = parents.get(at)) line.push(at);
   return line;
 }
 
-/** Agents are matched by id alone: two may share a name. */
+/** The work that agents have delegated. Agents are matched by id only, since two may have the same name. */
 function handedWork(team: Map<string, OverviewNode>, summaries: Map<string, Fields>, now: number) {
   const handoffs = new Map<string, Handoff>();
   const delegates: (OverviewNode & { ownerId: string })[] = [];

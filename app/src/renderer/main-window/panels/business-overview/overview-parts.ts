@@ -1,4 +1,4 @@
-// What the map, the lists and the details share. All of it is kept by id and drawn again only when it differs.
+// Parts shared by the map, the lists and the details. They are kept by id, and redrawn only when they differ.
 import { fill, h, type Child } from '../../../shared/h.ts';
 import { serverMs, type PlatformTime } from '../../../shared/platform-time.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
@@ -19,12 +19,12 @@ export const timeText = (time: PlatformTime) =>
 
 export const shownName = (name: string | undefined) => name || t('overview_temporary');
 
-/** One line of a list; a click selects the node `leadsTo`. */
+/** A line of a list. A click selects the node `leadsTo`. */
 export interface Line {
   id: string;
   leadsTo: string;
   title: string;
-  /** One agent, or from whom to whom. */
+  /** The agent's name, or those of sender and receiver. */
   names: (string | undefined)[];
   detail?: string;
   state?: NodeState;
@@ -44,7 +44,7 @@ export const workLine = (
   at,
 });
 
-/** The feed is bounded, so an agent without work in it still shows its state. */
+/** A line with the state of an agent that has no work in the feed, since the feed is limited. */
 export const stateLine = ({ id, name, lastError, state, lastAt }: OverviewNode): Line => ({
   id,
   leadsTo: id,
@@ -55,7 +55,7 @@ export const stateLine = ({ id, name, lastError, state, lastAt }: OverviewNode):
 });
 
 interface ListWords {
-  /** For a line without a title. */
+  /** The title of a line that has none. */
   untitled: () => string;
   empty: () => string;
 }
@@ -102,5 +102,5 @@ function lineParts({ title, names, detail, state, at }: Line, untitled: () => st
   ];
 }
 
-/** Touches nothing when it is so already. */
+/** Changes the attribute only if needed. */
 export const show = (node: HTMLElement, isShown: boolean) => void node.toggleAttribute('hidden', !isShown);

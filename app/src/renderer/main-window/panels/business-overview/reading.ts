@@ -1,4 +1,4 @@
-// Bad or old data never stops the overview: what isn't of the expected kind counts as empty.
+// Readers that tolerate faulty data: anything of an unexpected type counts as empty, so that the overview still works.
 
 export type Fields = Record<string, unknown>;
 
@@ -13,5 +13,5 @@ export const idOf = (value: unknown) => (typeof value === 'number' ? String(valu
 
 export const count = (value: unknown) => (Number.isFinite(Number(value)) ? Math.max(0, Number(value)) : 0);
 
-/** Whether one of the two answers came and is usable. */
+/** Whether an answer arrived and can be used. */
 export const hasAgents = (answer: unknown) => Array.isArray(fields(answer).agents);

@@ -1,4 +1,5 @@
-// The team as cards and lines. It runs left to right in every language. Only the owner moves its zoom and its scrolling.
+// The team as cards and lines. It runs left to right in every language. Only the owner changes its zoom and scroll
+// position.
 import { initialOf, avatarClassFor } from '../../../controls/avatar.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
@@ -49,7 +50,7 @@ export function teamMap(select: (id: string) => void) {
     if (autoFit && width && viewport.clientWidth) setZoom((viewport.clientWidth - 20) / width, 1);
   }
 
-  /** What is in the middle of the top edge stays there. */
+  /** Zooms around the middle of the top edge. */
   function zoomBy(step: number) {
     const half = viewport.clientWidth / 2;
     const [x, y] = [Math.min(viewport.scrollLeft + half, area.offsetWidth) / zoom, viewport.scrollTop / zoom];
@@ -87,11 +88,11 @@ export function teamMap(select: (id: string) => void) {
     ),
     viewport,
   );
-  // by its outer box: a scroll bar that comes with an answer is no change of size
+  // observes the outer size, which doesn't change when a scroll bar appears
   const sizes = new ResizeObserver(refit);
   sizes.observe(viewport, { box: 'border-box' });
 
-  /** A match keeps its line of managers, dimmed. */
+  /** Agents that match are shown with all their managers, who are dimmed. */
   function show(model: OverviewModel, matching: Set<string>, selected: string) {
     const visible = new Set([...matching].flatMap((id) => lineUpFrom(id, model.parents)));
     const nodes = model.nodes.filter(({ id }) => visible.has(id));
@@ -101,7 +102,7 @@ export function teamMap(select: (id: string) => void) {
     });
     const { positions } = layout;
     width = layout.width + 2 * MARGIN;
-    // before the first cards stand, while measuring is cheap: they are then laid out and painted once, as they stay
+    // before the first cards are added, because measuring is cheap now and the cards then needn't be laid out twice
     if (!list.childElementCount) refit();
     drawSize([width, layout.height], () => {
       area.style.setProperty('--width', `${width}px`);
@@ -120,7 +121,7 @@ export function teamMap(select: (id: string) => void) {
     );
   }
 
-  /** After a search the part of the map in view may hold dimmed managers only. The page around it stays. */
+  /** Scrolls the map to a match if only dimmed managers are in view after a search. Doesn't scroll the page. */
   function revealMatch() {
     if (!list.querySelector('.dimmed')) return;
     const view = viewport.getBoundingClientRect();

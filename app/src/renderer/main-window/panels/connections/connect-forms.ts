@@ -1,4 +1,5 @@
-// Connecting without a sign-in. A token is read from its field when it is sent, and kept nowhere.
+// Forms for connecting a service without a sign-in. A token is read from its field only when it is sent, and isn't
+// stored.
 import { labelled } from '../../../controls/fields.ts';
 import { iconLabel } from '../../../controls/icon-label.ts';
 import { isRefusal } from '../../../controls/one-write.ts';
@@ -49,7 +50,7 @@ export function tokenForm(entry: CatalogEntry, opener: HTMLElement, readAgain: (
   return form;
 }
 
-/** Once a server is added, the number of its tools takes the form's place. */
+/** After a server was added, the form is replaced by the number of its tools. */
 export function mcpForm(afterVerified: () => Promise<void>) {
   const own = qv2Here();
   const url = h('input', { type: 'url', required: true, placeholder: 'https://', ...unremembered });

@@ -1,4 +1,4 @@
-// A service's accounts with all that is done to them: connect, share, remove.
+// The accounts of a service, with buttons to connect, share and remove them.
 import type { ConnectionInstance } from '../../../../shared/records/connection.ts';
 import { askLine } from '../../../controls/ask-line.ts';
 import { iconLabel } from '../../../controls/icon-label.ts';
@@ -22,7 +22,7 @@ import {
 } from './sign-ins.ts';
 import { t } from './words.ts';
 
-/** It follows its sign-in until `gone` fires. */
+/** Shows the progress of the service's sign-in until `gone` fires. */
 export function connectorRow(entry: CatalogEntry, readAgain: () => Promise<void>, gone: AbortSignal) {
   const { provider } = entry;
   const title = h('h3');

@@ -39,13 +39,16 @@ export function showStatus(tag: HTMLElement, status: EntryStatus) {
   localize(tag, () => t(word));
 }
 
-/** A card that was seen is only parked, which keeps its layout for when the search lets it back. */
+/**
+ * Shows or hides a card. A card shown before is hidden by `aria-hidden` and CSS, which keeps its layout for the next
+ * time.
+ */
 export function showCard(card: Element, isShown: boolean) {
   if (isShown) card.removeAttribute('hidden');
   if (isShown === Boolean(card.ariaHidden)) card.ariaHidden = isShown ? null : 'true';
 }
 
-/** Hidden until `showCard`. */
+/** The card is hidden until `showCard` is called. */
 export function pluginCard(
   entry: CatalogEntry,
   showDetails: (entry: CatalogEntry) => unknown,

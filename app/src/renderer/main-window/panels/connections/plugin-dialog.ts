@@ -1,4 +1,4 @@
-// One service: its accounts, and the ways to connect another. A change brings it up to date in place.
+// The dialog for one service: its accounts, and the ways to connect another. Changes update it in place.
 import { oldNote } from '../../../controls/old-note.ts';
 import { openDialog } from '../../../controls/open-dialog.ts';
 import { h } from '../../../shared/h.ts';
@@ -42,7 +42,7 @@ export function pluginDialog(entry: CatalogEntry, readAgain: () => Promise<void>
   });
 
   function afterVerified() {
-    unverified.remove(); // it would deny the line that takes the form's place
+    unverified.remove(); // it would contradict the message that replaces the form
     return readAgain();
   }
 
@@ -59,9 +59,12 @@ export function pluginDialog(entry: CatalogEntry, readAgain: () => Promise<void>
   const markOld = () => void (old.hidden = false);
   return {
     closed,
-    /** The panel says so too, but behind this dialog. */
+    /** Call it when reading failed. The panel shows that too, but this dialog covers it. */
     markOld,
-    /** A service that is known only by its accounts leaves the catalogue with the last of them. */
+    /**
+     * Updates the dialog. A service known only by its accounts disappears from the catalogue with the last one, and is
+     * then shown without accounts.
+     */
     follow(entries: CatalogEntry[], isPartial: boolean) {
       const latest = entries.find(({ id }) => id === entry.id);
       if (latest || !isPartial) show(latest ?? { ...entry, instances: [] });

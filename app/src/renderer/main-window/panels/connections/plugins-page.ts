@@ -27,11 +27,11 @@ const tabHolds = {
 type Tab = keyof typeof tabHolds;
 const TABS = Object.keys(tabHolds) as Tab[];
 
-/** About what a window holds; the next come as the end of the grid draws near. */
+/** About as many as fit in the window. More are added when the owner scrolls near the end. */
 const CARDS_AT_ONCE = 24;
 
 const unfiltered = { tab: 'all' as Tab, category: 'all' as Category | 'all', query: '' };
-/** The page opens again as it was left. */
+/** The filters and search, kept so that the page reopens as it was left. */
 const pluginPreferences = { ...unfiltered };
 
 export function openPlugins() {
@@ -62,7 +62,7 @@ export function openPlugins() {
     const own = (details = pluginDialog(entry, reading.read, left.signal));
     await own.closed;
     if (details === own) details = undefined;
-    // its card may have left the tab with its last account
+    // the card that had the focus may have left the tab when its last account was removed
     if (!left.signal.aborted && document.activeElement === document.body) catalogue.focus();
   }
 
@@ -79,7 +79,7 @@ export function openPlugins() {
   return reading.read();
 }
 
-/** Every entry has its card, and a choice only hides some: typing builds nothing. */
+/** Each entry has a card. Filters and search only hide cards, so that typing doesn't build any. */
 function catalogueView(showDetails: (entry: CatalogEntry) => unknown) {
   let entries: CatalogEntry[] = [];
   const grid = h('ul.plugin-grid');

@@ -1,4 +1,4 @@
-// The sign-ins that were started from the catalogue. They are kept by service, and outlast dialog and panel. No view.
+// Sign-ins started from the catalogue, by service. They continue when the dialog or the panel is closed. Has no view.
 import type { OAuthAttempt } from '../../../../shared/records/connection.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
@@ -9,9 +9,9 @@ import { t } from './words.ts';
 
 interface SignIn {
   isStarting?: boolean;
-  /** Set while the sign-in is open in the browser. */
+  /** Set while the owner signs in in the browser. */
   attemptId?: string;
-  /** Where it stands, or how it ended. */
+  /** The text about the progress or the result. */
   words?: () => string;
   isBad?: boolean;
 }
@@ -58,11 +58,11 @@ export async function checkSignInAt(provider: string) {
 export async function cancelSignInAt(provider: string) {
   const { attemptId = '' } = signInAt(provider);
   await cancelSignIn(attemptId);
-  // of one that the main process has forgotten, no end is told
+  // the main process reports no end for a sign-in that it no longer knows
   if (signInAt(provider).attemptId === attemptId) set(provider, {});
 }
 
-/** How an earlier sign-in ended is no news any more. */
+/** Removes the result of an earlier sign-in. */
 export function forgetOutcome(provider: string) {
   if (!isRunning(provider)) set(provider, {});
 }

@@ -20,13 +20,13 @@ export interface Budgeted {
   warnAt: number;
 }
 
-/** What the platform says of one of them. */
+/** The platform's record for a business or an agent. */
 const useOf = ({ businesses, agents }: Budgets, scope: BudgetScope, id: string) =>
   (scope === 'business' ? businesses : agents)?.find((one) => one.id === id);
 
 const capOf = (use?: Budget) => ({ cap: String(use?.limit ?? '') });
 
-/** So that a cap with nothing spent still shows. */
+/** The least percentage shown, so that a cap with nothing spent is still visible as a bar. */
 const LEAST_FILL = 2;
 
 export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promise<void>): LiveRow<Budgeted> {
@@ -37,7 +37,7 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
     ariaLabel: () => t('budget_field', { name }),
   });
 
-  /** Both buttons rest meanwhile. */
+  /** Runs a change and disables the other button meanwhile. */
   async function change(act: () => Promise<unknown>, other: HTMLElement) {
     other.ariaDisabled = 'true';
     try {
@@ -53,7 +53,7 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
     kept!.end();
     return true;
   }
-  /** One that a colleague has changed meanwhile isn't replaced unseen. */
+  /** Asks before it replaces a cap that a colleague has changed meanwhile. */
   const saveCap = () =>
     saveOver<Values, unknown>(kept!, {
       read: async () => capOf(useOf(await own.budgets(), scope, id)),
@@ -97,9 +97,9 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
   return { row, update };
 }
 
-/** A field for a whole number. */
+/** A text field that accepts a whole number. */
 export function wholeNumber(props: Props) {
-  // the browser's own number field would make 250 of "2,50"
+  // the browser's own number field would read "2,50" as 250
   const field = h('input', { dir: 'ltr', inputMode: 'numeric', autocomplete: 'off', ...props });
   return { field, typed: () => Math.round(readAmount(field.value) ?? NaN) };
 }

@@ -1,4 +1,4 @@
-// The panel: a monthly cap for the business and each agent, and the share of it at which the owner is warned.
+// The panel for monthly caps of the business and each agent, and for the percentage at which the owner is warned.
 import './spending.css';
 import type { Budgets } from '../../../../shared/records/panel.ts';
 import type { Values } from '../../../controls/kept-fields.ts';
@@ -53,7 +53,7 @@ function showBudgets() {
 const ofBusiness = (budgets: Budgets, business = businesses.selected) =>
   budgets.businesses?.find(({ id }) => id === business);
 
-/** The business, its manager, then the agents as the roster has them. */
+/** The business, its manager, then the agents in the order of the roster. */
 function everyBudgeted(budgets: Budgets): Budgeted[] {
   const warnAt = budgets.warn_pct || USUAL_WARNING;
   const { manager, agents } = state.roster;
@@ -72,7 +72,7 @@ function everyBudgeted(budgets: Budgets): Budgeted[] {
   ];
 }
 
-/** The platform stores the threshold only together with a cap. */
+/** The cap with which the warning threshold is saved: the platform stores the threshold only together with a cap. */
 function carrierOf(budgets: Budgets, id?: string) {
   const business = ofBusiness(budgets, id);
   const carrier = business ?? budgets.agents?.[0];
@@ -101,7 +101,7 @@ function thresholdForm(readAgain: () => Promise<void>) {
     async send() {
       const own = qv2Here();
       const id = businesses.selected;
-      // read just now: a cap that was changed since the last reading would be put back
+      // read again now, because saving an old cap would undo a change made since
       let carrier: ReturnType<typeof carrierOf>;
       const saved = await saveOver<Values, unknown>(kept!, {
         async read() {

@@ -1,4 +1,4 @@
-// The panel: credits left, and who used how many. It knows no money.
+// The panel with the remaining credits, and who has used how many. It shows no money.
 import './spending.css';
 import type { SpendLog } from '../../../../shared/records/panel.ts';
 import { meter } from '../../../controls/meter.ts';

@@ -12,7 +12,7 @@ import { runStatusText } from '../../../words/run-words.ts';
 import { panelCopy, panelPartCopy } from '../../ground/panel-copy.ts';
 import { t } from './words.ts';
 
-/** One text serves as a step's name and as what the agent is told. */
+/** A step's text is both its name and the instruction for the agent. */
 export const stepOf = (text: string) => ({ title: text.trim(), instructions: text.trim() });
 
 const inOrder = ({ steps = [] }: Pick<Flow, 'steps'>) =>
@@ -54,7 +54,7 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
     ),
   );
 
-  /** Moves wait for each other: each sends the whole order, with the steps that agents have added by then. */
+  /** Moves run one after the other. Each sends the whole order, including steps that agents have added meanwhile. */
   function reorderStep(stepId: string, delta: number) {
     const moved = lastMove.then(async () => {
       const now = (await own.listFlows()).flows?.find(({ id }) => id === flow.id);

@@ -1,4 +1,4 @@
-// The panel: the business's flows that are not archived, and the form for a new one.
+// The panel with the business's flows that aren't archived, and a form for a new one.
 import './flows.css';
 import type { Flow } from '../../../../shared/records/panel.ts';
 import { labelled } from '../../../controls/fields.ts';

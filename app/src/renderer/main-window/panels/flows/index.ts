@@ -1,4 +1,4 @@
-// Work of several steps in a fixed order.
+// Flows: work in several steps with a fixed order.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 

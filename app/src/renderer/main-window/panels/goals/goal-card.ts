@@ -11,9 +11,9 @@ import { retire } from '../../../controls/panel-parts.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { t } from './words.ts';
 
-/** Whose goals these are. Only an agent's can be run and removed. */
+/** The calls for the goals of the company or of an agent. Only an agent's goals can be run and removed. */
 export interface GoalLayer {
-  /** As the platform has them by now: agents move them too. */
+  /** Reads the goals again, since agents change their progress too. */
   read(): Promise<Goal[]>;
   create(goal: Written<Goal>): Promise<unknown>;
   change(id: string, patch: Written<Goal>): Promise<unknown>;
@@ -34,12 +34,15 @@ export function goalCard(
 
   let lastChange: Promise<unknown> = Promise.resolve();
 
-  /** One after the other: a step begins where the one before it ended, or where somebody else has left the goal. */
+  /**
+   * Sends changes one after the other. Each step starts from the current progress, which somebody else may have
+   * changed.
+   */
   function send(patch: () => Promise<Written<Goal>>) {
     const sent = lastChange.then(async () => {
       const changes = await patch();
       await change(goal.id, changes);
-      goal = { ...goal, ...changes }; // also when the reading fails
+      goal = { ...goal, ...changes }; // keeps the change even if reading the goals fails
     });
     lastChange = sent.catch(() => {});
     return sent.then(readAgain);

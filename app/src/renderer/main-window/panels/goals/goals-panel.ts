@@ -1,4 +1,4 @@
-// The panel: the goals that every agent sees, then those of the open agent.
+// The panel with the company's goals, which every agent sees, and those of the open agent.
 import './goals.css';
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { Goal, Written } from '../../../../shared/records/panel.ts';
@@ -78,7 +78,7 @@ function goalSection(
   next: CopyPlace,
 ) {
   const section = panelSection(heading);
-  section.dataset.namedRow = ''; // whose goals its "Create" makes
+  section.dataset.namedRow = ''; // adds the section's heading to the accessible name of its "Create" button
   const list = panelList<Goal>((goal) => goalCard(goal, layer, readAgain), empty);
   section.append(
     goalComposer(next, (goal) => layer.create(goal).then(readAgain)),

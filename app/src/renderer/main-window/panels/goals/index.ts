@@ -1,4 +1,4 @@
-// What the business, and the open agent, work toward.
+// The goals of the business and of the open agent.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 

@@ -1,5 +1,5 @@
-// A mail's markup as plain text. It is read in a document of its own that loads nothing: in any element of the window's
-// document, even a detached one, a picture would tell the sender that the mail was read.
+// Converts an email's HTML to plain text. It is parsed in a separate document that loads nothing: in the window's own
+// document even a detached picture would load, and tell the sender that the email was read.
 
 const UNSEEN = new Set(['style', 'script', 'template', 'title', 'svg', 'iframe', 'noembed', 'noframes']);
 const PARAGRAPH = /^(p|h[1-6]|blockquote|pre|ul|ol|dl|table|hr)$/;
@@ -8,7 +8,7 @@ const LINE =
 
 export function htmlAsText(html: string): string {
   const pieces: string[] = [];
-  /** What stands between the last words and the next. */
+  /** The line breaks or space due between the last text and the next. */
   let [breaks, blank] = [0, false];
 
   function write(words: string) {

@@ -1,4 +1,4 @@
-// The agents' email. Only the count of unread mail runs before the panel is opened.
+// The agents' email. Before the panel is opened, only the number of unread emails is loaded.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 import { startMailBadge } from './mail-badge.ts';

@@ -1,4 +1,4 @@
-// The unread mail of the whole business, on the side link.
+// The number of unread emails in the whole business, shown in the sidebar.
 import type { MailboxListing } from '../../../../shared/records/panel.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { onPlace } from '../../ground/place/index.ts';
@@ -6,7 +6,7 @@ import { whenSignedIn } from '../../ground/sign-in/index.ts';
 
 let show: (count: number) => void;
 let unread = 0;
-/** An answer that was asked for before the last change is too old. */
+/** Counts the changes, to ignore an answer that was requested before the last one. */
 let changes = 0;
 
 export function startMailBadge(showCount: typeof show) {
@@ -19,7 +19,7 @@ export function startMailBadge(showCount: typeof show) {
   });
 }
 
-/** Only for the counts of all mailboxes. */
+/** Pass only the counts of all mailboxes together. */
 export function paintMailBadge(counts: MailboxListing['counts']) {
   changes++;
   show((unread = Math.max(0, Number(counts?.unread) || 0)));
@@ -27,7 +27,7 @@ export function paintMailBadge(counts: MailboxListing['counts']) {
 
 export const lowerMailBadge = () => paintMailBadge({ unread: unread - 1 });
 
-/** A failure leaves the badge as it was. */
+/** If reading fails, the number stays as it was. */
 export async function refreshMailBadge() {
   const asked = ++changes;
   const listing = await qv2Here()

@@ -1,4 +1,5 @@
-// The form for a reply, a forward or a new email. All it holds is kept in `compose`, so it can be built again at any time.
+// The form for a reply, a forward or a new email. Its whole state is in `compose`, so that the form can be rebuilt at
+// any time.
 import { failureLine, labelled } from '../../../controls/fields.ts';
 import { toast } from '../../../controls/toast.ts';
 import { button } from '../../../shared/element.ts';
@@ -41,11 +42,11 @@ export function mailComposer(compose: Compose): Reading {
   const name = () => t('mail_message');
   const body = h('textarea', { ...kept('body', 'auto'), rows: 12, placeholder: name, ariaLabel: name });
   body.setSelectionRange(0, 0);
-  /** The platform sends text alone. */
+  /** The attachments that won't be forwarded, since the platform sends only text. */
   const leftOut = kind === 'forward' && message ? attachedNames(message) : [];
   const from = message ? null : senderChoice(compose);
   const status = failureLine();
-  // only the button sends: Enter in a field would let a half-written email go
+  // not a submit button: Enter in a field would send an unfinished email
   const send = mailButton('primary', 'send', () => t('send'), submit);
   function close() {
     compose.copy.end();
@@ -106,7 +107,10 @@ export function mailComposer(compose: Compose): Reading {
   return { node, update, focus: () => (kind === 'reply' ? body : to).focus() };
 }
 
-/** A listing may bring more senders, or their addresses, while the form is open. */
+/**
+ * The choice of the sender. It is updated while the form is open, since a new list of emails may bring more senders or
+ * addresses.
+ */
 function senderChoice(compose: Compose) {
   const node = h('select', { name: 'from' });
   node.onchange = () => {
@@ -143,7 +147,7 @@ async function sendMail(compose: Compose) {
     });
   } catch (failure) {
     Object.assign(compose, { isSending: false, failure });
-    // the owner has gone on, believing it sent
+    // the owner has closed the form and believes that the email was sent
     if (!document.querySelector('.mail-composer') || mailState().compose !== compose)
       toast(`${t('mail_not_sent')} ${friendlyError(failure)}`, 'error');
     return mailEvents.changed.tell();

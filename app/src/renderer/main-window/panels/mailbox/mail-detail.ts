@@ -40,7 +40,7 @@ export function mailDetail(mail: MailMessage): Reading {
     () => t('mail_archive'),
     () => oneWrite(archive, () => archiveMail(mail), { marks: false }),
   );
-  // a narrow pane shows only their glyphs
+  // a narrow pane shows only the icons of these buttons
   nameControl(reply, () => t('mail_reply')).classList.add('mail-short');
   nameControl(forward, () => t('mail_forward')).classList.add('mail-short');
   nameControl(archive, () => t('mail_archive')).classList.add('mail-short');

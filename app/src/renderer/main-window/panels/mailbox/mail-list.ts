@@ -1,4 +1,4 @@
-// The listed emails. The arrow keys walk them, and the one that opens becomes read.
+// The list of emails. The arrow keys move through it, and an opened email is marked as read.
 import type { MailMessage } from '../../../../shared/records/panel.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
@@ -32,7 +32,7 @@ export function mailList() {
   function paint() {
     const { messages, agent } = mailState();
     rows.show(messages);
-    // the list is one stop of the Tab key
+    // the Tab key stops only once: at the open email, else at the list
     list.tabIndex = openMail() ? -1 : 0;
     list.classList.toggle('of-one', agent !== '');
     list.hidden = !messages.length;
@@ -93,7 +93,10 @@ function open(mail: MailMessage) {
   changeMail({ openId: mail.id, flashUntil: 0 });
 }
 
-/** The row changes at once, the counts when the platform agrees. A failure only makes the email unread again. */
+/**
+ * Marks the row as read at once, but changes the counts only after the platform has saved it. If that fails, the email
+ * becomes unread again without a message.
+ */
 async function markRead(mail: MailMessage) {
   const own = mailState();
   const { counts, agentCounts } = own;
@@ -106,7 +109,8 @@ async function markRead(mail: MailMessage) {
     return mailEvents.changed.tell();
   }
   if (own !== mailState()) return;
-  // only the platform knows whether a listing that came meanwhile has counted it, and whether archived mail counts
+  // reads the list again where only the platform knows the right counts: for archived mail, and if a new list arrived
+  // meanwhile
   if (counts !== own.counts || isArchived) return mailEvents.stale.tell();
   for (const count of [counts, agentCounts[mail.agent_id ?? '']]) if (count?.unread) count.unread--;
   lowerMailBadge();

@@ -1,4 +1,4 @@
-// What the three panes are made of.
+// Parts shared by the three panes.
 import type { MailMessage } from '../../../../shared/records/panel.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
@@ -37,11 +37,14 @@ export const mailAvatar = (mail: MailMessage) =>
     mailInitial(mail),
   );
 
-/** What the reading pane holds. It stays while the same thing is shown, with its scroll position and what is typed. */
+/**
+ * The content of the reading pane. It is kept while it shows the same email or form, with its scroll position and typed
+ * text.
+ */
 export interface Reading {
   node: HTMLElement;
-  /** After every change of the mailbox's state. */
+  /** Called after every change of the mailbox's state. */
   update(): void;
-  /** When it has just come into the page. */
+  /** Called when the content has just been added to the page. */
   focus?(): void;
 }

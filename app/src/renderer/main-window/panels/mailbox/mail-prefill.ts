@@ -1,4 +1,4 @@
-// What the form holds before the owner types.
+// The initial content of an email form.
 import type { MailMessage } from '../../../../shared/records/panel.ts';
 import { correspondent, mailFullDate, mailText, nameAndAddress, senderOf } from './mail-text.ts';
 import { t } from './words.ts';

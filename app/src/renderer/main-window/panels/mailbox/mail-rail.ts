@@ -1,4 +1,4 @@
-// The folders and the agents' mailboxes, with their counts.
+// The list of folders and mailboxes, with their counts.
 import type { MailFolder } from '../../../../shared/records/panel.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
@@ -15,7 +15,7 @@ export const MAIL_FOLDERS_UI = {
   archived: { word: 'mail_archived', glyph: 'archive' },
 } as const satisfies Record<MailFolder, object>;
 
-/** `listAnew` follows every choice. */
+/** `listAnew` is called after every choice. */
 export function mailRail(listAnew: () => void) {
   const folders = (Object.keys(MAIL_FOLDERS_UI) as MailFolder[]).map((folder) => {
     const { word, glyph } = MAIL_FOLDERS_UI[folder];

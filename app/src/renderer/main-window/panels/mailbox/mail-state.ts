@@ -1,4 +1,4 @@
-// What the mailbox shows and what is being written in it. Both outlive the panel.
+// The state of the mailbox: what it shows, and the email being written. It is kept when the panel is closed.
 import type { MailFolder, MailMessage } from '../../../../shared/records/panel.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
@@ -11,11 +11,11 @@ import { t } from './words.ts';
 
 export interface Compose {
   kind: MailKind;
-  /** The one that is answered or forwarded. */
+  /** The email that is answered or forwarded. */
   message?: MailMessage;
   agentId: string;
   fields: MailFields;
-  /** As the form began. */
+  /** The initial content, to tell whether the owner has typed anything. */
   prefilled: MailFields;
   copy: WorkingCopy<MailFields & { agentId: string }>;
   isSending?: boolean;
@@ -28,27 +28,27 @@ interface Sender {
   address: string;
 }
 
-/** They name nothing of a business, and last until sign-out. */
+/** Kept until the sign-out, for all businesses: it contains nothing of any of them. */
 export const mailChoice = { folder: 'inbox' as MailFolder, search: '' };
 
 export const mailState = keptFor('business', () => ({
-  /** Empty for all mailboxes. */
+  /** The selected agent; empty for all mailboxes. */
   agent: '',
   openId: '',
   compose: null as Compose | null,
   messages: [] as MailMessage[],
-  /** By agent, as any listing so far has named it. */
+  /** The senders found in emails so far, by agent id. */
   senders: new Map<string, Sender>(),
   counts: {} as { unread?: number; archived?: number },
   agentCounts: {} as Record<string, { unread?: number }>,
-  /** Until when the reading pane says that an email was sent. */
+  /** The time until which the reading pane confirms that an email was sent. */
   flashUntil: 0,
 }));
 
-/** For the panel that is open now, which may not be the one in which a request began. */
+/** Events for the open panel. A request may have begun while another one was open. */
 export const mailEvents = {
   changed: listeners(),
-  /** The listing is out of date. */
+  /** The list of emails is out of date. */
   stale: listeners(),
   sent: listeners(),
 };
@@ -73,7 +73,7 @@ export function startWriting(kind: MailKind, message?: MailMessage) {
   });
 }
 
-/** With each change. */
+/** Call it at each change of the form. */
 export const noteMail = ({ copy, fields, agentId }: Compose) => copy.change({ ...fields, agentId });
 
 export function hasDraft() {
@@ -82,7 +82,7 @@ export function hasDraft() {
   return isTyped('to') || isTyped('subject') || isTyped('body');
 }
 
-/** Closes the form and goes on; when something is typed in it, only if the owner agrees. */
+/** Closes the email form and runs `goOn`. If something was typed, the owner is asked first. */
 export async function leavingDraft(goOn: () => unknown) {
   const own = mailState();
   if (hasDraft()) {
@@ -100,13 +100,15 @@ export async function leavingDraft(goOn: () => unknown) {
   goOn();
 }
 
-/** An address, and the name of an agent outside the roster, are known only from mail; the next listing may hold none. */
+/**
+ * Remembers the senders found in emails: only emails contain the addresses, and the names of agents outside the roster.
+ */
 export function noteSenders(messages: MailMessage[]) {
   for (const { agent_id, agent_name, agent_email_address } of messages)
     addSender(mailState().senders, agent_id, agent_name, agent_email_address);
 }
 
-/** The manager, the roster, then agents that only their mail names. */
+/** The possible senders: the manager, the roster, then agents known only from emails. */
 export function mailSenders() {
   const senders = new Map<string, Sender>();
   const { manager, agents } = state.roster;

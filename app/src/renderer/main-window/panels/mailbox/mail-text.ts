@@ -1,4 +1,4 @@
-// What is shown of an email: its text, and who it is from or to.
+// The texts shown for an email: its body, its sender and its recipients.
 import type { MailMessage } from '../../../../shared/records/panel.ts';
 import { serverDate } from '../../../shared/platform-time.ts';
 import { isolate } from '../../../words/isolated.ts';
@@ -7,7 +7,7 @@ import { keptFor } from '../../ground/place/index.ts';
 import { htmlAsText } from './html-text.ts';
 import { t } from './words.ts';
 
-/** By the email's id, so that no listing reads the same markup again. */
+/** Converted HTML texts by email id, so that each is parsed only once. */
 const htmlTexts = keptFor('business', () => new Map<string, string>());
 const beginnings = keptFor('business', () => new Map<string, string>());
 const PREVIEW_LENGTH = 160;
@@ -27,7 +27,7 @@ export function mailText(mail: MailMessage): string {
 const isOnlyMarkup = ({ content_redacted, text_body, html_body }: MailMessage) =>
   !content_redacted && !text_body && !!html_body;
 
-/** Whether `mailPreview` would take its time. */
+/** Whether `mailPreview` must parse HTML first, which is slow. */
 export const needsParsing = (mail: MailMessage) => isOnlyMarkup(mail) && !beginnings().has(mail.id);
 
 export function mailPreview(mail: MailMessage): string {
@@ -38,11 +38,11 @@ export function mailPreview(mail: MailMessage): string {
   return beginning;
 }
 
-/** Of markup that can be long, only as much is read as a row shows. */
+/** The first words of an HTML text. Long HTML is parsed only as far as the preview needs. */
 function beginningOf(html: string): string {
   for (let length = 4000; ; length *= 4) {
     const words = inOneLine(htmlAsText(html.slice(0, length)));
-    // what the cut has broken stands at the end
+    // cutting the HTML may break its last part, so some text must follow the preview
     if (words.length > 2 * PREVIEW_LENGTH || length >= html.length) return words.slice(0, PREVIEW_LENGTH);
   }
 }
@@ -53,7 +53,7 @@ export const mailSubject = ({ subject }: MailMessage) => subject || t('no_title'
 
 export const mailIsolate = (text = '') => (text ? isolate(text) : '');
 
-/** Whom a reply goes to. */
+/** The address that a reply goes to. */
 export const correspondent = (mail: MailMessage) => (isOutgoing(mail) ? mail.to?.[0] : mail.from_email) ?? '';
 
 export const senderOf = (mail: MailMessage) =>
@@ -64,7 +64,7 @@ export const senderOf = (mail: MailMessage) =>
 export const nameAndAddress = ({ name, address }: { name: string; address: string }) =>
   name && address ? `${name} <${address}>` : name || address;
 
-/** The first words of its row. */
+/** The first line of the email's row: its sender, or the recipients of a sent email. */
 export function mailWho(mail: MailMessage): string {
   if (!isOutgoing(mail)) return mail.from_name || mail.from_email || '—';
   const bare = (mail.to ?? []).map((one) => mailIsolate(/<([^<>]+)>/.exec(one)?.[1] ?? one));
@@ -84,6 +84,6 @@ export function mailHue(mail: MailMessage): number {
 export const mailFullDate = (time?: string) =>
   Number.isNaN(serverDate(time).getTime()) ? '' : fmtDate(time);
 
-/** What is attached, by the names of the files. */
+/** The file names of the attachments. */
 export const attachedNames = ({ attachments }: Pick<MailMessage, 'attachments'>): string[] =>
   (attachments ?? []).flatMap(({ filename, name }) => filename || name || []);

@@ -1,5 +1,5 @@
-// The mailbox in three panes: folders and mailboxes, the list, and what is read or written. It is built once for each
-// opening, and every change brings it up to date in place.
+// The mailbox in three panes: folders and mailboxes, the list, and the email that is read or written. It is built once
+// at each opening; changes update it in place.
 import './mailbox.css';
 import type { MailboxListing } from '../../../../shared/records/panel.ts';
 import { panelRead } from '../../../controls/panel-read.ts';
@@ -60,7 +60,7 @@ export function openMailbox() {
     list.paint();
     localize(title, () => t(MAIL_FOLDERS_UI[mailChoice.folder].word));
     paintMailReading();
-    // what had the focus is gone, or in a pane that a narrow panel has just put away
+    // the focused element was removed, or is in a pane that a narrow panel has just hidden
     const focused = document.activeElement;
     if (!hadFocus || (body.contains(focused) && focused?.checkVisibility())) return;
     if (shown?.of) pane.focus();
@@ -84,7 +84,7 @@ export function openMailbox() {
     if (!pane.checkVisibility()) toast(t('mail_sent_ok'), 'ok');
     clearTimeout(flashEnd);
     flashEnd = window.setTimeout(paint, FLASH_MS);
-    // there, another listing would take away the email that was just answered
+    // in "Unread", reading the list again would remove the email that was just answered
     if (mailChoice.folder !== 'unread') void listing.read();
   }
 
@@ -102,7 +102,7 @@ export function openMailbox() {
 
 function keepListing({ messages, counts, agent_counts }: MailboxListing) {
   const { agent, openId, agentCounts } = mailState();
-  // the counts of a listing for one agent are that mailbox's
+  // the counts of an agent's list are only those of its own mailbox
   if (agent) void refreshMailBadge();
   else paintMailBadge(counts);
   noteSenders(messages ?? []);

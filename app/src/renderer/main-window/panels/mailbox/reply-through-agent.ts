@@ -1,4 +1,5 @@
-// Hands an email to its agent: the chat opens with the request in the message box, for the owner to complete and send.
+// Lets the agent reply to an email: opens its chat with a request in the message box, for the owner to complete and
+// send.
 import type { MailMessage } from '../../../../shared/records/panel.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { agentById, firstAgentId, listAgent } from '../../chat/agents/index.ts';
@@ -11,14 +12,14 @@ import { t } from './words.ts';
 export async function replyThroughAgent(mail: MailMessage) {
   const agentId = mail.agent_id || firstAgentId();
   if (!agentId) return;
-  // its box is there at once, and takes the words along to whichever conversation is found
+  // the text can be inserted at once, and moves to the conversation that is then opened
   const opened = goToConversation(agentId);
   const task = t('mail_agent_task', { from: correspondent(mail), subject: mailSubject(mail), id: mail.id });
   editBox({ text: [boxDraft().text.trimEnd(), task].filter(Boolean).join('\n\n') });
   await Promise.all([opened, agentById(agentId) || nameAgent(agentId)]);
 }
 
-/** The agent stays open without its name, too. */
+/** Adds the agent to the list for its name. If that fails, it stays open without one. */
 async function nameAgent(agentId: string) {
   const here = stillHere('business');
   const answer = await qv2Here()

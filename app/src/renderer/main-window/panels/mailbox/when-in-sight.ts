@@ -1,8 +1,9 @@
-// Reading a hundred HTML bodies at once would freeze the window. So a row's is read when the row comes into sight.
+// Postpones slow work for a row until the row is visible. Parsing a hundred HTML emails at once would freeze the
+// window.
 import { inSlices } from '../../../shared/when-idle.ts';
 import { untilPanelLeaves } from '../../ground/layout/index.ts';
 
-/** Answers a function that puts off a row's work until the row is on screen or about to be. */
+/** Returns a function that runs a row's work once the row is on screen or close to it. */
 export function whenInSight() {
   const waiting = new WeakMap<Element, () => void>();
   const inSight = new Set<Element>();

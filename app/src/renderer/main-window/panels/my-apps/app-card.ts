@@ -14,7 +14,7 @@ import { changedAt, publicAddress } from './app-rules.ts';
 import { appIsPublished } from './published.ts';
 import { t } from './words.ts';
 
-/** The control is busy until `work` is done, and the panel says why it failed. */
+/** Runs `work` with the control busy. A failure is shown in the panel. */
 export type CardAction = (control: HTMLElement, work: () => Promise<unknown>, fallback?: WordKey) => unknown;
 
 interface Surroundings {
@@ -25,7 +25,7 @@ interface Surroundings {
 
 export type AppCard = ReturnType<typeof appCard>;
 
-/** A page of the platform, in a signed-in window. */
+/** Opens a page of the platform in a signed-in window. */
 export async function openPage(path: string) {
   if (!(await qv2.openAuthed(path))) throw new Error('not_opened');
 }
@@ -114,7 +114,7 @@ function addressLine(address: string, act: CardAction) {
   return { nodes: [open, copy], showCopied };
 }
 
-/** A message that the owner has begun stays as it is. */
+/** Prepares a message about the app, unless the message box already contains text. */
 function askAgentAbout(name: string) {
   closeWorkspace();
   if (!boxDraft().text.trim()) editBox({ text: `${t('app_prompt_prefix')} "${name}": ` });

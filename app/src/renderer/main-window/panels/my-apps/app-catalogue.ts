@@ -1,11 +1,11 @@
-// The apps of the open business, read once for the panel and the sidebar.
+// The apps of the open business, shared by the panel and the sidebar.
 import type { AppRecord } from '../../../../shared/records/panel.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { keptFor } from '../../ground/place/index.ts';
 
 interface Catalogue {
-  /** The last answer; it stays through a later failure. */
+  /** The last known apps, kept after a failed read. */
   apps?: AppRecord[];
   reading?: Promise<AppRecord[]>;
   failure?: unknown;
@@ -16,7 +16,7 @@ const changed = listeners();
 export const appCatalogue = keptFor('business', (): Catalogue => ({}));
 export const onAppCatalogue = changed.add;
 
-/** Joins a reading that is under way. */
+/** Reads the apps; callers share a read that is under way. */
 export function readApps(): Promise<AppRecord[]> {
   const held = appCatalogue();
   if (held.reading) return held.reading;

@@ -1,4 +1,4 @@
-// An app's picture is asked for once, when its card comes near the visible part of the panel.
+// Loads an app's picture once, when its card comes near the visible part of the panel.
 import { h } from '../../../shared/h.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 
@@ -25,7 +25,7 @@ export function watchPictures(panel: HTMLElement) {
   };
 }
 
-/** Without one, the card keeps its icon and name. */
+/** If there is no picture, the card keeps its icon and name. */
 async function showPicture(area: Element, appId: string) {
   const answer = await qv2Here()
     .appThumbnail(appId)

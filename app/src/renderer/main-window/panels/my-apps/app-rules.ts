@@ -43,7 +43,7 @@ export function selectApps(apps: AppRecord[], choices: Choices = {}): AppRecord[
     );
 }
 
-/** Empty for an app that is reached only through the platform's own page. */
+/** The app's public address; empty if it is only available through a page of the platform. */
 export function publicAddress(app: AppRecord, appDomain: string): string {
   if (app.published_url) return app.published_url;
   if (app.custom_domain && app.custom_domain_status === 'active') return `https://${app.custom_domain}`;

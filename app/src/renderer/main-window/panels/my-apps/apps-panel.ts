@@ -39,7 +39,10 @@ type Filter = keyof typeof filterWords;
 type Mode = keyof typeof modeWords;
 const FILTERS = Object.keys(filterWords) as Filter[];
 
-/** The panel opens again as it was left; only the mode outlives the window. */
+/**
+ * The panel's settings, kept so that it reopens as it was left. Only the view (grid or list) is also kept for the next
+ * window.
+ */
 const appsPreferences = {
   search: '',
   filter: 'all' as Filter,
@@ -58,7 +61,7 @@ export function openApps() {
   const noApps = noAppsNote();
   const tools = appTools(paint);
   let apps: AppRecord[] = [];
-  /** Kept while a search hides them, so that no picture is asked for twice. */
+  /** All cards, including those hidden by a search, so that no picture is loaded twice. */
   let cards = new Map<string, AppCard>();
 
   const act: CardAction = (control, work, fallback) =>
@@ -120,7 +123,7 @@ export function openApps() {
   return reading.read();
 }
 
-/** Filters and search in `bar`, sort and mode in `view`. */
+/** The filters and search are in `bar`, the sort order and view in `view`. */
 function appTools(paint: () => void) {
   function choose(change: Partial<typeof appsPreferences>) {
     Object.assign(appsPreferences, change);

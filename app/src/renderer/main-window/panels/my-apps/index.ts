@@ -1,4 +1,4 @@
-// The apps that the owner built or was given access to.
+// The apps that the owner has built or may use.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 

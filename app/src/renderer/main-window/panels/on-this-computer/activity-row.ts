@@ -1,4 +1,4 @@
-// One thing that was done on this computer, and the button that takes it back.
+// A row for something that was done on this computer, with a button to undo it.
 import { isUnderWay } from '../../../shared/under-way.ts';
 import { ACTION_KINDS, factsOf, isActionKind } from '../../../../shared/action-kinds.ts';
 import { cut } from '../../../../shared/cut.ts';
@@ -24,7 +24,7 @@ function iconOf(kind: string): IconName {
   return isActionKind(kind) ? ACTION_KINDS[kind].icon : 'bolt';
 }
 
-/** `onChanged` is told when the owner has changed a file from here. */
+/** `onChanged` is called when the owner has changed a file through this row. */
 export function activityRow(first: ListedActivity, onChanged: () => void): LiveRow<ListedActivity> {
   let entry = first;
   const { id, at, kind, subject, saved_path } = entry;
@@ -80,13 +80,13 @@ function subjectLine(kind: string, subject: string) {
   return line;
 }
 
-/** A session's subject is stored as "browser: " or "computer: " and its goal. */
+/** The stored subject of a control session begins with "browser: " or "computer: ", which is translated here. */
 const withMode = (subject: string) =>
   subject.replace(/^(browser|computer)(?=: )/, (mode) =>
     t(mode === 'browser' ? 'control_mode_browser' : 'control_mode_computer'),
   );
 
-/** One click, unless the file has changed since: then the row warns first. */
+/** Undoes with one click. If the file has changed since, the row warns, and a second click confirms. */
 function undoButton(id: string, warn: (warns: boolean) => void, onUndone: () => void) {
   const control = el('button', 'activity-undo', () => t('activity_undo'));
   const forced = secondClick(control, (armed) => {

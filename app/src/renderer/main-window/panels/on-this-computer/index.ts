@@ -1,4 +1,4 @@
-// What agents did on this computer, and the ways back: one file at a time, or a whole folder.
+// What agents have done on this computer, and how to undo it: for a single file or a whole folder.
 import { late, loadAtIdle } from '../../../shared/late.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { VIEW_REFRESH, destinations } from '../../ground/layout/index.ts';

@@ -1,4 +1,5 @@
-// One of the panel's two lists. What was read last is kept apart from what is shown, so that new rows can wait.
+// One of the panel's two lists. The latest items are kept apart from those shown, so that new rows can wait while the
+// owner uses the list.
 import { failedNote } from '../../../controls/load-notes.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';
 import { el } from '../../../shared/element.ts';
@@ -33,7 +34,7 @@ export function listSection<Item extends { id: string }>(
 
   return {
     section,
-    /** With `null` there is no such section. */
+    /** With `null` the section is hidden. */
     take(items: Item[] | null) {
       latest = items;
       showFailure();
@@ -42,7 +43,7 @@ export function listSection<Item extends { id: string }>(
       latest = [];
       showFailure(failedNote(reason, retry));
     },
-    /** Answers how many rows wait. */
+    /** Shows the latest items, but adds and moves no rows unless `mayMove`. Returns how many rows wait. */
     paint(mayMove: boolean): number {
       if (latest && !mayMove) return rows.updateShown(latest);
       rows.show(latest ?? []);

@@ -1,4 +1,5 @@
-// The panel: restore points, then the log. It follows agents at work without moving a row under the owner's hands.
+// The panel with the restore points and the activity log. It updates while agents work, but doesn't move rows that the
+// owner is using.
 import './local-activity.css';
 import type { ListedActivity } from '../../../../shared/records/activity.ts';
 import type { CheckpointSummary } from '../../../../shared/records/restore.ts';
@@ -20,25 +21,25 @@ import { restorePointRow } from './restore-points.ts';
 
 const MOST_ROWS = 200;
 const MOST_POINTS = 12;
-/** Each read takes the whole log, in the process that also serves the pages. */
+/** The least time between reads: each reads the whole log, in the process that also serves the pages. */
 const READ_PAUSE_MS = 1000;
 
 const outdated = listeners();
 let activityOnlyAgent = false;
 
-/** The panel reads again soon, if it is open. */
+/** Makes the open panel read again soon. */
 export const followActivity = () => outdated.tell();
 
 export const reopenLocalActivity = () => openLocalActivity(activityOnlyAgent);
 
-/** `onlyAgent` narrows the log to the agent that is open in the chat. */
+/** `onlyAgent` limits the log to the agent that is open in the chat. */
 export function openLocalActivity(onlyAgent = false) {
   activityOnlyAgent = onlyAgent;
   const body = openPanel('local_activity_title');
   const follow = paced(read, READ_PAUSE_MS);
   function onOwnersChange() {
     follow.soon();
-    // the file may be among the open conversation's changes
+    // the file may be listed among the conversation's changes
     void refreshWorkPlace();
   }
   const points = listSection<CheckpointSummary>('restore_points', (point) =>
@@ -55,7 +56,7 @@ export function openLocalActivity(onlyAgent = false) {
   body.append(bar, lists);
 
   let latestRead = 0;
-  /** The owner asked for this list, so it doesn't wait. */
+  /** True if the owner asked for this read: its rows are then shown at once. */
   let isAwaited = true;
 
   function readAfresh() {
@@ -97,7 +98,7 @@ export function openLocalActivity(onlyAgent = false) {
     body.scrollTop = 0;
   }
 
-  // in a later turn, when the focus or the pointer has arrived somewhere
+  // delayed until the focus or the pointer has reached its new place
   const catchUp = () => setTimeout(() => news.hidden || paint());
   for (const part of [lists, news]) {
     part.addEventListener('pointerleave', catchUp);
@@ -133,6 +134,6 @@ function filterTabs(onChosen: () => unknown): HTMLElement {
   return tabs;
 }
 
-/** A control session has rows of its own for its start and its end. */
+/** Leaves out the actions that start and end a control session: the session has log entries of its own for both. */
 const isNews = ({ type, kind, status }: ListedActivity) =>
   type !== 'action' || status !== 'completed' || !['control_session', 'control_end'].includes(kind);

@@ -1,4 +1,4 @@
-/** `soon` runs the work at once, or a single time when the pause since its last run is over. */
+/** Returns `soon`, which runs the work at once, or a single time after the pause since its last run. */
 export function paced(work: () => unknown, pauseMs: number) {
   let pause: ReturnType<typeof setTimeout> | undefined;
   let isWanted = false;

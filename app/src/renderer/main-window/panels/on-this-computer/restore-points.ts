@@ -1,4 +1,4 @@
-// A restore point's row.
+// The row of a restore point.
 import type { CheckpointSummary, RestoreRefusal } from '../../../../shared/records/restore.ts';
 import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { oneWrite } from '../../../controls/one-write.ts';
@@ -13,7 +13,7 @@ import { askBeforeRestore } from './restore-question.ts';
 import { heldText, inUseText, resultText } from './restore-words.ts';
 import { rowTitle } from './row-title.ts';
 
-/** `onChanged` is told after a restore, which leaves a row in the log and a point of its own. */
+/** `onChanged` is called after a restore, which adds an entry to the log and a restore point. */
 export function restorePointRow(point: CheckpointSummary, onChanged: () => void): LiveRow<CheckpointSummary> {
   const { row, text, actions } = panelRow(iconEl('clock', 16));
   const folder = el('p');
@@ -46,7 +46,7 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
     if (!preview.ok) return refuse(preview);
     if (!preview.files.length) return say(() => t('restore_point_nothing'));
     if (preview.in_use) return refuse({ ok: false, reason: 'in_use', in_use: preview.in_use });
-    // the panel may have been left meanwhile
+    // the panel may have been closed meanwhile
     const files = control.isConnected ? await askBeforeRestore(preview) : undefined;
     if (!files) return;
     if (files.every(({ keep }) => keep)) return say(() => t('restore_point_none_selected'));

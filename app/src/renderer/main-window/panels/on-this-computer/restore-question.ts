@@ -1,4 +1,5 @@
-// Before a restore the owner sees every file that it would touch, and decides about those that no agent changed.
+// The dialog before a restore. It lists every file that would change, and lets the owner decide about files that no
+// agent has changed.
 import type { ConfirmedFile, PlannedFile, RestorePreview } from '../../../../shared/records/restore.ts';
 import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';
@@ -10,11 +11,11 @@ import { messageTime } from '../../../words/relative-time.ts';
 import { lostText } from './restore-words.ts';
 
 const ACTS = ['recreate', 'replace', 'remove'] as const;
-/** What the owner did to a file that a restore would treat so. */
+/** What the owner did to a file, by what the restore would do to it. */
 const OWNERS_ACT = { recreate: 'work_deleted', remove: 'work_added', replace: '' } as const;
 const FILES_IN_A_GROUP = 100;
 
-/** Undefined when the owner leaves it at that. */
+/** The confirmed files; undefined if the owner cancels. */
 export async function askBeforeRestore(preview: RestorePreview): Promise<ConfirmedFile[] | undefined> {
   const { folder, at, files } = preview;
   const agents = files.filter(({ yours }) => !yours);
@@ -64,7 +65,7 @@ function section(
     el('h3', '', () => tf(`restore_ask_${about}`, { n: files.length })),
     ...hints,
   );
-  // groups that are out of sight are not laid out, so thousands of names appear at once
+  // in groups: the browser skips the layout of those out of sight, so thousands of names appear at once
   for (let from = 0; from < files.length; from += FILES_IN_A_GROUP) {
     const group = made.appendChild(el('ul'));
     const own = files.slice(from, from + FILES_IN_A_GROUP);
@@ -84,7 +85,7 @@ function tickLine(file: PlannedFile, chosen: Set<PlannedFile>) {
   return line;
 }
 
-/** For hundreds of files. Each box is told as if the owner had clicked it. */
+/** A box that ticks all files of a section. It clicks each box, so that their own handlers run. */
 function tickAll(section: HTMLElement) {
   const all = Object.assign(el('input'), { type: 'checkbox' });
   all.onchange = () => {
@@ -100,7 +101,7 @@ function tickAll(section: HTMLElement) {
   return line;
 }
 
-/** The folders are quieter than the file's own name. */
+/** A file's path, with muted folders before its name. */
 function name(rel: string) {
   const shown = withUnseenSpelled(rel);
   const end = Math.max(shown.lastIndexOf('/'), shown.lastIndexOf('\\')) + 1;

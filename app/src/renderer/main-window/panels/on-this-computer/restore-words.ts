@@ -1,4 +1,4 @@
-// What a restore point holds, and what a restore did.
+// Describes what a restore point contains, and what a restore has done.
 import type {
   CheckpointSummary,
   InUse,
@@ -20,7 +20,7 @@ export function resultText(result: RestoreResult): string {
   );
 }
 
-/** What the point holds, and what it doesn't. */
+/** What the restore point contains, and which files it lacks. */
 export function heldText({ files, uncovered }: CheckpointSummary): string {
   const covers = tf('restore_point_covers', { files });
   return lines(
@@ -42,7 +42,7 @@ export const inUseText = (files: InUse) =>
 export const countsText = ({ came_back, removed }: RestoreCounts) =>
   tf('restore_point_done', { restored: came_back, removed });
 
-/** Each of `failed` is a name, ": " and the system's reason. Empty when nothing failed. */
+/** Each entry of `failed` is a file name, ": " and the system's reason. Empty if nothing failed. */
 export function failedText(failed: string[], count: number): string {
   const names = failed.map((file) => file.replace(/: [^:]*$/, ''));
   return count ? tf('restore_point_failed', { n: count, names: fileNames({ names, count }) }) : '';

@@ -1,7 +1,10 @@
 import { el } from '../../../shared/element.ts';
 import { messageTime } from '../../../words/relative-time.ts';
 
-/** With the time of day also for earlier days: it is what tells two restore points of one folder apart. */
+/**
+ * A row's title with the date and time. The time is shown for earlier days too, since it distinguishes restore points
+ * of the same folder.
+ */
 export function rowTitle(words: () => string, at: string): HTMLElement {
   const title = el('p', 'panel-row-title');
   title.dataset.rowName = '';

@@ -1,12 +1,12 @@
-// How a row of the log ended and who decided it. The log stores fixed English texts; here they become the window's
-// words, and only an unknown text stands as stored.
+// Describes how an entry of the log ended, and who decided it. The log stores fixed English texts, which are translated
+// here; an unknown text is shown as stored.
 import type { ListedActivity } from '../../../../shared/records/activity.ts';
 import { SYSTEM_CODE, friendlyError } from '../../../words/failure-sentences.ts';
 import { isolate, isolated } from '../../../words/isolated.ts';
 import { isWordKey, t, tf, type WordKey } from '../../../words/lookup.ts';
 import { countsText, failedText } from './restore-words.ts';
 
-/** A stored text, whole or by a pattern. What the pattern catches fills the word's "{what}". */
+/** Stored texts, whole or as a pattern, with their translations. What the pattern captures replaces "{what}". */
 type Wording = [stored: string | RegExp, WordKey][];
 
 const THEN_WITHDRAWN = ', then withdrawn (run stopped)';
@@ -26,7 +26,7 @@ const ANSWERS: Wording = [
   ['undo', 'log_owner_undid'],
 ];
 
-/** Why a control session ended. */
+/** The reasons why a control session ended. */
 const ENDS: Wording = [
   ['stopped_by_owner', 'log_cut_short'],
   ['expired', 'activity_status_expired'],
@@ -63,13 +63,13 @@ const ERRORS: Wording = [
   ['the owner declined the session', 'log_declined'],
   [/^the run that asked for this session was stopped /, 'log_run_stopped'],
   [/^outcome_unknown: /, 'log_outcome_unknown'],
-  // a program's own output, for the agent and the crash log
+  // the stored text is a program's own output, meant for the agent and the crash log
   [/^cannot read /, 'preview_file_unreadable'],
   [/^ffmpeg failed|\b0x[\da-f]{6,}/, 'log_program_failed'],
   [/\bERR_[A-Z]/, 'log_page_failed'],
 ];
 
-/** These tell the agent what the answer tells the owner. */
+/** Errors written for the agent. They say the same as the entry's `answer`, so the owner doesn't see them. */
 const REPEATS_ANSWER =
   /^(the owner declined$|this computer's permission policy refused it: |the request expired while |the run that asked for this was stopped |the desktop app stopped before the owner answered)/;
 

@@ -1,4 +1,5 @@
-// What the panel shows in place of a policy whose file is broken: why agents are refused, and the two ways on.
+// Shown in place of the permissions when their file is damaged: explains why agents are refused, and offers to retry or
+// to start over.
 import { MARK, messageOf } from '../../../../shared/error-mark.ts';
 import { POLICY_BROKEN } from '../../../../shared/records/permission.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';

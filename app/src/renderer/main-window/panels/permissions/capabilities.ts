@@ -1,4 +1,4 @@
-// The switches of what this computer can do for agents, for the settings and the permissions panel alike.
+// The switches for what agents can do on this computer, used by the settings and the permissions panel.
 import type { ListedFeature } from '../../../../shared/records/basics.ts';
 import { onOff } from '../../../controls/on-off.ts';
 import { settingRow } from '../../../controls/setting-row.ts';
@@ -11,9 +11,9 @@ const capabilityNames = ['command_guard', 'sandbox', 'checkpoints', 'multi_step'
 export type CapabilityName = (typeof capabilityNames)[number];
 
 export interface CapabilitySwitches {
-  /** One `.set-row` for each of `capabilityNames`. They stand at once, and can be changed once they were read. */
+  /** A `.set-row` for each of `capabilityNames`. They are shown at once, but disabled until their state was read. */
   rows: HTMLElement[];
-  /** Reads the switches and updates the rows in place. Fails when they can't be read. */
+  /** Reads the switches and updates the rows in place. Throws if they can't be read. */
   paintCapabilities(): Promise<void>;
 }
 
@@ -48,7 +48,7 @@ function capabilityRow(name: CapabilityName, readAgain: () => Promise<void>) {
       try {
         await qv2.setFeature(name, isOn);
       } finally {
-        // also after a failure: the switch may be stored although what follows from it went wrong
+        // also after a failure: the switch may have been stored before a later step failed
         await readAgain();
       }
       return isOn;

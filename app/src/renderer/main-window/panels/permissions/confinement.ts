@@ -1,4 +1,4 @@
-// The switch that keeps agents in their work folders.
+// The switch that limits agents to their work folders.
 import { confines, type PolicyView } from '../../../../shared/records/permission.ts';
 import { onOff } from '../../../controls/on-off.ts';
 import { settingRow } from '../../../controls/setting-row.ts';

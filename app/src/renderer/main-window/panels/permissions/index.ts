@@ -1,4 +1,4 @@
-// What this computer allows its agents.
+// The permissions: what agents may do on this computer.
 import { late, loadAtIdle } from '../../../shared/late.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { VIEW_REFRESH, destinations } from '../../ground/layout/index.ts';
@@ -11,7 +11,7 @@ export function startPermissions() {
   const openPermissions = () => panel.open((it) => it.openPermissions());
   destinations.offer('btn-permissions', openPermissions);
   VIEW_REFRESH.permissions_title = openPermissions;
-  // also told for a switch in the settings, which leaves the policy itself as it is
+  // also sent when a switch in the settings changes, which isn't part of the policy
   qv2.onPermissionsChanged(() => void panel.tell((it) => it.followCapabilities()));
   loadAtIdle(panel);
 }

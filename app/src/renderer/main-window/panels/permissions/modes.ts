@@ -1,4 +1,4 @@
-// The mode, as one radio group: the arrows choose, Enter applies.
+// The permission mode as a radio group. The arrow keys move the focus, Enter applies.
 import { MODES } from '../../../../shared/records/permission.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
@@ -27,7 +27,7 @@ export function modeSection(): PolicySection {
   const rows = MODES.map((mode) => modeRow(mode, group, choose));
   walkByArrows(group, '.mode-row');
 
-  // one stop for the Tab key: the row that has the focus, else the mode in force
+  // the Tab key stops only once: at the focused row, else at the current mode
   function placeTabStop() {
     const stop =
       rows.find((row) => row === document.activeElement) ?? rows.find((row) => row.ariaChecked === 'true');
@@ -52,7 +52,7 @@ export function modeSection(): PolicySection {
     placeTabStop();
     sayHowLong();
     warning.hidden = mode !== 'bypass';
-    // lengths that the owner has unfolded, or stands in, stay through other changes
+    // durations stay visible if the owner has opened them or has the focus there
     if (mode !== shownMode && !lengths.contains(document.activeElement)) lengths.hidden = mode !== 'bypass';
     shownMode = mode;
   }

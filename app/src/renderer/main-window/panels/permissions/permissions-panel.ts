@@ -1,4 +1,5 @@
-// The panel: every section stands right after the frame, fills when it is read and follows each change in place.
+// The permissions panel. Its sections are drawn right after the first frame, filled once their data was read, and then
+// updated in place.
 import './permissions.css';
 import { failedNote } from '../../../controls/load-notes.ts';
 import { onOff } from '../../../controls/on-off.ts';
@@ -20,7 +21,7 @@ import { workFoldersSection } from './work-folders.ts';
 
 const capabilitiesOutdated = listeners();
 
-/** The panel reads its switches again, if it is open. */
+/** Makes the open panel read its switches again. */
 export const followCapabilities = () => capabilitiesOutdated.tell();
 
 export async function openPermissions() {
@@ -67,7 +68,7 @@ function keysSection() {
   return section;
 }
 
-/** Only where the computer can be controlled. */
+/** The options for controlling this computer; hidden where that isn't supported. */
 function controlSection() {
   const section = panelSection(() => t('control_options_title'));
   section.hidden = true;

@@ -1,4 +1,4 @@
-// What the sections of the policy share: how a change is made, and whom an entry is for.
+// Shared by the sections of the permissions: how a change is made, and which agent an entry is for.
 import { EVERY_AGENT, type PolicyView } from '../../../../shared/records/permission.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
@@ -15,8 +15,8 @@ export interface PolicySection {
 }
 
 /**
- * Controls show only what is in force. A failure is told in the control's row after a fresh read, or in the foot of its
- * section when that read has taken the row away.
+ * Makes a change; controls only show what is in force. After a failure the policy is read again, and the failure is
+ * shown in the control's row, or below the section if that row is gone.
  */
 export function changePolicy(control: HTMLElement, change: () => Promise<PolicyView>) {
   const section = control.closest<HTMLElement>('.panel-section');
@@ -32,7 +32,7 @@ export function changePolicy(control: HTMLElement, change: () => Promise<PolicyV
   });
 }
 
-/** Under a section's rows: where a failure is told that has no row. */
+/** The foot of a section. Shows failures that have no row. */
 export function sectionFoot(...content: HTMLElement[]): HTMLElement {
   const foot = el('div', 'section-foot');
   foot.dataset.writeRow = '';
@@ -40,7 +40,7 @@ export function sectionFoot(...content: HTMLElement[]): HTMLElement {
   return foot;
 }
 
-/** The failure of the change is the one that is told. */
+/** If this fails too, it is only logged: the owner sees the failure of the change. */
 export function readAfterFailure() {
   return refreshPolicy().catch((failure) => console.error('The permissions were not read', failure));
 }

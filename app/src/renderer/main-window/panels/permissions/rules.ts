@@ -1,4 +1,4 @@
-// The standing answers that the owner gave on cards. Here they are only taken away.
+// The rules that the owner has made by answering requests. Here they can only be removed.
 import type { Decision, PolicyRule } from '../../../../shared/records/permission.ts';
 import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { ruledPhrase } from '../../../approval-card/index.ts';
@@ -36,7 +36,7 @@ export function rulesSection(): PolicySection {
 }
 
 function ruleRow({ id, effect, kind, pattern, cwd, agent_id }: PolicyRule): LiveRow<PolicyRule> {
-  // the file may have been edited by hand
+  // the file may have been edited by hand and contain an unknown effect
   const { row, text, actions } = panelRow(iconEl(EFFECT_ICON[effect] ?? 'warning', 16));
   const ruled = ruledPhrase(kind, pattern);
   const effectKey = `perm_rule_${effect}`;

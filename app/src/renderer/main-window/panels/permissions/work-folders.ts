@@ -1,4 +1,4 @@
-// The folders that agents work in, and whether they must stay there.
+// The folders that agents work in, and the switch that limits agents to them.
 import type { FolderAccess, WorkFolder } from '../../../../shared/records/permission.ts';
 import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { sayWhy } from '../../../controls/one-write.ts';

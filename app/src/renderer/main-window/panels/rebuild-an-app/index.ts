@@ -1,4 +1,4 @@
-// Rebuilding another application: the owner's panel of a capture.
+// The panel for rebuilding another application from a capture of its screens.
 import { $ } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { lateWithWords } from '../../../words/late-words.ts';

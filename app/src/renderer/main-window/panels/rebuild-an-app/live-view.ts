@@ -1,4 +1,4 @@
-// The capture as it grows: its figures, the newest picture and the last screens.
+// The progress of a capture: its figures, the latest picture and the last screens.
 import type { CapturedScreen, CaptureStatus } from '../../../../shared/records/capture.ts';
 import { button, el } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';

@@ -1,4 +1,4 @@
-// The pictures of a capture, large, one after the other.
+// A dialog that shows the pictures of a capture in full size.
 import type { CapturedScreen } from '../../../../shared/records/capture.ts';
 import { openDialog } from '../../../controls/open-dialog.ts';
 import { button } from '../../../shared/element.ts';

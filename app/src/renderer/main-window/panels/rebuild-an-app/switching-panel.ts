@@ -1,4 +1,4 @@
-// From the address of an application to its rebuilt copy in four steps: choose, sign in, scan, review.
+// The panel for rebuilding an application, in four steps: choose its address, sign in, scan, review.
 import './switching.css';
 import { captureFailureWord, pauseFailure } from '../../../../shared/capture-failure.ts';
 import type { CaptureStatus } from '../../../../shared/records/capture.ts';
@@ -18,17 +18,17 @@ const POLL_MS = 2500;
 const guides = ['source', 'login', 'scan', 'build'] as const;
 const states = ['login', 'running', 'paused', 'finishing', 'completed', 'stopped'] as const;
 
-/** Of the panel that is open. */
+/** Reads the status again; set while the panel is open. */
 let readAgain: (() => Promise<void>) | undefined;
 
-/** The end of a capture brings the owner here, also from here. */
+/** Also called when a capture ends. If the panel is already open, it only reads the status again. */
 export const openSwitching = () => readAgain?.() ?? showPanel();
 
 function showPanel() {
   const { switching } = qv2;
   let current: CaptureStatus = { active: false, status: 'idle' };
   let isPending = false;
-  /** What is being done, in the place of the status. */
+  /** Shown in place of the status while an action runs. */
   let doing: 'working' | 'sw_finishing' = 'working';
   let failed = '';
   let isLost = false;
@@ -133,7 +133,7 @@ function showPanel() {
   function paint() {
     if (!isOpen) return;
     const { active, needs_login, capture_id, captured = 0, last_error = '', origin, hindrance } = current;
-    // what can't be captured is neither signed in to nor started: the owner chooses another
+    // an application that can't be captured counts as "idle", so that the owner can choose another
     const state = (!hindrance && states.find((one) => one === current.status)) || 'idle';
     const step =
       needs_login || state === 'login'
@@ -230,7 +230,7 @@ function showPanel() {
   return poll();
 }
 
-/** Only what has changed: an alert that is written anew is read aloud again. */
+/** Writes a text only if it has changed, since screen readers repeat an alert that is written again. */
 function write(node: HTMLElement, key: CaptureWord) {
   if (node.dataset.word === key) return;
   node.dataset.word = key;

@@ -1,4 +1,4 @@
-// Work that was learned once and that any agent may be given to run.
+// Skills: work that was learned once and that any agent can be told to do.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 

@@ -50,7 +50,7 @@ export function skillCard(
       now: async () => (await own.listSkills()).skills?.find(({ id }) => id === skill.id)?.granted_agent_ids,
       async save(agentIds) {
         await own.setSkillGrants(skill.id, agentIds);
-        // overtakes a reading that began before the save, and would bring the old set back
+        // reads again, because a read that began before the save would bring back the old set
         void readAgain();
       },
     });

@@ -1,4 +1,4 @@
-// Writing a skill, and running one.
+// The forms for writing and running a skill.
 import { route } from '../../../../shared/platform-path.ts';
 import type { Skill } from '../../../../shared/records/panel.ts';
 import { labelled } from '../../../controls/fields.ts';
@@ -15,7 +15,7 @@ import { state } from '../../ground/window-state.ts';
 import { inputsOf } from './skill-rules.ts';
 import { t } from './words.ts';
 
-/** Without `edited` it creates one. */
+/** Without `edited` the form creates a new skill. */
 export function skillForm(opener: HTMLElement, readAgain: () => Promise<void>, edited?: () => Skill) {
   const own = qv2Here();
   const skill = edited?.();
@@ -49,7 +49,7 @@ export function skillForm(opener: HTMLElement, readAgain: () => Promise<void>, e
       return true;
     },
   });
-  /** All of it goes out: what an agent has changed meanwhile stays. */
+  /** Saves the whole skill, but keeps what an agent has changed meanwhile. */
   async function saveChanges(id: string) {
     let latest: Skill | undefined;
     return saveOver<Values, unknown>(kept!, {
@@ -79,7 +79,7 @@ const written = (typed: Values, skill?: Skill) => ({
   visibility: skill?.visibility || 'private',
 });
 
-/** It starts one run. `follow` gives it the inputs of a skill that was edited meanwhile. */
+/** A form that starts one run. `follow` updates its inputs if the skill was edited meanwhile. */
 export function runSkillForm(skill: Skill, opener: HTMLElement) {
   const own = qv2Here();
   const picker = agentPicker();
@@ -113,7 +113,7 @@ export function runSkillForm(skill: Skill, opener: HTMLElement) {
       await own.runSkill(skill.id, picker.value, typed.get());
       hasStarted = true;
       localize(status, () => t('skill_started'));
-      // there is nothing left to cancel
+      // the run has started and can't be cancelled here
       localize(actions.querySelector('button')!, () => t('close'));
       showReadiness();
     },
@@ -126,7 +126,9 @@ export function runSkillForm(skill: Skill, opener: HTMLElement) {
   return { form, follow };
 }
 
-/** It starts at the open agent. The manager is not among the choices: with it open, nobody is chosen yet. */
+/**
+ * The choice of an agent, initially the open one. The manager can't run skills: if it is open, no agent is selected.
+ */
 function agentPicker() {
   const agents = state.roster.agents.map(({ agent }) => agent);
   const chosen = place.agentId ? agents.find(({ id }) => id === place.agentId) : agents[0];

@@ -3,7 +3,7 @@ import type { Skill, SkillList } from '../../../../shared/records/panel.ts';
 const MOST_TOOL_NAMES = 8;
 const RAW_TOOL_ID = /^[a-z0-9_]+([.:][a-z0-9_]+)+$/;
 
-/** How many steps of the recipe use a tool, and the names of those that have one the owner can read. */
+/** The number of steps that use a tool, and the names of the tools that have a readable one. */
 export function recipeOf({ recipe }: Skill, { tool_labels, generic_label }: SkillList) {
   const tools = (recipe ?? []).flatMap(({ tool }) => tool || []);
   const labels = new Map(Object.entries(tool_labels ?? {}));
@@ -13,7 +13,7 @@ export function recipeOf({ recipe }: Skill, { tool_labels, generic_label }: Skil
   return { steps: tools.length, names: [...new Set(names)].slice(0, MOST_TOOL_NAMES) };
 }
 
-/** The form has only the names, so an input whose name stays keeps the description it had. */
+/** The inputs typed as a list of names. Names that were there before keep their descriptions. */
 export function inputsOf(typed: string, before: Skill['inputs']) {
   return typed
     .split(',')

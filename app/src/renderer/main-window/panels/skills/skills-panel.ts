@@ -24,7 +24,7 @@ function showSkills() {
     '',
     () => t('new_skill'),
     () => {
-      // one skill is written at a time
+      // only one form for a new skill at a time
       focusFirstField(body.querySelector('.skill-form') ?? body.appendChild(skillForm(add, readAgain)));
     },
   );

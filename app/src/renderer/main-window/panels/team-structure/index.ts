@@ -1,4 +1,4 @@
-// Who reports to whom.
+// The team structure: who reports to whom.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 

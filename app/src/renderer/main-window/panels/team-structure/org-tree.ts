@@ -1,4 +1,5 @@
-// The business's agents as a reporting chart. A move shows at once, and goes back if the platform refuses it.
+// The agents of the business as a chart of who reports to whom. A move is shown at once, and reversed if the platform
+// refuses it.
 import './org-tree.css';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { alertDialog } from '../../../controls/dialogs.ts';
@@ -22,9 +23,9 @@ export { words } from './words.ts';
 export function openHierarchy() {
   const here = stillHere('business');
   const own = qv2Here();
-  /** As the platform holds it. */
+  /** The agents as stored by the platform. */
   let stored: Agent[] = [];
-  /** Not answered yet, oldest first. They are sent one after the other, so that the last one wins. */
+  /** Moves that aren't confirmed yet, oldest first. They are sent one after the other, so that the last one wins. */
   const moves = new Set<{ agentId: string; managerId: string }>();
   let lastMove: Promise<unknown> = Promise.resolve();
 
@@ -86,7 +87,7 @@ export function openHierarchy() {
   return read();
 }
 
-/** Any agent's team answer lists the whole business. */
+/** Reads the whole business through one agent: the answer for any agent's team lists them all. */
 async function readAgents(): Promise<Agent[]> {
   const own = qv2Here();
   const team = await readTeam();

@@ -1,4 +1,4 @@
-// The tree that the agents' managers make. The platform's data may hold loops, and managers that are gone.
+// Builds the tree of agents and their managers. The platform's data may contain loops and missing managers.
 import type { Agent } from '../../../../shared/records/basics.ts';
 
 export interface PlacedAgent extends Agent {
@@ -18,7 +18,7 @@ function descendantsOf(roster: Agent[], agentId: string, found = new Set<string>
   return found;
 }
 
-/** From top to bottom. An agent whose manager is gone is a root; those in a loop are reached from no root. */
+/** The agents from top to bottom. An agent whose manager is missing is a root; agents in a loop are left out. */
 export function placedAgents(roster: Agent[]): PlacedAgent[] {
   const ids = new Set(roster.map(({ id }) => id));
   function branch(agent: Agent, depth: number): PlacedAgent[] {
@@ -31,7 +31,7 @@ export function placedAgents(roster: Agent[]): PlacedAgent[] {
   return roster.filter((agent) => !ids.has(managerIdOf(agent))).flatMap((root) => branch(root, 0));
 }
 
-/** Whether that would be a move, and none that puts the agent below itself. */
+/** Whether dropping changes the manager, without placing the agent below itself. */
 export function canDrop(roster: Agent[], dragId: string, targetId: string): boolean {
   const dragged = roster.find(({ id }) => id === dragId);
   if (!dragged || dragId === targetId || managerIdOf(dragged) === targetId) return false;

@@ -1,4 +1,4 @@
-// One agent in the chart: dragged or moved by its menu, opened, given a report, archived.
+// An agent in the chart. It can be dragged, moved by a menu, opened, given a report, or archived.
 import { isUnderWay } from '../../../shared/under-way.ts';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';
@@ -19,7 +19,7 @@ import { t } from './words.ts';
 export const DRAGGED_AGENT = 'application/x-qv-org-agent';
 
 export interface Chart {
-  /** A drag tells what it carries only at the drop, too late to refuse it. */
+  /** The id of the dragged agent. The browser reveals a drag's data only when it is dropped, too late to refuse it. */
   dragId: string;
   roster(): Agent[];
   reparent(agentId: string, managerId: string): Promise<void>;
@@ -68,7 +68,7 @@ export function treeNode(first: PlacedAgent, chart: Chart): LiveRow<PlacedAgent>
     () => canDrop(chart.roster(), chart.dragId, id),
   );
 
-  /** Only the avatar goes along: the whole row would hide the one it is dropped on. */
+  /** Shows only the avatar while dragging: the whole row would hide the target. */
   function pickUp({ dataTransfer }: DragEvent) {
     chart.dragId = id;
     dataTransfer?.setDragImage(who.firstElementChild ?? row, 0, 0);
@@ -118,7 +118,8 @@ export function treeNode(first: PlacedAgent, chart: Chart): LiveRow<PlacedAgent>
     const facts = JSON.stringify([reports, name, role, status, metadata]);
     if (facts !== drawn) fill(who, whoItIs(now));
     drawn = facts;
-    move.ariaLabelledByElements = [who.querySelector('bdi')!, move]; // "Reports to… Maya" would say the opposite
+    // names the agent first: "Reports to… Maya" would say the opposite
+    move.ariaLabelledByElements = [who.querySelector('bdi')!, move];
   }
   update(first);
   return { row, update };

@@ -1,4 +1,4 @@
-// What starts the open agent without the owner: webhooks and watches.
+// Triggers: webhooks and watches that start the open agent without the owner.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 

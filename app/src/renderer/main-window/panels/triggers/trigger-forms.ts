@@ -89,7 +89,7 @@ export function watchForm(opener: HTMLElement, create: Create, next: CopyPlace) 
   function applyPreset(key: Preset) {
     const worded = { name: t(`watch_${key}_name`), instructions: t(`watch_${key}_instructions`) };
     write({ ...BLANK_WATCH, ...WATCH_PRESETS[key], ...worded }, key);
-    form.dispatchEvent(new Event('input')); // a field that was refused is filled now
+    form.dispatchEvent(new Event('input')); // clears the error of a field that the preset has just filled
   }
 
   write(BLANK_WATCH);
@@ -133,7 +133,10 @@ export function watchForm(opener: HTMLElement, create: Create, next: CopyPlace) 
   return form;
 }
 
-/** Suggestions for the field, and a line that names them. The form works without both, so a failure says nothing. */
+/**
+ * Suggests the connected services, and lists them below the field. The form works without them, so a failure isn't
+ * shown.
+ */
 function connectedServices(service: HTMLInputElement) {
   const suggestions = h('datalist', { id: `services-${crypto.randomUUID()}` });
   const note = h('p.panel-hint.watch-services');

@@ -40,7 +40,7 @@ async function showTriggers() {
       '',
       () => t(key),
       () => {
-        // what was typed for one agent is no other's
+        // each agent has its own unfinished form
         forms.prepend(makeForm(add, create, panelCopy('triggers_title', `${key} for ${agentId}`)));
         forms.querySelector('input')?.focus();
       },

@@ -1,4 +1,4 @@
-// A watch as its form holds it, the presets that fill the form, and the trigger that is made of it.
+// The content of a watch's form, the presets that fill it, and the trigger made from it.
 import type { Trigger, Written } from '../../../../shared/records/panel.ts';
 
 export const BLANK_WATCH = {
@@ -16,7 +16,7 @@ export const BLANK_WATCH = {
 
 export type TypedWatch = typeof BLANK_WATCH;
 
-/** Their names and instructions are words: `watch_<key>_name` and `watch_<key>_instructions`. */
+/** Their names and instructions are texts: `watch_<key>_name` and `watch_<key>_instructions`. */
 export const WATCH_PRESETS = {
   gmail: { provider: 'gmail', path: 'users/me/messages?q=in:inbox is:unread', item_path: 'messages' },
   calendar: {
