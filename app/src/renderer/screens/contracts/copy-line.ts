@@ -3,7 +3,7 @@ import { isolated } from '../../words/isolated.ts';
 import { copiesOf, type Spec } from './records.ts';
 import { t } from './words.ts';
 
-/** Who besides the signers gets the signed contract; nothing when nobody does. */
+/** Names those who get a copy of the signed contract, besides the signers. Nothing if there are none. */
 export function copyLine(spec: Spec) {
   const copies = copiesOf(spec);
   return (

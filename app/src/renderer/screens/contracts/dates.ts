@@ -1,9 +1,9 @@
-// The platform's times, as they are read and shown.
+// Reads and shows the times that the platform sends.
 import { lookupLanguage } from '../../words/lookup.ts';
 
 const ZONE = /(Z|[+-]\d\d:?\d\d)$/;
 
-/** Without a zone a time is UTC, and a date its midnight. */
+/** A time without a zone is in UTC. A date counts as its midnight in UTC. */
 export function moment(value: string | null | undefined): Date | undefined {
   if (!value) return undefined;
   const text = ZONE.test(value) ? value : `${value}${value.includes('T') ? 'Z' : 'T00:00:00Z'}`;
@@ -49,14 +49,14 @@ export function relative(value: string | null | undefined): string {
         : (['day', 86_400] as const);
   try {
     const wording = new Intl.RelativeTimeFormat(lookupLanguage(), { numeric: 'auto' });
-    // some languages add the number to a word that says it: "two days ago (2)"
+    // some languages say the number twice: "two days ago (2)"
     return wording.format(Math.trunc(seconds / length), unit).replace(/\s*\(\d+\)$/, '');
   } catch {
     return '';
   }
 }
 
-/** A date without a time, such as a signer's answer or a deadline. No zone moves it. */
+/** A date without a time, such as a signer's answer or a deadline. It is the same day in every time zone. */
 export function plainDate(text: string): string {
   if (!/^\d{4}-\d\d-\d\d$/.test(text)) return text;
   const time = new Date(`${text}T00:00:00Z`);
@@ -64,7 +64,7 @@ export function plainDate(text: string): string {
   return written(time, { day: 'numeric', month: 'long', year: 'numeric', timeZone: 'UTC' });
 }
 
-/** The owner's own date. */
+/** Today's date where the owner is. */
 export function today(): string {
   const now = new Date();
   const two = (part: number) => String(part).padStart(2, '0');

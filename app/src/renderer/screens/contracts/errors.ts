@@ -1,4 +1,4 @@
-// Every failure is told as one sentence, by the code that the platform or a check of our own gives.
+// The sentence for each failure, by its code. Codes come from the platform or from our own checks.
 import { MARK } from '../../../shared/error-mark.ts';
 import { isUnsure } from '../../shared/unanswered.ts';
 import { errorText, readFailure } from '../host/index.ts';
@@ -131,7 +131,7 @@ const ERRORS: Readonly<Record<string, string>> = {
   field_text_does_not_fit:
     'The text does not fit the field. Shorten it or ask the sender to enlarge the field.',
 
-  // raised here only, where another try can't help
+  // codes of our own checks, where trying again can't help
   invalid_expiry: 'Choose between 1 and 365 days to complete signing.',
   empty_file: 'This file is empty. Choose another one.',
   contact_name_required: 'Enter a name for the contact.',
@@ -141,7 +141,7 @@ const ERRORS: Readonly<Record<string, string>> = {
   page_not_shown: 'This page isn’t shown yet. Load it before you add fields.',
 };
 
-/** `failure` is an error, or a code as the platform writes it into an answer. */
+/** `failure` is an error, or a code from one of the platform's answers. */
 export function codeOf(failure: unknown): string {
   const { message } = Object(failure) as { message?: unknown };
   return String(message || (typeof failure === 'string' ? failure : ''))
@@ -161,13 +161,13 @@ export function errorWords(failure: unknown): string {
     return t('Row {row}, “{column}”: use true, false, 1 or 0.', { row: detail[0], column: detail[1] });
   const known = [code, base].find((one) => Object.hasOwn(ERRORS, one));
   if (known !== undefined) return t(ERRORS[known]!);
-  // no reason of this screen's: that of any other, such as no network or a platform in trouble
+  // no code of this screen, so a general sentence: no network, or a platform in trouble
   return errorText(failure, readFailure(failure).status >= 500 ? undefined : tryAgain());
 }
 
 const tryAgain = () => t('The action could not be completed. ') + t('Retry');
 
-/** A refusal names its reason; without an answer nobody knows whether the platform did it. */
+/** Whether the platform may have done it all the same: a refusal has a status below 500, a lost answer has none. */
 export const mayHaveBeenDone = (failure: unknown) => {
   const { status } = readFailure(failure);
   return !status || status >= 500;

@@ -1,4 +1,4 @@
-// The head of the screen: the workspace, the way to a new contract, the tabs and the tools.
+// The head of the screen: the choice of a workspace, the button for a new contract, the tabs and the tools.
 import { append, button, h, livePart, select, tabs } from '../kits/making/index.ts';
 import { openEditor } from './editor/opening.ts';
 import type { View } from './parts.ts';
@@ -25,7 +25,7 @@ const TOOLS: [Tab, string, forAdmins?: true][] = [
 
 export const tabName = (tab: Tab) => t([...TABS, ...TOOLS].find(([key]) => key === tab)![1]);
 
-/** Where in the screen the owner is, as an agent is told. */
+/** What the owner is looking at on this screen. Agents are told it. */
 export function tabPlace({ state }: Shell): string {
   if (state.screen === 'detail' && state.detail) return state.detail.spec.title;
   return state.screen === 'editor' ? t('Prepare a document') : state.tab;

@@ -1,4 +1,4 @@
-// Contracts: the list, one contract, the editor, and what a workspace keeps beside them.
+// Contracts: the list, one contract, the editor, and the tabs for everything else in a workspace.
 import './contracts.css';
 import { button, h, livePart, note, screen, type MakingContext } from '../kits/making/index.ts';
 import { adminViews } from './admin/index.ts';
@@ -69,7 +69,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
       ),
     );
 
-  /** What is in front, by a name. A view of the same name stays, and follows the state. */
+  /** A key for the current view, and how it is made. As long as the key stays the same, the view is only updated. */
   function front(): [name: string, make: () => View] {
     const { enabled, screen: place, wid, tab, detail, editor } = state;
     if (failure) return ['failed', () => ({ node: errNote(failure, start) })];
@@ -101,9 +101,9 @@ function build(root: HTMLElement, ctx: MakingContext) {
       body.replaceChildren(shown.view.node);
     }
     shown!.view.update?.();
-    // a list is found again where it was left; all else begins at its top
+    // a list returns to its scroll position; other views begin at the top
     if (isNew) scroller()?.scrollTo({ top: state.screen === 'list' ? places.get(key) : 0 });
-    if (hadFocus && !hasFocus()) body.focus({ preventScroll: true }); // what was pressed has gone
+    if (hadFocus && !hasFocus()) body.focus({ preventScroll: true }); // the focused control is gone
   }
 
   async function start() {
@@ -143,7 +143,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
     if (state.screen !== 'list') return undefined;
     return Promise.all([readNames(), shell.reload(), ...[...shell.readings].map((read) => read())]);
   };
-  /** Without an answer they stay as they are. */
+  /** Reads the names of workspaces and businesses. If that fails, the known names stay. */
   async function readNames() {
     const { workspaces, businesses } = shell.api;
     const found = await Promise.all([workspaces(), businesses()]).catch(() => undefined);

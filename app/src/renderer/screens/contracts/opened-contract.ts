@@ -1,4 +1,4 @@
-// The contract in front: how it is opened, sent and read again, and the signing links that are known of it.
+// The contract on the screen: how it is opened, sent and read again, and its signing links.
 import type { MakingContext } from '../kits/making/index.ts';
 import { codeOf, mayHaveBeenDone } from './errors.ts';
 import type { Contract } from './records.ts';
@@ -7,9 +7,9 @@ import type { ShellState } from './shell-state.ts';
 import { isActive } from './tables.ts';
 
 export interface OpenOptions {
-  /** Asks for the signing links that are missing. */
+  /** Also requests the signing links that are missing. */
   share?: boolean;
-  /** Those that are known already, by recipient. */
+  /** Signing links that are already known, by recipient. */
   links?: Record<string, string>;
 }
 
@@ -24,7 +24,10 @@ interface Parts {
 }
 
 export function openedContract({ ctx, api, state, draw, fail, canSend, endSelection }: Parts) {
-  /** Of a contract or its editor: what the owner has opened last comes to the front, and nothing once they went elsewhere. */
+  /**
+   * Shared by contracts and the editor: only what the owner opened last is shown, and nothing if they have gone
+   * elsewhere.
+   */
   const beginOpening = ctx.newest();
   const beginRefresh = ctx.newest();
 
@@ -60,16 +63,16 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
     if (share) await createMissingLinks();
   }
 
-  /** Whether a draft has left for its signers by now, by a sending whose answer was lost or from elsewhere. */
+  /** Whether a draft was sent to its signers by now: by a request whose answer was lost, or from elsewhere. */
   async function hasLeft(id: string) {
     const now = await api.contract(id).catch(() => undefined);
     return !!now && now.status !== 'draft';
   }
 
   /**
-   * Sends a draft and shows it with its links. Without an answer nobody knows whether it has left, so that it is read
-   * before it is called failed; so is one that is no longer what it was. `whenSent` runs before it is shown. `own` is of the
-   * view that it is sent from.
+   * Sends a draft, then shows it with its links. If the answer was lost, or the draft has changed, it may have been
+   * sent all the same, so it is read before a failure is told. `whenSent` runs before the contract is shown. `own` has
+   * the calls of the view that sends.
    */
   async function send(
     { id, revision }: { id: string; revision: number },
@@ -91,7 +94,7 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
     await openDetail(id, { links, share: true });
   }
 
-  /** The same contract again; what comes too late or fails changes nothing. */
+  /** Reads the shown contract again. A late or failed answer changes nothing. */
   async function refreshDetail() {
     const shown = state.screen === 'detail' ? state.detail : undefined;
     if (!shown) return;
@@ -118,7 +121,7 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
     draw();
   }
 
-  /** One that is still on its way isn't wanted any more. */
+  /** Closes the contract. One that is still being read won't be shown any more. */
   function close() {
     beginOpening();
     forgetLinks();

@@ -6,7 +6,7 @@ import type { ShellState } from './shell-state.ts';
 import { statusLabel } from './tables.ts';
 import { t } from './words.ts';
 
-/** What stands in the screen's body. It is built once, and then follows the state. */
+/** A view in the screen's body. It is built once; `update` then shows the current state. */
 export interface View {
   node: HTMLElement;
   update?(): void;
@@ -40,11 +40,11 @@ export const loading = () => h('p.load-note', { role: 'status' }, h('span.spinne
 
 interface SectionOptions {
   open?: boolean;
-  /** Hears of each opening and closing. */
+  /** Called each time the section is opened or closed. */
   onToggle?(open: boolean): void;
 }
 
-/** Folds away. `load` fills it once, when it is first opened; what it holds then stays. */
+/** A section that folds. `load` fills it once, when it is first opened. */
 export function section(
   title: Child,
   load: (body: HTMLElement) => unknown,
@@ -101,7 +101,7 @@ export function dateInput(value: string, onChange: (value: string) => unknown, a
   return box;
 }
 
-/** `min` and `max` are the box's own; what is typed counts as it is, and nothing as 0. */
+/** `min` and `max` are only attributes of the box: `onChange` gets whatever number is typed, and 0 for an empty box. */
 export function numberInput(
   value: number,
   min: number,
@@ -120,12 +120,12 @@ export function textInput(value: string, onInput: (value: string) => unknown, at
   return box;
 }
 
-/** Sets what the owner isn't just writing in. */
+/** Sets the value of a box, unless the owner is writing in it. */
 export function follow(box: HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement, value: string) {
   if (document.activeElement !== box && box.value !== value) box.value = value;
 }
 
-/** Calls `run` once nothing more was typed for a moment. */
+/** Calls `run` once the owner has stopped typing for `ms`. */
 export function afterTyping(
   later: (ms: number, run: () => unknown) => () => void,
   ms: number,
@@ -138,7 +138,7 @@ export function afterTyping(
   };
 }
 
-/** Like `rowsById`; a new row is filled by its own `update`. */
+/** Like `rowsById`, but `update` also fills new rows. */
 export const liveRows = <Item extends { id: string }>(
   list: HTMLElement,
   build: (item: Item) => LiveRow<Item>,
@@ -154,7 +154,7 @@ export const liveRows = <Item extends { id: string }>(
     lastResort,
   );
 
-/** A section of one contract or template: as the owner left it, also when its view is built again. */
+/** A section that stays open or closed as the owner left it, even if its view is built again. */
 export const keptSection = (
   { folds }: ShellState,
   key: string,

@@ -1,6 +1,9 @@
 import type { Shell } from './shell.ts';
 
-/** One read of the platform with its states. `changed` runs whenever one of them has; a failure leaves the last answer. */
+/**
+ * Reads something from the platform. `changed` runs after each change of `state`. After a failure the last answer
+ * stays.
+ */
 export function readingOf<Answer>(
   { ctx, readings }: Shell,
   load: () => Promise<Answer>,

@@ -1,4 +1,4 @@
-// What a contract tells a person: who signs, how far it has come, which files there are, and what was answered.
+// What a contract tells people: who signs, how far it is, which files there are, and what was answered.
 import { day, dayTime, relative } from './dates.ts';
 import type { Contract, Field, Recipient, Values } from './records.ts';
 import { t } from './words.ts';
@@ -112,7 +112,7 @@ export interface AnswerRow {
   ltr: boolean;
 }
 
-/** In the order in which one reads the pages. */
+/** The answers of one recipient, in reading order. */
 export function answers(
   { spec, signatures }: Contract,
   { id }: Recipient,

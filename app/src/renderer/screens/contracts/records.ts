@@ -9,9 +9,9 @@ export interface Workspace {
 }
 
 export interface SigningOptions {
-  /** "link", or "email_otp" with a code by e-mail. */
+  /** "link" for the link alone, "email_otp" for a link and a code by e-mail. */
   authentication: string;
-  /** Only false switches the invitations off. */
+  /** Invitations are sent unless this is false. */
   email_invitation?: boolean;
   delivery_mode?: string;
 }
@@ -36,7 +36,7 @@ export interface DeliveryDefaults {
   language?: string;
 }
 
-/** Where something lies: on a page from 0, in shares of that page from its top left corner. */
+/** Place and size as shares of a page, from its top left corner. Pages are counted from 0. */
 export interface Box {
   x: number;
   y: number;
@@ -58,12 +58,12 @@ export type InputRule =
   'help' | 'placeholder' | 'min_length' | 'max_length' | 'min' | 'max' | 'formats' | 'max_mb' | 'order';
 
 /**
- * What a signer fills in. `editor/inspector.ts` sets its properties. Versions of a template are compared by them: `COMPARE`
- * in `tables.ts` has their names, `templates/compare.ts` says which values can be shown.
+ * A field that a signer fills in. `editor/inspector.ts` sets its properties. For comparing two versions of a template,
+ * `COMPARE` in `tables.ts` has their names, and `templates/compare.ts` says which values can be shown.
  */
 export interface Field extends Placed {
   id: string;
-  /** Empty while nobody is to fill it. */
+  /** Empty if nobody is to fill it yet. */
   recipient_id: string;
   type: string;
   label: string;
@@ -105,7 +105,7 @@ export interface Spec {
   language: string;
   signing_options?: SigningOptions;
   delivery_settings?: DeliverySettings;
-  /** Carried as it came. */
+  /** Not used here, but sent back as it came. */
   recipient_experience?: unknown;
   documents: string[];
   recipients: Recipient[];
@@ -148,7 +148,7 @@ export interface Contract {
   created_at: string;
   completed_at: string;
   expires_at: string;
-  /** Null before the first time; nothing when that isn't known. */
+  /** Null if it was never opened; undefined if that isn't known. */
   opened_at?: string | null;
   archived: boolean;
   folder: string;
@@ -183,7 +183,7 @@ export interface LibraryItem {
   revision: number;
 }
 
-/** What isn't known stays in it, since it is written back. */
+/** Unknown properties stay, since the contract is sent back whole. */
 export function readSpec(value: unknown): Spec {
   const spec = asRecord(value);
   return {
@@ -319,19 +319,19 @@ export function readLibraryItem(value: unknown): LibraryItem {
   };
 }
 
-/** Who gets a copy of the signed contract was decided for one customer. */
+/** Removes those who get copies of the signed contract: they were chosen for one customer. */
 export const withoutCopies = ({ whatsapp: _, ...settings }: DeliverySettings): DeliverySettings => ({
   ...settings,
   copy_emails: [],
 });
 
-/** Besides the signers, by address and by number. */
+/** The addresses and numbers that get a copy of the signed contract, besides the signers. */
 export const copiesOf = ({ delivery_settings: settings }: Pick<Spec, 'delivery_settings'>): string[] => [
   ...(settings?.copy_emails ?? []),
   ...(settings?.whatsapp?.recipients ?? []),
 ];
 
-/** What may leave a contract for another one: nobody's name, address or answers. */
+/** The content of a contract for use in another one, without anybody's name, address or answers. */
 export const withoutPeople = (spec: Spec): Spec => ({
   ...structuredClone(spec),
   ...(spec.delivery_settings && { delivery_settings: withoutCopies(spec.delivery_settings) }),

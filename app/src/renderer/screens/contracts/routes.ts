@@ -241,11 +241,11 @@ export function contractsApi(ctx: MakingContext) {
   const template = (of: string, rest = '') => `/templates/${id(of)}${rest}`;
 
   /**
-   * Saves over the revision that the owner has seen. When the answer is lost, `now` tells whether it was done: the next
-   * save would be refused because of it.
+   * Saves over the revision that the owner has seen. If the answer is lost, `now` reads the record to see whether it
+   * was saved. Without that, the next save would be refused.
    */
   function putOver(path: string, body: object, now: () => Promise<unknown>) {
-    const { revision, ...sent } = asRecord(structuredClone(body)); // its form may be typed in meanwhile
+    const { revision, ...sent } = asRecord(structuredClone(body)); // the owner may go on typing in the form
     return orFound(
       BASE + path,
       () => put(path, body),
@@ -295,7 +295,7 @@ export function contractsApi(ctx: MakingContext) {
       });
       return { preview: !execute, items };
     },
-    /** Where files lie, for `save`. */
+    /** Paths of files, for `save` and `saveTable`. */
     paths: {
       list: (wid: string, query: Query) => space(wid, `/export.csv${qs(query)}`),
       answers: (wid: string, query: Query) => space(wid, `/answers.csv${qs(query)}`),
@@ -339,7 +339,7 @@ export function contractsApi(ctx: MakingContext) {
         },
       ),
     archive: (of: string, archived: boolean) => set(contract(of, '/archive'), { archived }),
-    /** Nothing where the answer has no contents. */
+    /** Undefined if the answer has no contents. */
     async copy(of: string): Promise<Spec | undefined> {
       const { spec } = asRecord(await ask(contract(of, '/copy')));
       return spec ? readSpec(spec) : undefined;
@@ -386,7 +386,7 @@ export function contractsApi(ctx: MakingContext) {
       readFile(await ctx.upload(BASE + space(wid, '/files'), file, { language })),
     compose: async (wid: string, title: string, text: string, language: string) =>
       readFile(await post(space(wid, '/compose'), { title, text, format: 'html', language })),
-    /** Empty when the platform doesn't give it. */
+    /** Empty if the platform has no picture. */
     pagePicture: (file: string, page: number) =>
       ctx.picture(`${BASE}/files/${id(file)}?page=${page}`, 'image/png'),
     async suggestFields(file: string, page: number, language: string) {
@@ -528,7 +528,7 @@ export function contractsApi(ctx: MakingContext) {
           revoked_at: asText(key.revoked_at),
         };
       }),
-    /** The only answer that holds the whole key. Empty when it didn't arrive: the key may exist all the same. */
+    /** The only answer that holds the whole key. Empty if the answer was lost: the key may exist all the same. */
     createKey: (wid: string, name: string) =>
       orFound(
         BASE + space(wid, '/api-keys'),
@@ -537,12 +537,12 @@ export function contractsApi(ctx: MakingContext) {
       ),
     revokeKey: (wid: string, of: string) => del(space(wid, `/api-keys/${id(of)}`)),
     webhook: async (wid: string) => asRecord(await get(space(wid, '/webhook'))),
-    /** The secret, if one was made. */
+    /** Returns the new secret, or an empty text if none was made. */
     saveWebhook: async (wid: string, settings: object) =>
       asText(asRecord(await put(space(wid, '/webhook'), settings)).secret),
 
     table: async (path: string) => (await ctx.binary('GET', BASE + path)).blob.text(),
-    /** Asks where, then fetches; false when the owner cancelled. */
+    /** Asks the owner where to save the file, then fetches it. False if they cancel. */
     saveFile: async (path: string, name: string, body?: unknown) =>
       (await ctx.saveFile(BASE + path, name, body)) !== '',
   };

@@ -1,4 +1,4 @@
-// What the screen shows, and what was chosen there.
+// The state of the contracts screen: what it shows, and what the owner has chosen there.
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import type { Editor } from './editor/state.ts';
 import { EMPTY_FILTERS, type Filters } from './list/query.ts';
@@ -19,14 +19,14 @@ export type Tab =
 
 const LAYOUT = 'qve2_contracts_view';
 
-/** For the next time too. */
+/** Remembers the layout for the next visit. */
 export const keepLayout = (view: 'table' | 'cards') => storeChoice(LAYOUT, view);
 
 export type ShellState = ReturnType<typeof startState>;
 
 export function startState() {
   return {
-    /** Nothing until the platform has said it. */
+    /** Undefined until the platform has answered. */
     enabled: undefined as boolean | undefined,
     workspaces: [] as Workspace[],
     businesses: [] as { id: string; name: string }[],
@@ -44,7 +44,7 @@ export function startState() {
     loading: true,
     listError: undefined as unknown,
     view: storedChoice(LAYOUT) === 'cards' ? 'cards' : 'table',
-    /** One of them is on, and its choice by id. */
+    /** What contracts are being selected for, and the ids of those selected. */
     selecting: '' as '' | 'bulk' | 'evidence',
     chosen: new Set<string>(),
 
@@ -53,15 +53,15 @@ export function startState() {
     templateSearch: '',
 
     detail: undefined as Contract | undefined,
-    /** By contract and recipient: all contracts of one template have the same recipients. Never stored. */
+    /** By contract and recipient, since contracts of one template have the same recipient ids. Never stored. */
     shareLinks: new Map<string, string>(),
     sendConfirm: false,
-    /** The sections that the owner has opened or closed, by what they are of. */
+    /** Whether the owner has opened or closed a section. The keys begin with the id of its contract or template. */
     folds: new Map<string, boolean>(),
-    /** The file that is shown of a contract, and how many of its pages. */
+    /** The shown file of each contract, and how many of its pages are shown. */
     viewed: new Map<string, { chosen: string; pages: number }>(),
     editor: undefined as Editor | undefined,
-    /** The line under the head; it stays until it is closed or another takes its place. */
+    /** The line below the head. It stays until it is closed or replaced. */
     notice: '',
   };
 }

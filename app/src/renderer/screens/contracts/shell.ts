@@ -1,4 +1,4 @@
-// The screen's one state, who may do what, and which view is in front. All views get this.
+// What all views of the screen share: its state, the owner's rights, and the ways from view to view.
 import { tellUnfinished } from '../../controls/unfinished.ts';
 import { download, makingPart, toast, type MakingContext } from '../kits/making/index.ts';
 import { editorPlace } from './editor/editor-place.ts';
@@ -20,7 +20,7 @@ const rights: Record<string, { edit?: true; send?: true; admin?: true }> = {
   sender: { send: true },
 };
 
-/** `draw` brings what is shown up to date with the state. */
+/** `draw` makes the screen show the current state. */
 export function openShell(ctx: MakingContext, draw: () => void) {
   const state = startState();
   const own = actsIn(ctx, ctx.host.title);
@@ -35,7 +35,7 @@ export function openShell(ctx: MakingContext, draw: () => void) {
     return { archived, status, query: search, ...filters, today: today(), offset };
   }
 
-  /** The first page, the templates and the counts, together. */
+  /** Reads the first page of the list, the templates and the counts together. */
   async function reload() {
     const { wid } = state;
     if (!wid) return;
@@ -106,7 +106,7 @@ export function openShell(ctx: MakingContext, draw: () => void) {
   return {
     ...own,
     state,
-    /** What the view in front reads by itself, for "Refresh". */
+    /** The functions with which the current view reads its data. "Refresh" calls them. */
     readings: new Set<() => unknown>(),
     pictures: openPictures(api.pagePicture),
     workspace,
@@ -136,8 +136,8 @@ export function openShell(ctx: MakingContext, draw: () => void) {
 }
 
 /**
- * For a view: by the time that something fails in it, the owner may be at another contract, or at an agent. They are then told
- * with `title`.
+ * The shell for one view. If something fails after the owner has left that view, they are told with `title`, so that
+ * they know what it was about.
  */
 export function shellOfPart(
   screen: Shell,
@@ -154,18 +154,18 @@ export function shellOfPart(
   return { shell, leave };
 }
 
-/** What the owner does in one place. A change that fails after they have left it is told by the ground. */
+/** The actions of one view. If a change fails after the owner has left the view, the window tells them. */
 function actsIn(ctx: MakingContext, title: () => string, why = errorWords) {
   const api = contractsApi(ctx);
   const fail = (failure: unknown) => void (ctx.alive && toast(why(failure), 'error'));
-  /** The ground knows nothing of a file that is only read. */
+  /** The window only tells of failed changes, not of failed downloads. */
   const notSaved = (failure: unknown) => (ctx.alive ? fail(failure) : tellUnfinished(title(), why(failure)));
 
   return {
     ctx,
     api,
     fail,
-    /** Does something and tells a failure; false then. */
+    /** Runs `work` and tells the owner if it fails. Returns false then. */
     async attempt(work: () => Promise<unknown>): Promise<boolean> {
       try {
         await work();
@@ -183,7 +183,9 @@ function actsIn(ctx: MakingContext, title: () => string, why = errorWords) {
         notSaved(failure);
       }
     },
-    /** One of the platform's tables. It holds what signers have written, which a spreadsheet must not run. */
+    /**
+     * Saves one of the platform's tables. Signers have written in it, and a spreadsheet must not run that as formulas.
+     */
     async saveTable(path: string, name: string) {
       try {
         const [table, { platformCsv }] = await Promise.all([

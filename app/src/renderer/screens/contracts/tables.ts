@@ -1,10 +1,10 @@
-// The vocabulary of contracts: what the platform's codes are called. A word is looked up when it is shown.
+// What the platform's codes are called. The words are translated when they are shown.
 import { LANGUAGES } from '../../../shared/languages.ts';
 import { t } from './words.ts';
 
 type Table = Readonly<Record<string, string>>;
 
-/** Of a contract that waits for signatures. */
+/** The states of a contract that waits for signatures. */
 const ACTIVE = ['sent', 'in_progress'];
 export const isActive = ({ status }: { status: string }) => ACTIVE.includes(status);
 
@@ -120,10 +120,10 @@ export const VALIDATIONS: Table = {
   israeli_id: 'Israeli ID (checksum)',
 };
 
-/** Those that can be given to a member of the team. */
+/** The roles that a member of the team can be given. */
 export const ROLES: Table = { viewer: 'Viewer', editor: 'Editor', sender: 'Sender', admin: 'Admin' };
 
-/** What two revisions of a template differ in. */
+/** The properties in which two revisions of a template can differ. */
 export const COMPARE: Table = {
   title: 'Contract title',
   message: 'Invitation message',
@@ -156,7 +156,7 @@ export const COMPARE: Table = {
 };
 
 const languages = LANGUAGES.map(({ code, name }) => [code, name.replace(/ \(.*/, '')]);
-/** Of invitations and signing, each in its own name. */
+/** The languages for invitations and signing, each in its own name. */
 export const LANGS: Table = Object.fromEntries([...languages.slice(0, 2), ...languages.slice(2).sort()]);
 
 /** The word of a code; undefined where the table has none. */
@@ -166,12 +166,12 @@ export function wordIn(table: Table, code: string): string | undefined {
 
 export const statusLabel = (status: string) => wordIn(STATES, status) ?? status;
 export const typeLabel = (type: string) => wordIn(FIELD_TYPES, type) ?? type;
-/** Nobody is made an owner, so that no choice offers it. */
+/** "owner" isn't in `ROLES`, since nobody can be given that role. */
 export const roleLabel = (role: string) => (role === 'owner' ? t('Owner') : (wordIn(ROLES, role) ?? role));
 export const recipientState = (state = 'waiting') =>
   wordIn(RECIPIENT_STATES, state) ?? t('Awaiting signature');
 export const lifecycleState = (state: string) => wordIn(LIFECYCLE_STATES, state) ?? t('Start date required');
 
-/** For a choice: every code with its word, in the table's order. */
+/** The options of a choice: all codes with their words, in the table's order. */
 export const choicesOf = (table: Table, word = t) =>
   Object.entries(table).map(([value, label]) => ({ value, label: word(label) }));

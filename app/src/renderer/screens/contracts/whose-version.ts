@@ -1,34 +1,37 @@
-// Two people may change the same record. Whoever saves second says whose version stays.
+// Two people may change the same record. The one who saves second decides whose version stays.
 import { codeOf, problem } from './errors.ts';
 import type { Shell } from './shell.ts';
 import { t } from './words.ts';
 
 interface Ways<Answer, Newer> {
   newer(): Promise<Newer>;
-  /** Saves over the newer version. */
+  /** Saves the owner's version over the newer one. */
   mine(newer: Newer): Promise<Answer>;
-  /** What the owner has begun: it goes with the edited version. */
+  /** The working copy of what the owner has begun. It ends if they take the newer version. */
   copy?: { clashes(): string[]; end(): void };
-  /** Lays that over the newer version. Where both haven't changed the same, nothing has to be asked. */
+  /** Puts the owner's changes over the newer version. If no field was changed by both, the owner needn't be asked. */
   lay?(newer: Newer): unknown;
-  /** Whether the owner has changed anything, where that isn't a working copy's to say. */
+  /** Whether the owner has changed anything. Only needed without a working copy. */
   isBegun?(): boolean;
-  /** Takes it in place of what was edited. */
+  /** Shows the newer version instead of the edited one. */
   theirs(newer: Newer): unknown;
 }
 
-/** Refused because it isn't what was read before. */
+/** The save was refused because the record has changed since it was read. */
 export const isChanged = (failure: unknown) =>
   ['draft_changed_reload', 'document_changed_reload'].includes(codeOf(failure));
 
-/** What was answered to the saving; nothing when the owner goes on editing, or takes the newer version. */
+/**
+ * Saves, and asks the owner if there is a newer version. Returns the answer to the save, or undefined if they go on
+ * editing or take the newer version.
+ */
 export async function orChosen<Answer, Newer>(
   { ctx }: Shell,
   save: () => Promise<Answer>,
   { newer, mine, theirs, copy, lay, isBegun }: Ways<Answer, Newer>,
 ): Promise<Answer | undefined> {
   try {
-    // begun on an earlier visit, it may be older than what was read by now
+    // edits from an earlier visit may be based on an older version than the one read now
     if (copy?.clashes().length) throw problem('draft_changed_reload');
     return await save();
   } catch (failure) {

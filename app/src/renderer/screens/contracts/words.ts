@@ -6,6 +6,6 @@ export const words = wordTable(english, (language) => import(`./words/${language
 
 type Key = Parameters<typeof words.t>[0];
 
-/** The key of a word is the English sentence itself, which also stands where there is none. */
+/** The key of a text is its English sentence, which is also shown if there is no translation. */
 export const t = (sentence: string, values?: Parameters<typeof words.t>[1]) =>
   words.t(`c:${sentence}` as Key, values).replace(/^c:/, '');

@@ -1,4 +1,5 @@
-// How another system calls the contracts interface, with examples that work as they stand once the key is put in.
+// The guide for calling the contracts API from another system. Its examples work as they are, once the key is filled
+// in.
 import { h } from '../../kits/making/index.ts';
 import { t } from '../words.ts';
 

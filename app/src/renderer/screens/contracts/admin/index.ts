@@ -1,4 +1,4 @@
-// Who works in a workspace, which other systems do, and the workspaces themselves.
+// The tabs about people and connections: the team, other systems, and the workspaces themselves.
 import { integrationsView } from './integrations.ts';
 import { teamView } from './team.ts';
 import { workspacesView } from './workspaces.ts';

@@ -1,4 +1,4 @@
-// Other systems that work with the contracts: their keys, the templates they name, the event they are sent, and a guide.
+// The tab for connecting other systems: access keys, template ids, the webhook, and a guide.
 import { route } from '../../../../shared/platform-path.ts';
 import { asText, loadedView, openOrder, secretPanel, type ScreenContext } from '../../host/index.ts';
 import { keepFields, type Values } from '../../../controls/kept-fields.ts';
@@ -83,7 +83,7 @@ function keysBox(shell: Shell, life: ScreenContext): HTMLElement {
     done({ key, text }) {
       void list.reload();
       if (!key) return shell.fail(problem('key_not_shown'));
-      if (name.value.trim() === text) name.value = ''; // another one may be typed by now
+      if (name.value.trim() === text) name.value = ''; // the owner may have typed another name by now
       reveal.show(key, { name: text });
     },
     failed: shell.fail,
@@ -167,7 +167,7 @@ function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
   });
   let submit: HTMLButtonElement | undefined;
   const lock = () => submit && saving.lock(submit);
-  /** Its new secret, if one was made. */
+  /** Saves the webhook. The answer is its new secret, or empty if none was made. */
   const saving = openOrder<string>(life, `webhook ${wid}`, {
     isOnlyHere: true,
     changed: lock,
@@ -195,7 +195,7 @@ function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
       });
       const next = { ...settings, rotate_secret: false };
       const keep = (key: string) => (on: boolean) => Object.assign(next, { [key]: on });
-      /** Somebody else may have switched it off meanwhile. */
+      /** Puts the owner's changes over the current settings, which somebody else may have changed meanwhile. */
       const isWhole = async () =>
         !!(await laidOver<Values>(kept, {
           async read(): Promise<Values> {

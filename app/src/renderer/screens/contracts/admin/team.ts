@@ -8,14 +8,14 @@ import { shellOfPart, type Shell } from '../shell.ts';
 import { choicesOf, roleLabel, ROLES } from '../tables.ts';
 import { t } from '../words.ts';
 
-/** The address has been checked by then, so it's its account that is missing. */
+/** The address itself was checked before, so this code means that it has no account. */
 const why = (failure: unknown) =>
   codeOf(failure) === 'invalid_email'
     ? t('This address has no account yet. Ask them to sign up first.')
     : errorWords(failure);
 
 export function teamView(screen: Shell): View {
-  /** Whose access was changed last. */
+  /** The member whose access was changed last. Failures are told with this name. */
   let whose = '';
   const { shell } = shellOfPart(screen, () => joined(t('Team access'), whose), why);
   const { api, ctx } = shell;

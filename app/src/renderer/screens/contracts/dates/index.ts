@@ -1,4 +1,4 @@
-// The whole workspace at a glance: its dates and obligations, what waits for the team, and how long signers take.
+// The tabs about the whole workspace: dates and obligations, the team's open requests, and how long signers take.
 import { rowsAnew } from '../../../shared/long-list.ts';
 import { asText } from '../../host/index.ts';
 import { button, h, input, livePart, tabs } from '../../kits/making/index.ts';

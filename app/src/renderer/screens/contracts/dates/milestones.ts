@@ -1,4 +1,4 @@
-// Which dates of tracked contracts matter now, and in which order. Pure.
+// Picks the dates of tracked contracts that matter now, and sorts the contracts by them.
 import type { Milestone, Tracked } from '../routes.ts';
 
 export type DateFilter = 'all' | 'due' | 'upcoming';
@@ -11,7 +11,7 @@ const monthLater = (date: string) => {
   return Number.isNaN(at.getTime()) ? '' : at.toISOString().slice(0, 10);
 };
 
-/** Someone has to do something until then. */
+/** Somebody has to do something by this date. */
 const isDuty = ({ kind }: Milestone) => kind === 'obligation' || kind === 'notice';
 
 function matching({ today, milestones }: Tracked, filter: DateFilter): Milestone[] {

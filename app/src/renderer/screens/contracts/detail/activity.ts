@@ -1,4 +1,4 @@
-// The contract's own record of what happened, which the platform guards against changes.
+// The history of a contract, which the platform protects against changes.
 import { h, livePart } from '../../kits/making/index.ts';
 import { dayTime } from '../dates.ts';
 import { keptSection } from '../parts.ts';

@@ -1,4 +1,4 @@
-// Questions to the document, answered with the page and the words that the answer rests on.
+// Questions about the document. Each answer names the page and quotes the words that it rests on.
 import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, field, h, note, textarea, type Child } from '../../kits/making/index.ts';

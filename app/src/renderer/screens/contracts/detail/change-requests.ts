@@ -1,4 +1,4 @@
-// A signer may ask for a correction without declining; the business answers here.
+// Signers may ask for a correction without declining. The business answers them here.
 import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, field, fill, h, livePart, textarea } from '../../kits/making/index.ts';

@@ -1,4 +1,4 @@
-// Every message that left for this contract, and how it went.
+// Every message that was sent for this contract, and whether it arrived.
 import { button, h, livePart } from '../../kits/making/index.ts';
 import { dayTime } from '../dates.ts';
 import { errorWords } from '../errors.ts';
@@ -61,7 +61,7 @@ export function deliverySection(shell: Shell, shown: () => Contract) {
     });
   }
 
-  /** Once the owner has opened or closed it, it stays as they left it. */
+  /** The owner has opened or closed this section. From then on it doesn't open by itself after a failed delivery. */
   let isOwners = shell.state.folds.has(`${shown().id} deliveries`);
   const node = keptSection(shell.state, `${shown().id} deliveries`, t('Sending and delivery'), (body) =>
     body.append(

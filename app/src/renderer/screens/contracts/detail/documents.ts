@@ -1,4 +1,4 @@
-// The pages of a contract with what was filled in ahead, each signer's answers, and the files to keep.
+// The pages of a contract with the values filled in ahead, each signer's answers, and the files to download.
 import { button, h, livePart, type Child } from '../../kits/making/index.ts';
 import { plainDate } from '../dates.ts';
 import { annotationLayer, pageLoader, type PageView } from '../pages/page-view.ts';
@@ -9,7 +9,7 @@ import type { Contract, ContractFile } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { t } from '../words.ts';
 
-/** Pages of a file that are there at first. */
+/** How many pages of a file are shown at first. */
 const FIRST = 4;
 
 export function documentsView(shell: Shell, shown: () => Contract) {
@@ -184,7 +184,7 @@ function answerCards({ ctx }: Shell, contract: Contract): Child {
 
 function answerOf({ kind, text, image, label }: AnswerRow, ctx: Shell['ctx']): Child {
   if (kind === 'check') return '✓';
-  // what a signer has drawn lies in the answer itself or on the platform, and nowhere else
+  // a drawn signature is in the answer itself or on the platform; no other address is loaded
   if (kind === 'signature' && (/^data:image\//.test(image) || ctx.ownPath(image)))
     return h('img', { src: ctx.shown(image), alt: label, dataset: { theme: 'light' } });
   return kind === 'date' ? plainDate(text) : text;

@@ -1,4 +1,4 @@
-// One contract, as the owner follows it. Every part stays while the contract is read again, with what was typed in it.
+// One contract, as the owner follows it. Its parts aren't rebuilt when the contract is read again, so typed text stays.
 import { button, h, livePart, toast } from '../../kits/making/index.ts';
 import { joined } from '../../../words/figures.ts';
 import { dayTime } from '../dates.ts';
@@ -21,7 +21,7 @@ export function detailView(screen: Shell): View {
   const { state } = screen;
   const shown = () => state.detail!;
   const name = joined(shown().spec.title, ...knownNames(shown()));
-  // a reminder that is still on its way isn't sent once more from the same contract, opened again
+  // with calls of its own, a reminder isn't sent twice if the owner leaves during a slow answer and returns
   const { shell, leave } = shellOfPart(screen, () => name);
 
   const heading = livePart(
@@ -101,7 +101,7 @@ export function detailView(screen: Shell): View {
   };
 }
 
-/** Whether anyone could be reminded by mail. */
+/** Whether there is a signer who can be reminded by mail. */
 const canRemind = (contract: Contract) =>
   isActive(contract) &&
   contract.spec.signing_options?.email_invitation !== false &&
@@ -136,7 +136,7 @@ function statusCard(shell: Shell, contract: Contract): HTMLElement {
     state.sendConfirm = true;
     shell.draw();
   };
-  /** The draft as it is by now: what changed since this card was drawn may show nowhere on it. */
+  /** Opens the draft as it is now. It may have changed since this card was drawn. */
   const edit = () => state.detail && openEditor(shell, { mode: 'edit', contract: state.detail });
   const isDraft = status === 'draft';
   return h(

@@ -1,4 +1,4 @@
-// Everyone who takes part, and for those who have yet to sign the ways to hand them their link.
+// Everyone who takes part. Those who haven't signed yet can be sent their link from here.
 import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { qv2 } from '../../../shared/qv2.ts';

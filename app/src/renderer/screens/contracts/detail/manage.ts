@@ -1,4 +1,4 @@
-// What the team does with a contract beyond its signing: it is voided, archived, copied, followed and asked about.
+// What the team can do with a contract besides signing: void, archive, copy, track it, and ask about its text.
 import { route } from '../../../../shared/platform-path.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
@@ -111,7 +111,7 @@ export function manageSection(shell: Shell, shown: () => Contract) {
   };
 }
 
-/** Stays open until the contract is voided, so that a missing reason or a refusal loses nothing. */
+/** The dialog stays open until the contract is voided, so that a refusal doesn't lose the typed reason. */
 function voidContract(shell: Shell, id: string) {
   const reason = textarea({ rows: 3, maxLength: 1000, required: true });
   const why = h('p.failure', { role: 'alert' });

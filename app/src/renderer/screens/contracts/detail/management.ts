@@ -1,4 +1,4 @@
-// Who looks after a contract, and what the team notes about it. What is being typed outlives every new reading.
+// Who looks after a contract, and the team's notes on it. Typed text stays when the contract is read again.
 import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
@@ -12,7 +12,7 @@ import type { Shell } from '../shell.ts';
 import { isActive } from '../tables.ts';
 import { t } from '../words.ts';
 
-/** The present one stays a choice, also when the list couldn't be read. */
+/** The current assignee stays a choice, even if the list couldn't be read. */
 export function assigneeChoices(people: readonly Assignee[], present: string) {
   const isMissing = present && !people.some(({ user_id }) => user_id === present);
   return [
@@ -22,7 +22,7 @@ export function assigneeChoices(people: readonly Assignee[], present: string) {
   ];
 }
 
-/** As the form shows them. */
+/** The values as the form shows them. */
 const fieldsOf = ({ folder, tags, management: { notes, follow_up, assignee_id } }: Contract) => ({
   owner: assignee_id,
   folder,
@@ -37,7 +37,7 @@ const wordsIn = (text: string) =>
     .map((part) => part.trim())
     .filter(Boolean);
 
-/** As they are sent. */
+/** The values as they are sent. */
 const valuesOf = ({ folder, tags, notes, followUp, owner }: ReturnType<typeof fieldsOf>) => ({
   folder: folder.trim(),
   tags: wordsIn(tags),
@@ -67,7 +67,7 @@ export function managementSection(shell: Shell, shown: () => Contract) {
         owner: owner.value,
       });
 
-    /** Also where a colleague has changed something since: what the owner has begun stays, and the rest follows. */
+    /** Shows the contract's current values, except where the owner has begun to change them. */
     const fillIn = () => kept.over(fieldsOf(shown()));
 
     const save = () =>
@@ -76,7 +76,7 @@ export function managementSection(shell: Shell, shown: () => Contract) {
         await shell.attempt(async () => {
           const { id, management_revision } = shown();
           const [pressed, before] = [given(), valuesOf(fieldsOf(shown()))];
-          // what is typed from now on waits for the next save
+          // only these changes belong to this save; what is typed from now on waits for the next one
           const own = Object.entries(pressed).filter(
             ([key, value]) => !isSame(value, Reflect.get(before, key)),
           );

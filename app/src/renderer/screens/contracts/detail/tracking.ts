@@ -1,4 +1,5 @@
-// The term that a document sets, and what it obliges to. Only tracked here: nothing of it reaches the other side.
+// The term and the obligations that a document sets. They are tracked for the team only; the other side sees none of
+// it.
 import { route } from '../../../../shared/platform-path.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
@@ -41,7 +42,7 @@ const DUTIES = { open: 'Open', done: 'Done', waived: 'Waived' };
 const optionsOf = (words: Record<string, string>) =>
   Object.entries(words).map(([value, word]) => ({ value, label: t(word) }));
 
-/** Its form is built once; nothing but its own saving changes it, unless the owner takes a newer version. */
+/** The form is built once. It only changes when it is saved, or when the owner takes a newer version. */
 export function trackingSection(shell: Shell, shown: () => Contract): HTMLElement {
   return keptSection(
     shell.state,
@@ -220,7 +221,7 @@ function trackingForm(
       toast(t('Tracking details saved'), 'ok');
       term.update();
     }
-    if (laidOver) showNewer(saved ?? laidOver); // the fields follow
+    if (laidOver) showNewer(saved ?? laidOver); // shows the merged values
   }
 
   const zone = input({ value: settings.timezone, disabled, dir: 'ltr' });

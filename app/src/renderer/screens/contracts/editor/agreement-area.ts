@@ -1,4 +1,4 @@
-// The area in which an agreement is written. It is loaded with its dialog.
+// The text editor for agreements. It is loaded when its dialog opens.
 import { Editor, Extension, Mark, type JSONContent } from '@tiptap/core';
 import { DOMParser as SliceParser } from '@tiptap/pm/model';
 import TextAlign from '@tiptap/extension-text-align';
@@ -50,9 +50,9 @@ interface AreaOptions {
   label: string;
   placeholder: string;
   dir: 'ltr' | 'rtl';
-  /** A pasted table has become paragraphs. */
+  /** Called when a pasted table was turned into paragraphs. */
   onTable(): void;
-  /** What `content` gave earlier. */
+  /** The text to begin with, as `content()` returned it earlier. */
   content?: JSONContent;
   onEdit(): void;
 }
@@ -73,7 +73,7 @@ export function openArea(
     },
     editorProps: {
       attributes: { 'aria-label': label, role: 'textbox', 'aria-multiline': 'true', dir },
-      // the editor would take Escape for itself, and its dialog never hear of it
+      // true keeps Escape from the text editor, so that it closes the dialog
       handleDOMEvents: { keydown: (_view, event) => event.key === 'Escape' },
       transformPastedHTML(html) {
         if (/<table[\s>]/i.test(html)) onTable();
@@ -93,7 +93,7 @@ export function openArea(
     focus: () => editor.commands.focus(),
     end: () => editor.destroy(),
     content: () => editor.getJSON(),
-    /** What may leave. */
+    /** The text as it may be sent: only with allowed tags and styles. */
     html: () => cleanEditorHtml(editor.getHTML()),
     text: () => editor.getText().trim(),
     block(level: string) {
@@ -107,7 +107,7 @@ export function openArea(
     list: (isNumbered: boolean) =>
       isNumbered ? act().toggleOrderedList().run() : act().toggleBulletList().run(),
     align: (side: string) => act().setTextAlign(side).run(),
-    /** Of the one paragraph that the selection begins in. */
+    /** Sets the writing direction of the paragraph in which the selection begins. */
     direct(way: string) {
       const { $from } = editor.state.selection;
       act()

@@ -1,4 +1,4 @@
-// "Write or paste a contract": a title and a formatted text, which the platform makes a document of.
+// "Write or paste a contract": a title and a formatted text, from which the platform makes a document.
 import { writingDirection } from '../../../../shared/languages.ts';
 import { whileHeld } from '../../../controls/held-form.ts';
 import { button, field, h, select } from '../../kits/making/index.ts';
@@ -14,7 +14,7 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
   const { ctx, api } = shell;
   let area: AgreementArea | undefined;
 
-  /** With the editor it waits for the owner, also when the screen is left with the dialog open. */
+  /** Keeps the text with the editor, so that it is still there if the owner leaves the screen with the dialog open. */
   function keep() {
     editor.writing = { title: title.value, text: area?.content() ?? editor.writing?.text };
     shell.noteEditor(editor);
@@ -28,7 +28,7 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
     ariaLabel: t('Insert from clause library'),
   });
 
-  /** Closes only after success: until then the text exists nowhere else. */
+  /** Closes the dialog only after success: until then the platform doesn't have the text. */
   async function create() {
     const name = title.value.trim();
     const missing = !name ? 'title_required' : area?.text() ? '' : 'document_text_missing';
@@ -37,7 +37,7 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
         ? t('Write the agreement first.')
         : missing && errorWords(problem(missing));
     if (missing) return name ? area?.focus() : title.focus();
-    paper.inert = true; // what is written now would be left out
+    paper.inert = true; // text typed during the request would be left out
     try {
       const file = await whileHeld(dialog.node, () => api.compose(wid, name, area!.html(), spec.language));
       editor.writing = undefined;
@@ -96,7 +96,7 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
         if (clause) area?.insert(clause.content);
       };
     })
-    .catch(() => {}); // one can write without them
+    .catch(() => {}); // the agreement can be written without clauses
 
   try {
     const { openArea } = await import('./agreement-area.ts');
@@ -120,7 +120,7 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
 }
 
 function toolbar(area: () => AgreementArea | undefined) {
-  /** A click leaves the selection where it is. */
+  /** Pressing a button must not lose the selection in the text. */
   const act = (sign: string, word: string, run: (one: AgreementArea) => unknown, look = '') => {
     const made = button(
       h('span', { class: look, ariaHidden: 'true' }, sign),

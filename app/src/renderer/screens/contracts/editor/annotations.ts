@@ -1,4 +1,4 @@
-// The business's own pictures and links on the pages. Nobody fills them in.
+// Pictures and links that the business puts on the pages. Signers don't fill them in.
 import {
   button,
   field,

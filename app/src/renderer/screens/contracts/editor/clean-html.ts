@@ -1,11 +1,12 @@
-// The few tags and styles that an agreement's text may have. Everything pasted passes here, and all that leaves.
+// Reduces a text to the few tags and styles that an agreement may have. All pasted and all sent text passes through
+// here.
 
 const TAGS = new Set(
   'P DIV BR H1 H2 H3 STRONG B EM I U S STRIKE SPAN OL UL LI BLOCKQUOTE SUB SUP'.split(' '),
 );
-/** They go with all that is in them. */
+/** Removed together with their content. */
 const REMOVED = new Set('SCRIPT STYLE IMG IFRAME OBJECT SVG VIDEO AUDIO TEMPLATE'.split(' '));
-/** Each part of a table becomes a block, so that no cell joins its neighbour. */
+/** Each part of a table becomes a block, so that the texts of neighbouring cells don't run together. */
 const TABLE = new Set('TABLE THEAD TBODY TFOOT TR TD TH'.split(' '));
 
 const STYLES: Record<string, string[]> = {
@@ -77,7 +78,7 @@ const escapeHtml = (value: unknown) =>
     .replaceAll('>', '&gt;')
     .replaceAll('"', '&quot;');
 
-/** An empty line parts two paragraphs. */
+/** An empty line separates paragraphs. */
 export const plainTextToHtml = (text: string | null | undefined) =>
   (text ?? '')
     .split('\n\n')

@@ -1,4 +1,4 @@
-// The second step: who signs and in which order, how the link reaches them, and the sending itself.
+// The editor's second step: who signs and in which order, how the link reaches them, and the sending itself.
 import { button, field, h, livePart, select, textarea } from '../../kits/making/index.ts';
 import { problem } from '../errors.ts';
 import { check, follow, liveRows, muted, numberInput, textInput, type View } from '../parts.ts';
@@ -19,7 +19,7 @@ export function deliveryStep(editing: Editing, saving: Saving): View {
   const { spec, wid } = editor;
   const options = (): SigningOptions =>
     (spec.signing_options ??= { authentication: 'link', email_invitation: false });
-  /** What isn't said counts as on, as it does on the platform. */
+  /** A missing setting counts as on, as it does on the platform. */
   const isMailed = () => options().email_invitation !== false;
 
   function card(title: string, hint: string, isChosen: boolean, choose: () => void) {
@@ -182,7 +182,7 @@ export function deliveryStep(editing: Editing, saving: Saving): View {
         editor.contacts = found;
         if (found.length && shell.state.editor === editor) changed();
       })
-      .catch(() => {}); // names can be typed
+      .catch(() => {}); // without contacts, names can still be typed
   }
 
   const part = (title: string, ...content: (Node | false)[]) =>
@@ -254,7 +254,7 @@ function reviewOf({ spec, expiry, reminders }: Editor, isMailed: boolean) {
   ];
 }
 
-/** A click on a link would put an error page in the place of the preview. */
+/** Removes the links from a mail: a click on one would replace the preview with an error page. */
 function withoutAddresses(html: string): string {
   const parsed = new DOMParser().parseFromString(html, 'text/html');
   for (const link of parsed.querySelectorAll('[href]')) link.removeAttribute('href');

@@ -5,12 +5,12 @@ import type { Editor } from './state.ts';
 export interface Editing {
   shell: Shell;
   editor: Editor;
-  /** After a change to the contract. With `anew`, also the forms that show it are drawn again. */
+  /** Call it after a change to the contract. Unless `anew` is false, the forms that show it are drawn again. */
   edited(anew?: boolean): void;
-  /** Another field is in hand, or none. Only what shows that is drawn. */
+  /** Selects a field, or none if empty. Only what shows the selection is redrawn. */
   select(field: string): void;
-  /** After a change to what is in front. */
+  /** Call it after any other change that the editor has to show. */
   changed(): void;
-  /** Rises whenever forms are to be drawn again. */
+  /** A number that rises whenever forms have to be drawn again. */
   version(): number;
 }

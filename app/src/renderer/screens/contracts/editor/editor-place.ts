@@ -1,4 +1,4 @@
-// Where the contract that is being edited waits: in front, or for this business until the owner comes back to it.
+// Keeps the contract that is being edited: on the screen, or stored for this business until the owner comes back to it.
 import { openCopy } from '../../../controls/working-copy.ts';
 import type { MakingContext } from '../../kits/making/index.ts';
 import type { ShellState } from '../shell-state.ts';
@@ -7,24 +7,27 @@ import { isDirty, type Editor } from './state.ts';
 
 const EDITOR = 'editor';
 
-/** For the next window too. Each business has one, which is kept whole: its pages and fields only fit together. */
+/**
+ * The copy that outlives the window. Each business has one. It is kept whole, since fields only fit the pages below
+ * them.
+ */
 function copyIn(ctx: MakingContext, title = '') {
   const place = { ...ctx.host.copyOf('edited contract'), ...(title && { name: () => title }) };
   return openCopy<{ editor?: Editor }>(place, {});
 }
 
 export function editorPlace(ctx: MakingContext, state: ShellState, draw: () => void) {
-  /** Unsaved edits wait here, for this business, until the owner comes back to them. */
+  /** Stores the editor while it has unsaved edits. */
   function noteEditor(editor: Editor) {
     const waiting = ctx.cached<Editor>(EDITOR);
-    if (!ctx.alive && waiting && waiting !== editor) return; // another has taken its place
+    if (!ctx.alive && waiting && waiting !== editor) return; // another contract is being edited by now
     ctx.keep(EDITOR, isDirty(editor) ? editor : undefined);
-    // what was only read for it is read again
+    // lists that were read from the platform aren't stored; they are read again
     const work = isDirty(editor) ? { ...editor, contacts: null, waChoices: null } : undefined;
     copyIn(ctx, editor.spec.title.trim()).change({ editor: work });
   }
 
-  /** What it held is saved, or may go. */
+  /** Closes the editor. Its edits are saved, or the owner has given them up. */
   function endEditor() {
     const { editor } = state;
     state.editor = undefined;
@@ -39,7 +42,7 @@ export function editorPlace(ctx: MakingContext, state: ShellState, draw: () => v
     draw();
   }
 
-  /** Asks before unsaved edits are lost. True when there are none, or they may go. */
+  /** Asks before unsaved edits are lost. True if there are none, or if the owner agrees. */
   async function mayLeaveEditor(): Promise<boolean> {
     const { editor } = state;
     if (!editor || !isDirty(editor)) return true;
@@ -52,7 +55,7 @@ export function editorPlace(ctx: MakingContext, state: ShellState, draw: () => v
     endEditor,
     showEditor,
     mayLeaveEditor,
-    /** The edited contract that was left behind. */
+    /** The contract with unsaved edits that the owner left earlier, if there is one. */
     waitingEditor: () => ctx.cached<Editor>(EDITOR) ?? copyIn(ctx).value().editor,
   };
 }

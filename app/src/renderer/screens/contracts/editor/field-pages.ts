@@ -47,7 +47,7 @@ export function fieldPages(editing: Editing) {
     reveal(made.id);
   }
 
-  /** The form of the selected field may have come to lie over it. */
+  /** Scrolls to a field, which its form may cover. */
   const reveal = (id: string) => boxOf(id)?.scrollIntoView({ block: 'nearest' });
   const boxOf = (id: string) => node.querySelector<HTMLElement>(`.ct-box[data-id="${CSS.escape(id)}"]`);
 
@@ -73,7 +73,7 @@ export function fieldPages(editing: Editing) {
     page.node.onkeydown = (event) => {
       if (event.key !== 'Enter' || event.target !== page.node) return;
       event.preventDefault();
-      // the middle of what can be seen of it
+      // the middle of the visible part of the page
       const { top, height } = page.node.getBoundingClientRect();
       const from = Math.max(top, 0);
       const to = Math.min(top + height, innerHeight);
@@ -84,7 +84,7 @@ export function fieldPages(editing: Editing) {
       forget: page.forget,
       update(fields: Field[]) {
         extras.update();
-        // most pages are as they were
+        // most pages have the same fields as before, so that updating their boxes is enough
         if (boxes.updateShown(fields) || layer.childElementCount !== fields.length) boxes.show(fields);
       },
     };
@@ -127,7 +127,7 @@ export function fieldPages(editing: Editing) {
   };
 }
 
-/** One field on its page. While it is moved, nothing but this box is drawn. */
+/** One field on its page. While it is moved, only this box is redrawn. */
 function fieldBox({ editor, edited, select }: Editing, page: HTMLElement, id: string) {
   const { spec } = editor;
   const field = () => spec.fields.find((one) => one.id === id)!;

@@ -1,11 +1,12 @@
-// What of a field follows from the rest: what it can copy, what can show it, what a new type keeps.
+// Rules for a field: whose answer it can reuse, which answers can decide whether it shows, and what changes with its
+// type.
 import type { Field, InputRule, Spec } from '../records.ts';
 import { t } from '../words.ts';
 
 const LINKABLE = ['text', 'multiline', 'email', 'phone', 'number', 'date', 'select', 'radio'];
 const SHOWS_OTHERS = ['text', 'select', 'radio', 'checkbox'];
 
-/** Where a signer types words. */
+/** Fields into which a signer types text. */
 export const isTyped = (type: string) => ['text', 'multiline', 'email', 'phone'].includes(type);
 export const isChoice = (type: string) => type === 'select' || type === 'radio';
 export const isSigned = (type: string) => type === 'signature' || type === 'initials';
@@ -43,7 +44,7 @@ export const conditionSources = ({ fields }: Spec, field: Field) =>
       SHOWS_OTHERS.includes(one.type),
   );
 
-/** What a change of type brings along; an undefined value goes. */
+/** The changes that come with a new type. Properties that are undefined here are removed from the field. */
 export function withType(field: Field, type: string): Partial<Field> {
   const changes: Partial<Field> = { type, input_policy: {}, validation: 'auto' };
   if (!isChoice(type)) return { ...changes, option_list_source: undefined, options: [] };
@@ -59,7 +60,7 @@ export interface RuleRow {
   most?: number;
 }
 
-/** The rules that a type knows, in the order in which they are shown. */
+/** The rules that a field of this type can have, in the order in which they are shown. */
 export function rulesOf(type: string): RuleRow[] {
   const longest = type === 'multiline' ? 3000 : 500;
   const bound = type === 'date' ? 'date' : 'decimal';
@@ -90,7 +91,7 @@ export function rulesOf(type: string): RuleRow[] {
 
 export const FORMATS = { 'application/pdf': 'PDF', 'image/jpeg': 'JPEG', 'image/png': 'PNG' };
 
-/** An empty rule is none. */
+/** An empty value removes the rule. */
 export function setRule(field: Field, rule: InputRule, value: string | number | string[]) {
   const { [rule]: _old, ...others } = field.input_policy ?? {};
   field.input_policy = value === '' ? others : { ...others, [rule]: value };

@@ -1,4 +1,4 @@
-// The editor: the document with its fields first, then who signs and how it reaches them.
+// The editor: first the document with its fields, then who signs and how the link reaches them.
 import { button, field, h, livePart, tabs } from '../../kits/making/index.ts';
 import { pill, textInput, type View } from '../parts.ts';
 import { shellOfPart, type Shell } from '../shell.ts';
@@ -22,7 +22,7 @@ export function editorView(screen: Shell, editor: Editor): View {
     edited(anew = true) {
       editor.edits++;
       if (anew) version++;
-      if (state.notice) shell.notice(''); // it spoke of what stood here before
+      if (state.notice) shell.notice(''); // the notice was about the contract before this edit
       update();
     },
     select(field) {
@@ -102,7 +102,7 @@ export function editorView(screen: Shell, editor: Editor): View {
   );
 
   const body = h('.ct-step');
-  /** Both stay, so that nothing typed, drawn or scrolled to is lost on the way between them. */
+  /** Both steps stay, so that switching between them loses no typed text and no scroll position. */
   const views: Partial<Record<Editor['step'], View>> = {};
   function update() {
     if (state.editor !== editor) return;
@@ -118,7 +118,7 @@ export function editorView(screen: Shell, editor: Editor): View {
     if (isOther) steps.node.scrollIntoView({ block: 'nearest' });
   }
 
-  if (editor.writing) void composeDialog(editing); // the screen was left in the middle of it
+  if (editor.writing) void composeDialog(editing); // the owner left the screen while writing an agreement
 
   return {
     node: h('.ct-editor.ns-stack', head.node, steps.node, field(t('Contract title'), title), body),

@@ -1,4 +1,4 @@
-// All that can be set of the selected field. It is drawn anew for another field, not while one is typing in it.
+// The form for the selected field. It is redrawn for another field, but not while the owner is typing in it.
 import { append, button, field as labelled, h, livePart, select, textarea } from '../../kits/making/index.ts';
 import { problem } from '../errors.ts';
 import { check, dateInput, muted, numberInput, section, textInput } from '../parts.ts';
@@ -63,7 +63,9 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
     },
   };
 
-  /** What is undefined goes. Quietly where the owner is still typing. */
+  /**
+   * Properties that are undefined are removed. With `isQuiet` the form isn't redrawn, since the owner is typing in it.
+   */
   function change(field: Field, changes: Partial<Field>, isQuiet = false) {
     for (const [key, value] of Object.entries(changes) as [keyof Field, never][])
       if (value === undefined) delete field[key];
@@ -142,7 +144,7 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
     const sources = linkSources(spec, field);
     const linked = sources.map((one) => ({ value: one.id, label: `${one.label} · ${pageOf(one)}` }));
     const isIdentity = validation === 'identity' || validation === 'israeli_id';
-    // filled when it opens: it offers each other field again
+    // filled only when it opens, since it lists all other fields
     return section(
       t('Advanced settings'),
       (body) =>

@@ -1,4 +1,4 @@
-// The ways into the editor: something new, a draft, a copy, a template.
+// Opens the editor with something new, a draft, a copy of a contract, or a template.
 import type { Contract, ContractFile, Spec, Template } from '../records.ts';
 import { withoutPeople } from '../records.ts';
 import type { Shell } from '../shell.ts';

@@ -1,4 +1,4 @@
-// The first step: documents with their pages, and on them the fields that signers will fill.
+// The editor's first step: the documents with their pages, and on them the fields that signers will fill.
 import { takeFilesIn } from '../../host/index.ts';
 import { button, h, livePart, pickFiles, select, toast } from '../../kits/making/index.ts';
 import { codeOf, problem } from '../errors.ts';
@@ -29,7 +29,7 @@ export function prepareStep(editing: Editing): View {
         if (!file.size) throw problem('empty_file');
         addDocument(editor, await api.upload(editor.wid, file, spec.language));
       } catch (failure) {
-        // the app itself takes no larger file than this
+        // the app itself refuses larger files, with a code of its own
         shell.fail(codeOf(failure) === 'file too large or empty' ? problem('document_size_limit') : failure);
       }
     }

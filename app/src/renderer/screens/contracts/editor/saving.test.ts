@@ -14,7 +14,7 @@ test.each([
   async (_, title, answer, expected) => {
     const spec = { ...blankSpec('en'), title: 'Bread', documents: ['f1'] };
     const editor = { ...newEditor('w1', 'edit', spec), saved: { id: 'c1', revision: 1 }, edits: 1 };
-    // an edit that is put back is none, nor is a list that only waits to be filled
+    // an edit that was undone doesn't count as a change, and neither does an empty list
     Object.assign(editor.spec, { title, annotations: [] });
     const key = editor.key;
     const dialog = vi.fn(async () => answer);
@@ -36,7 +36,7 @@ test.each([
       opened: shell.openDetail.mock.calls.length,
       savedAs: editor.saved?.id,
     }).toEqual(expected);
-    expect(editor.key === key).toBe(!!editor.saved); // a new draft is another request
+    expect(editor.key === key).toBe(!!editor.saved); // a new draft gets a new request key
     expect(shell.send).not.toHaveBeenCalled();
     expect(shell.fail).not.toHaveBeenCalled();
   },

@@ -1,4 +1,4 @@
-// An edited contract on its way to the platform: one write at a time, and only what was sent counts as saved.
+// Saves and sends an edited contract: one write at a time, and only what was sent counts as saved.
 import { problem } from '../errors.ts';
 import { withoutPeople } from '../records.ts';
 import type { Shell } from '../shell.ts';
@@ -7,17 +7,17 @@ import { t } from '../words.ts';
 import { openEditor } from './opening.ts';
 import { editorErrors, isDirty, newId, textOf, type Editor } from './state.ts';
 
-/** These are put right on the first step; all others concern the recipients. */
+/** Errors that are put right on the first step. All others concern the recipients, on the second one. */
 const ON_PAGES = ['documents_required', 'field_review_required', 'annotation_invalid'];
 
 export type Saving = ReturnType<typeof savingOf>;
 
-/** `changed` shows the editor anew. */
+/** `changed` redraws the editor. */
 export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
   const { api } = shell;
   let isWriting = false;
 
-  /** Answers what `write` does; nothing while another write is under way. */
+  /** Returns the result of `write`. Does nothing while another write is running. */
   async function alone<Answer>(write: () => Promise<Answer>): Promise<Answer | undefined> {
     if (isWriting) return undefined;
     isWriting = true;
@@ -28,7 +28,7 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
     }
   }
 
-  /** False when something is missing, which it then tells. */
+  /** False if something is missing, which the owner is then told. */
   function isComplete(): boolean {
     const code = editorErrors(editor.spec);
     if (!code) return true;
@@ -58,7 +58,9 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
     return { id, revision };
   }
 
-  /** The same over a saved draft; one that has left for its signers meanwhile can't be changed any more. */
+  /**
+   * Saves over a draft. If it was sent to its signers meanwhile, the owner decides what happens with the latest edits.
+   */
   async function writeAgain(id: string) {
     try {
       return await write();
@@ -86,7 +88,7 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
       ],
     );
 
-  /** The draft's place on the platform, or nothing when it wasn't saved. */
+  /** Returns the draft's id and revision, or nothing if it wasn't saved. */
   async function saveDraft() {
     if (!isComplete()) return undefined;
     try {

@@ -1,4 +1,4 @@
-// One contract in the making: what is edited, what is checked before it is saved, and what a document brings along.
+// The contract in the editor, the checks before it is saved, and what happens when documents and fields come and go.
 import type { JSONContent } from '@tiptap/core';
 import type {
   ContractFile,
@@ -16,7 +16,7 @@ import { validEmail } from '../libraries/valid-email.ts';
 export type Mode = 'new' | 'edit' | 'copy' | 'template' | 'template-edit';
 
 export interface WhatsAppChoices {
-  /** The sender that they were asked for. */
+  /** The sender number for which these choices were read. */
   for: string;
   senders: { phone_number_id: string; display_phone: string; can_send: boolean }[];
   templates: { name: string; language: string }[];
@@ -29,31 +29,31 @@ export interface Writing {
   text?: JSONContent;
 }
 
-/** Plain data, so that it can wait while the owner is elsewhere. */
+/** Plain data, so that it can be stored while the owner is elsewhere. */
 export interface Editor {
   /** The workspace that it was opened in. */
   wid: string;
   mode: Mode;
   spec: Spec;
-  /** Once it is on the platform. */
+  /** The draft on the platform; null before the first save. */
   saved: { id: string; revision: number } | null;
   template: { id: string; name: string; revision: number } | null;
   docs: ContractFile[];
   step: 'prepare' | 'delivery';
-  /** The field that is selected, and the picture or link. */
+  /** Ids of the selected field, and of the selected picture or link. */
   selected: string;
   annotation: string;
   placeType: string;
   assignee: string;
-  /** In days; they go with the sending, not into the contract. */
+  /** In days. They are used for sending, and aren't part of the contract. */
   expiry: number;
   reminders: number;
-  /** Sent with each save, so that a repeated one makes nothing twice. */
+  /** Sent with each save, so that a repeated save doesn't make a second draft. */
   key: string;
   /** Rises with each edit, so that one made during a save stays unsaved. */
   edits: number;
   savedEdits: number;
-  /** The contract as it was then, for who puts back what they had typed. */
+  /** The contract as it was last saved. An edit that was undone then doesn't count as a change. */
   savedText: string;
   contacts: LibraryItem[] | null;
   advancedOpen: boolean;
@@ -67,7 +67,7 @@ export const newId = () => crypto.randomUUID().replaceAll('-', '');
 export const isDirty = ({ edits, savedEdits, savedText, spec, writing }: Editor) =>
   !!writing || (edits !== savedEdits && textOf(spec) !== savedText);
 
-/** To compare by. Lists that are only there to be filled make no difference. */
+/** The contract as a text for comparing. An empty list counts like a missing one. */
 export const textOf = (spec: Spec) =>
   JSON.stringify(spec, (_, value) => (Array.isArray(value) && !value.length ? undefined : value));
 
@@ -122,16 +122,16 @@ export function newEditor(wid: string, mode: Mode, spec: Spec, docs: ContractFil
   };
 }
 
-/** Those who can have fields. */
+/** Recipients who can have fields. */
 export const fillers = ({ recipients }: Spec) => recipients.filter(({ role }) => role !== 'cc');
 
-/** Mails leave for the recipients, as an invitation or with a code. */
+/** Whether recipients get mails: an invitation, or a code. */
 const usesMail = ({ signing_options: options }: Spec) =>
   options?.authentication !== 'link' || options.email_invitation !== false;
 
 const isNumberWithCountry = (number: string) => /^\+?[\d\s()-]{7,20}$/.test(number);
 
-/** The code of the first thing that is missing or wrong; empty when nothing is. */
+/** The code of the first thing that is missing or wrong; empty if there is none. */
 export function editorErrors(spec: Spec): string {
   if (!spec.title.trim()) return 'title_required';
   if (!spec.documents.length) return 'documents_required';
@@ -160,7 +160,7 @@ export function editorErrors(spec: Spec): string {
 
 const isSafeLink = (url: string) => /^https:\/\/\S+$/i.test(url);
 
-/** A file that was uploaded or written joins the end; the first one names the contract. */
+/** Adds an uploaded or written document at the end. The first one gives the contract its title. */
 export function addDocument(editor: Editor, file: ContractFile) {
   const { spec } = editor;
   editor.docs = [...editor.docs.filter(({ id }) => id !== file.id), file];
@@ -175,14 +175,14 @@ export function addDocument(editor: Editor, file: ContractFile) {
 export const documentsOf = ({ spec, docs }: Editor) =>
   spec.documents.flatMap((id) => docs.find((file) => file.id === id) ?? []);
 
-/** Others that follow its answer, or show only by it. */
+/** The remaining fields that reuse an answer of the fields in `gone`, or show only because of one. */
 export const dependentsOf = ({ fields }: Spec, gone: ReadonlySet<string>) =>
   fields.filter(
     ({ id, linked_to, condition }) =>
       !gone.has(id) && ((linked_to && gone.has(linked_to)) || (condition && gone.has(condition.field_id))),
   );
 
-/** Takes a document out with all that lies on it. Answers the code of what forbids it. */
+/** Removes a document with everything on it. Returns the code of what prevents that, else an empty text. */
 export function removeDocument(editor: Editor, document: string): string {
   const { spec } = editor;
   const isThere = ({ document_id }: Placed) => document_id === document;
@@ -196,7 +196,7 @@ export function removeDocument(editor: Editor, document: string): string {
   return '';
 }
 
-/** A copy below it, whose answer is its own. */
+/** Adds a copy below the field, with an answer of its own. */
 export function duplicateField(editor: Editor, field: Field) {
   const { linked_to: _link, ...copy } = structuredClone(field);
   const made = { ...copy, id: newId(), y: below(field) };
@@ -204,7 +204,7 @@ export function duplicateField(editor: Editor, field: Field) {
   editor.selected = made.id;
 }
 
-/** Answers the code of what forbids it. */
+/** Returns the code of what prevents it, else an empty text. */
 export function removeField(editor: Editor, field: Field): string {
   const { spec } = editor;
   if (dependentsOf(spec, new Set([field.id])).length) return 'field_has_dependents';
@@ -213,7 +213,7 @@ export function removeField(editor: Editor, field: Field): string {
   return '';
 }
 
-/** What detection found on a page, ready to be reviewed. Nothing for a document that went meanwhile. */
+/** Turns what was detected on a page into fields for review. None if the document was removed meanwhile. */
 export function suggestedFields(
   editor: Editor,
   document: string,

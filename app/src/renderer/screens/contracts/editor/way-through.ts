@@ -1,5 +1,5 @@
-// From field to field in reading order. It stays while fields come, go and are selected: among hundreds, building it
-// anew would hold up each click.
+// Steps from field to field in reading order. It isn't rebuilt when fields change: with hundreds of them, that would
+// slow down each click.
 import { button, h, select as choice } from '../../kits/making/index.ts';
 import type { View } from '../parts.ts';
 import type { Field } from '../records.ts';
@@ -27,7 +27,7 @@ export function wayThrough({ editor, select }: Editing, selectField: (id: string
   }
   const up = step('↑', 'Previous field', -1);
   const down = step('↓', 'Next field', 1);
-  /** Back to the field itself, which is still on its page. */
+  /** Closes the form and gives the focus back to the field on its page. */
   function close() {
     const id = CSS.escape(editor.selected);
     select('');

@@ -1,4 +1,4 @@
-// Reusable wording with its revisions. Documents that were made with it stay as they are.
+// The clause library: reusable wording with its revisions. Documents made with a clause don't change with it.
 import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
@@ -90,12 +90,12 @@ export function clausesView(shell: Shell): View {
           const sent = { ...clause };
           await api.saveClause(wid, sent);
           const isTypedOn = !isAsSent(clause, sent);
-          if (own.isConnected && !isTypedOn) fill(form); // another may have been opened meanwhile
+          if (own.isConnected && !isTypedOn) fill(form); // another clause may have been opened meanwhile
           await load();
           if (!own.isConnected || !isTypedOn) return;
           const { id, revision, title: name, category: kind, content: text } = sent;
           const saved = state.answer?.find((one) => one.id === id && one.revision > revision);
-          // who has typed on goes on, over what was just saved
+          // the owner has typed on: their next save follows this revision
           if (saved && isAsSent(saved, { title: name, category: kind, content: text }))
             clause.revision = saved.revision;
           else fill(form);

@@ -1,4 +1,4 @@
-// People to send contracts to. Changing one changes no contract.
+// Contacts: people to send contracts to. Changing a contact changes no contract.
 import { route } from '../../../../shared/platform-path.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
@@ -71,7 +71,7 @@ export function contactsView(shell: Shell): View {
     },
   );
 
-  /** Stays open until the contact is saved. */
+  /** The dialog stays open until the contact is saved. */
   function edit(contact?: LibraryItem) {
     const name = textInput(contact?.name ?? '', () => {}, { maxLength: 120 });
     const email = textInput(contact ? addressOf(contact) : '', () => {}, {

@@ -1,4 +1,4 @@
-// What a workspace keeps for reuse.
+// The tabs with what a workspace keeps for reuse.
 import { clausesView } from './clauses.ts';
 import { contactsView } from './contacts.ts';
 import { optionListsView } from './option-lists.ts';

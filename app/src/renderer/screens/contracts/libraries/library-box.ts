@@ -1,4 +1,4 @@
-// What the workspace's team shares: a choice to apply, and a name to save the present state under.
+// A library for the workspace's team: saved items to choose and apply, and a name to save the current state under.
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, fill, h, input, livePart, select } from '../../kits/making/index.ts';
 import { muted } from '../parts.ts';
@@ -8,13 +8,13 @@ import { t } from '../words.ts';
 
 interface LibraryOptions {
   kind: 'view';
-  /** What is saved. */
+  /** Returns the state to be saved. */
   current(): object;
-  /** Gets a copy of its own. */
+  /** Applies a saved item. `payload` is a copy, which may be changed. */
   apply(payload: object): void;
 }
 
-/** Fails when the items can't be read: that is the section's to tell. */
+/** Rejects if the items can't be read. The section around it then tells the owner. */
 export async function libraryBox(shell: Shell, body: HTMLElement, { kind, current, apply }: LibraryOptions) {
   const { api, state } = shell;
   const { wid } = state;

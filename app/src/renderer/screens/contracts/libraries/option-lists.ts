@@ -1,4 +1,4 @@
-// The choices of drop-down fields, kept once and copied into documents. They can come out of a spreadsheet.
+// The option library: choices for drop-down fields, which are copied into documents. A spreadsheet can be imported.
 import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
@@ -10,7 +10,7 @@ import type { OptionList } from '../routes.ts';
 import type { Shell } from '../shell.ts';
 import { t } from '../words.ts';
 
-/** Revisions in one answer. */
+/** How many revisions the platform sends at a time. */
 const PAGE = 50;
 
 const newList = (): OptionList => ({ id: '', title: '', options: [], archived: false, revision: 0 });
@@ -87,7 +87,7 @@ export function optionListsView(shell: Shell): View {
 
 interface Ways {
   back(): void;
-  /** The list of lists is out of date. */
+  /** Called after a save, since the overview is out of date then. */
   saved(): unknown;
 }
 
@@ -116,7 +116,7 @@ function openList(
   async function write(body: object) {
     const answer = await api.saveOptionList(wid, list.id, body);
     if ('restore_revision' in body) kept.end();
-    // what was typed meanwhile stays
+    // text typed during the save stays
     kept.over({ title: answer.title, options: answer.options.join('\n') });
     list = { ...answer, title: title.value, options: options.value.split('\n') };
     importing.clear();

@@ -1,2 +1,2 @@
-/** One "@", and a dot within what follows it. Blanks around the address don't count. */
+/** Accepts one "@" with a dot somewhere after it. Blanks around the address are ignored. */
 export const validEmail = (text: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text.trim());

@@ -1,4 +1,4 @@
-// The contracts of a workspace: found, narrowed, exported, and acted on many at a time.
+// The contracts of a workspace: search, filters, exports, and actions on many at a time.
 import { button, h, input, livePart, tabs } from '../../kits/making/index.ts';
 import { openEditor } from '../editor/opening.ts';
 import { libraryBox } from '../libraries/library-box.ts';
@@ -23,7 +23,7 @@ const FURTHER = Object.keys(STATES).filter((status) => !MAIN.some(([one]) => one
 export function listView(shell: Shell): View {
   const { state, ctx } = shell;
 
-  /** Another choice is loaded at once; the rows that stand meanwhile are those of before. */
+  /** Applies a choice and reads the list again. The old rows stay until the new ones come. */
   function change(changes: Partial<typeof state>) {
     Object.assign(state, changes);
     shell.draw();
@@ -199,7 +199,7 @@ export function listView(shell: Shell): View {
     const { wid, items } = state;
     await shell.attempt(async () => {
       const further = await shell.api.contracts(wid, shell.listQuery(items.length));
-      if (state.items !== items) return; // another list has come meanwhile
+      if (state.items !== items) return; // the list was read anew meanwhile
       const known = new Set(items.map(({ id }) => id));
       state.items = [...items, ...further.filter(({ id }) => !known.has(id))];
       state.more = further.length === 100;

@@ -1,6 +1,6 @@
-// What the list can be narrowed and sorted by.
+// The filters and sort orders of the list.
 
-/** Contracts in one answer; a full one means that more may follow. */
+/** How many contracts the platform sends at a time. If it sends that many, there may be more. */
 export const PAGE = 100;
 
 export type Filters = Record<

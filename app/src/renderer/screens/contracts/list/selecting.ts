@@ -1,4 +1,4 @@
-// Many contracts at once: reminded, archived, or downloaded with their evidence.
+// Actions on many contracts at once: reminding, archiving, and downloading their evidence.
 import { button, fill, h, livePart, select } from '../../kits/making/index.ts';
 import { errorWords } from '../errors.ts';
 import { muted, pill, type View } from '../parts.ts';
@@ -8,7 +8,7 @@ import { t } from '../words.ts';
 
 export const MOST = { bulk: 50, evidence: 20 };
 
-/** Turns a way of selecting on and off. */
+/** The button that begins and ends selecting contracts for `kind`. */
 export function selectToggle(shell: Shell, kind: 'bulk' | 'evidence', word: string) {
   const { state } = shell;
   const isOn = () => state.selecting === kind;
@@ -33,7 +33,7 @@ export function bulkPanel(shell: Shell): View {
     offered[0]?.[0],
     { ariaLabel: t('Bulk actions') },
   );
-  /** With the contracts that it speaks of: only those can be acted on. */
+  /** The last answer, with the ids it is about. The action only runs on exactly these contracts. */
   let result: (BulkAnswer & { ids: string[] }) | undefined;
   const answer = h('.ns-stack');
   box.onchange = () => {

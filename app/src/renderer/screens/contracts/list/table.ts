@@ -1,4 +1,4 @@
-// The rows of the list, as a table or as cards. A row is built once, and drawn again only when something of it changed.
+// The rows of the list, as a table or as cards. A row is built once, and redrawn only if its content has changed.
 import { grownList } from '../../../shared/long-list.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { button, fill, h } from '../../kits/making/index.ts';
@@ -12,9 +12,9 @@ import { t } from '../words.ts';
 import { MOST } from './selecting.ts';
 
 const WEEK = 604_800_000;
-/** In the place of a time. */
+/** Shown if there is no time. */
 const NONE = '−';
-/** In pixels. */
+/** Below this width in pixels, rows are shown as cards. */
 const NARROW = 760;
 
 export function contractTable(shell: Shell) {
@@ -55,7 +55,7 @@ export function contractTable(shell: Shell) {
 
     function open(event: Event) {
       if ((event.target as Element).closest('button, input, a, label')) return;
-      if (getSelection()?.toString()) return; // the owner is copying something
+      if (getSelection()?.toString()) return; // the owner is selecting text to copy
       void shell.openDetail(contract.id);
     }
     return {
@@ -94,7 +94,7 @@ export function contractTable(shell: Shell) {
     return h('td.ct-pick', box);
   }
 
-  /** Beside the chat there is no room for columns. */
+  /** In a narrow pane, such as beside the chat, there is no room for columns. */
   let isNarrow = false;
   const layOut = () => node.classList.toggle('cards', isNarrow || state.view === 'cards');
   const watch = new ResizeObserver(([entry]) => {
@@ -115,7 +115,7 @@ export function contractTable(shell: Shell) {
   };
 }
 
-/** All that a row says, as texts. */
+/** All texts in a row. */
 function cellsOf(contract: Contract) {
   const { spec, contact, status, signatures, opened_at, expires_at, created_at, completed_at } = contract;
   const names = knownNames(contract).join(', ');
@@ -203,7 +203,7 @@ function drawnCells(shell: Shell, contract: Contract, cells: ReturnType<typeof c
   ];
 }
 
-/** Each file asks where to; a contract without any is opened. */
+/** Saves each signed document where the owner chooses. If there is none, opens the contract instead. */
 export async function downloadSigned(shell: Shell, id: string) {
   await shell.attempt(async () => {
     const { signed } = contractFiles(await shell.api.contract(id));

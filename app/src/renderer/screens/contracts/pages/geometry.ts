@@ -1,4 +1,4 @@
-// Boxes on a page, in shares of it from its top left corner. A page never mirrors, so neither do they.
+// Boxes on a page. Places and sizes are shares of the page from its top left corner, also in right-to-left languages.
 import type { Box } from '../records.ts';
 
 export const STEP = 0.005;
@@ -11,10 +11,10 @@ const sizes: Record<string, [width: number, height: number]> = {
 };
 
 const clamp = (value: number, most: number, least = 0) => Math.max(least, Math.min(value, most));
-/** Keeps steps from piling up errors far behind the point. */
+/** Rounds off the tiny errors that many steps would add up to. */
 const round = (value: number) => Math.round(value * 1e6) / 1e6;
 
-/** A new field whose corner is where the owner pointed, moved only as far as the page asks for. */
+/** The box of a new field. Its corner is where the owner pointed, unless the box would then leave the page. */
 export function placedBox(type: string, x: number, y: number): Box {
   const [width, height] = sizes[type] ?? [0.28, 0.07];
   return {
@@ -39,12 +39,12 @@ export const resized = ({ x, y, width, height }: Box, dx: number, dy: number): B
   height: round(clamp(height + dy, 1 - y, SMALLEST)),
 });
 
-/** The copy of a field lies right under it. */
+/** Where the copy of a field goes: right below it. */
 export const below = ({ y, height }: Box) => round(Math.min(y + height + 0.01, 1 - height));
 
 const percent = (share: number) => `${share * 100}%`;
 
-/** By left and top: the logical sides would follow the direction of the box's own text. */
+/** Uses left and top, since logical sides would follow the direction of the box's own text. */
 export const styleOf = ({ x, y, width, height }: Box) => ({
   left: percent(x),
   top: percent(y),

@@ -1,8 +1,8 @@
-// The pictures of pages, each asked for once. They are kept while the screen is open, and nowhere else.
+// The pictures of pages. Each is requested once, and kept in memory while the screen is open.
 
 export type Pictures = ReturnType<typeof openPictures>;
 
-/** `load` gives an empty text for whatever went wrong. */
+/** `load` returns an empty text if anything went wrong. */
 export function openPictures(load: (file: string, page: number) => Promise<string>) {
   const asked = new Map<string, Promise<string>>();
 
@@ -12,7 +12,7 @@ export function openPictures(load: (file: string, page: number) => Promise<strin
     return picture;
   }
 
-  /** One that failed is asked for again the next time. */
+  /** A picture that failed is requested again the next time. */
   return function pictureOf(file: string, page: number): Promise<string> {
     const key = `${file} ${page}`;
     const known = asked.get(key);

@@ -1,4 +1,4 @@
-// One page of a document with what lies on it. It serves the editor and the detail alike.
+// One page of a document with what lies on it, for the editor and for the view of a contract.
 import { openAddress } from '../../host/index.ts';
 import { button, h } from '../../kits/making/index.ts';
 import type { Annotation } from '../records.ts';
@@ -7,26 +7,26 @@ import { styleOf } from './geometry.ts';
 import type { Pictures } from './page-pictures.ts';
 
 export interface PageView {
-  /** Its shape is the page's own. */
+  /** Has the proportions of the page. */
   node: HTMLElement;
-  /** For what lies on the page. */
+  /** Holds the boxes, pictures and links on the page. */
   layer: HTMLElement;
-  /** Only then its shape is known, and a place on it means something. */
+  /** The picture has loaded. Before that the page's proportions are unknown, and no field can be placed. */
   isShown(): boolean;
   forget(): void;
 }
 
-/** What a page looks like before its picture comes. */
+/** The proportions of a page until its picture comes. */
 const A4 = '210 / 297';
 
-/** Pages are asked for once they are in or next to the view. */
+/** Loads the pictures of pages that are in view or close to it. */
 export function pageLoader(pictures: Pictures) {
   const waiting = new Map<Element, () => void>();
   const options = { scrollMargin: '800px 0px' } as IntersectionObserverInit;
   const observer = new IntersectionObserver((entries) => {
     for (const { isIntersecting, target } of entries) if (isIntersecting) waiting.get(target)?.();
   }, options);
-  /** By document: its next page will most likely look the same. */
+  /** The proportions of the page loaded last, by document: the next page most likely has the same. */
   const shapes = new Map<string, string>();
 
   function pageView(file: string, page: number, name: string): PageView {
@@ -73,7 +73,7 @@ export function pageLoader(pictures: Pictures) {
   return { pageView, end: () => observer.disconnect() };
 }
 
-/** The business's own pictures and links on a page. While they are edited nothing of them can be pressed. */
+/** The business's own pictures and links on a page. While they are edited, the links can't be pressed. */
 export function annotationLayer(
   annotations: readonly Annotation[] | undefined,
   document: string,

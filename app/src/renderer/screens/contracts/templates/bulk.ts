@@ -1,4 +1,4 @@
-// One draft for each row of a customer spreadsheet: read here, checked by the platform, then made at once.
+// Makes a draft for each row of a customer spreadsheet. The file is read here and checked by the platform.
 import { route } from '../../../../shared/platform-path.ts';
 import { textOfFile } from '../../../../shared/table-text.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
@@ -30,9 +30,9 @@ interface Work {
 
 export function bulkWizard(shell: Shell, template: () => Template): HTMLElement {
   const { api } = shell;
-  // which rows became drafts, and which didn't, stands nowhere else
+  // kept while the window is open, since the results of creating the drafts are stored nowhere else
   const work = shell.ctx.host.begun<Work>(`bulk:${template().id}`, { mapping: {}, requestKey: newId() });
-  /** The file and its columns also wait for the next window. */
+  /** Keeps the file and its columns for the next window as well. */
   const copy = openCopy<Partial<Pick<Work, 'sheet' | 'mapping' | 'requestKey'>>>(
     shell.ctx.host.copyOf(
       'template',
@@ -51,7 +51,7 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
   const entries = () => csvEntries(template(), targets(), work.sheet!, work.mapping);
   const canMake = () => shell.canEdit() && !template().archived;
 
-  /** Another file or mapping is another request. */
+  /** Another file needs another request key. */
   function begin(next?: Sheet) {
     work.sheet = next;
     work.mapping = next ? firstMapping(targets(), next) : {};
@@ -157,7 +157,7 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
       rows.slice(0, 5).map(({ index, title }) => h('li', `${index + 1}. `, h('bdi', title))),
     ),
   ];
-  /** As the spreadsheet numbers them: the first customer is in row 2. */
+  /** The row number in the spreadsheet, where the first customer is in row 2. */
   const rowName = (index: number) => `${t('Row')} ${index + 2}:`;
   const refusedRows = (rows: RowAnswer[]) => [
     h('p.ck-warn', t('Correct the indicated rows in the file and upload it again.')),

@@ -1,14 +1,14 @@
-// What two revisions of a template differ in, setting by setting and field by field. Pure.
+// Finds what differs between two revisions of a template: settings, fields and recipients.
 import { asList, asRecord, asText } from '../../host/index.ts';
 
 type Item = Record<string, unknown>;
 
 export interface Change {
   area: string;
-  /** Nothing for a setting. */
+  /** Undefined for a setting. */
   kind?: 'added' | 'removed' | 'changed';
   label: string;
-  /** Of a changed item: the names that differ, and both versions. */
+  /** For a changed item: the properties that differ, and both versions of the item. */
   keys: string[];
   before: Item;
   after: Item;
@@ -24,7 +24,7 @@ const SETTINGS = [
   'recipient_experience',
   'annotations',
 ];
-/** They tell how a field came about, not what it is. */
+/** Properties that tell how a field was found, not what it is. */
 const IGNORED = ['review_status', 'detected', 'confidence'];
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
@@ -73,7 +73,7 @@ const SHOWN = [
   'slot_label',
 ];
 
-/** Nothing for what has no short form. */
+/** The value as a short text; undefined if there is none. */
 export function valueText(
   key: string,
   value: unknown,

@@ -1,4 +1,4 @@
-// A customer spreadsheet, read as data. It refuses what a forgiving reader would guess at, since each row binds somebody.
+// Reads a customer spreadsheet. It refuses anything unclear instead of guessing, since each row becomes a contract.
 import { tableIn } from '../../../../shared/table-text.ts';
 import { problem } from '../errors.ts';
 

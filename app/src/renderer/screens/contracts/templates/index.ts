@@ -1,4 +1,4 @@
-// The workspace's templates: used, looked into, revised, compared and published.
+// The templates of a workspace: how they are used, revised, compared and published.
 import { firstRows, grownList } from '../../../shared/long-list.ts';
 import { joined } from '../../../words/figures.ts';
 import { button, h, input, livePart } from '../../kits/making/index.ts';

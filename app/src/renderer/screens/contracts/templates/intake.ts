@@ -1,4 +1,4 @@
-// The public link of a template, where anyone can ask for a contract of their own.
+// The public link of a template, through which anyone can request a contract of their own.
 import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';

@@ -1,4 +1,4 @@
-// Which column of a spreadsheet fills which place of a template, and what a row then becomes. Pure.
+// Decides which column of a spreadsheet fills which place in a template, and turns the rows into contracts.
 import { problem } from '../errors.ts';
 import type { Template, Values } from '../records.ts';
 import type { Entry } from '../routes.ts';
@@ -8,12 +8,12 @@ export interface Target {
   key: string;
   label: string;
   kind: 'title' | 'name' | 'email' | 'field';
-  /** Of a field. */
+  /** The field's id; empty for other kinds. */
   id: string;
   isBox: boolean;
 }
 
-/** By the target's key; the column's number as text, empty for none. */
+/** For each target's key the number of its column, as text; empty for none. */
 export type Mapping = Record<string, string>;
 
 const NOT_FILLED = ['signature', 'initials', 'attachment'];
@@ -41,7 +41,7 @@ export function csvTargets({ name, spec }: Template): Target[] {
   ];
 }
 
-/** A column is taken only when no other one could be meant. */
+/** A column is chosen only if it is the only one that fits. */
 export const firstMapping = (targets: Target[], { headers }: Sheet): Mapping =>
   Object.fromEntries(
     targets.map(({ key, label }) => {
@@ -63,7 +63,7 @@ export function csvEntries(
     const prefill: Values = {};
     for (const { key, kind, id, isBox } of targets)
       if (kind === 'field' && mapping[key])
-        // the row's number as the spreadsheet shows it, under its headers
+        // the row number in the spreadsheet, where the headers are row 1
         prefill[id] = isBox
           ? ticked(cellOf(key), `${row + 2}:${headers[Number(mapping[key])] ?? ''}`)
           : cellOf(key);

@@ -1,4 +1,4 @@
-// The revisions of a template: edited into a new one, restored as a new one, held against the present one.
+// The revisions of a template. An earlier one can be restored as a new one, or compared with the current one.
 import { arrow } from '../../../words/figures.ts';
 import { button, h, livePart, type Child } from '../../kits/making/index.ts';
 import { openEditor } from '../editor/opening.ts';
@@ -12,7 +12,7 @@ import { compareSpecs, valueText, type Change } from './compare.ts';
 export function versionsView(shell: Shell, template: () => Template) {
   const { api } = shell;
   let versions: { revision: number; name: string }[] = [];
-  /** The comparisons that stand open, by revision. */
+  /** The open comparisons, by revision. */
   const compared = new Map<number, Change[]>();
 
   const load = async () => {
@@ -101,7 +101,7 @@ export function versionsView(shell: Shell, template: () => Template) {
       edit.update();
       if (known !== template().revision) {
         known = template().revision;
-        compared.clear(); // they were held against another one
+        compared.clear(); // they compared with the previous revision
         if (isLoaded) void shell.attempt(load);
       }
       list.update();
