@@ -1,5 +1,4 @@
-// Work that an agent delegated to others, listed under it in the sidebar. It is refreshed often while some is under
-// way.
+// Work that an agent delegated to others, listed under it in the sidebar. It is refreshed often while any is going on.
 import type { Delegation } from '../../../../shared/records/agent.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { button, el } from '../../../shared/element.ts';

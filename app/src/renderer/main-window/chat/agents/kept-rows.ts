@@ -3,10 +3,7 @@ import { keptFor } from '../../ground/place/index.ts';
 
 const kept = keptFor('business', () => new Map<string, { facts: string; row: HTMLElement; used: boolean }>());
 
-/**
- * `build` may use only `facts`, as a change of anything else doesn't rebuild the row. The row's `data-row` holds the
- * key.
- */
+/** `build` may use only `facts`: a change of anything else doesn't rebuild the row. `data-row` holds the key. */
 export function keptRow<Facts>(key: string, facts: Facts, build: (facts: Facts) => HTMLElement): HTMLElement {
   const written = JSON.stringify(facts);
   const before = kept().get(key);

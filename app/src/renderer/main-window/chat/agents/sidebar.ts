@@ -1,5 +1,4 @@
-// The sidebar's list of agents: the manager, then the others in the owner's arrangement. All redraws go through
-// `renderSidebar`.
+// The sidebar's agents: the manager, then the others in the owner's arrangement. `renderSidebar` does all redraws.
 import type { ManagerRef } from '../../../../shared/records/basics.ts';
 import { closeMenu } from '../../../controls/floating-menu.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
@@ -39,7 +38,7 @@ const wiring: ListWiring = { onOpen: selectAgent, below: delegationRows, hasWhat
 
 export function startSidebar() {
   const search = $<HTMLInputElement>('agent-search');
-  localize(search, () => t('agent_search'), 'ariaLabel'); // the markup's empty aria-label would hide the placeholder from screen readers
+  localize(search, () => t('agent_search'), 'ariaLabel'); // the empty one would hide the placeholder
   search.oninput = showSearch;
   search.onkeydown = leaveSearch;
   $('running-chip').onclick = () => {

@@ -1,5 +1,4 @@
-// The card of an agent's request for access to an outside account. The owner shares an account, connects one first, or
-// declines.
+// An agent's request for access to an outside account. The owner shares an account, connects one first, or declines.
 import type { ActionRequestView } from '../../../../shared/records/connection.ts';
 import { el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';

@@ -160,8 +160,7 @@ async function dismiss(shown: Shown) {
   const decidedIn = visit();
   await decide(shown, own.dismissRequest(agent_id, id), () => ({ words: () => t('request_dismissed') }));
   if (shown.view.stage !== 'ended') return;
-  // the platform may list the request again, which reopens it; but lists that were asked for before the dismissal are
-  // ignored
+  // the platform may list the request again, which reopens it; lists asked for before the dismissal are ignored
   decidedIn.shown.delete(id);
   decidedIn.painted = decidedIn.asked;
 }

@@ -42,10 +42,7 @@ const fullList = 30;
 
 type ApprovalCard = ReturnType<typeof approvalCard>;
 
-/**
- * Approvals decided here, or being decided. Neither an older list nor reopening the conversation brings their cards
- * back.
- */
+/** Approvals decided here, or being decided. Their cards don't come back with an older list or on the next visit. */
 const decidedHere = new Set<string>();
 const visit = keptFor('conversation', () => ({
   cards: new Map<string, ApprovalCard>(),
@@ -65,8 +62,7 @@ export const onDecisionUnderWay = sending.add;
 export const isDecidedHere = (id: string) => decidedHere.has(id);
 
 /**
- * Decides an approval from elsewhere in the window. Its card is disabled meanwhile and removed afterwards. Check
- * `isDecidedHere` first.
+ * Decides an approval away from its card, which is disabled meanwhile and then removed. Check `isDecidedHere` first.
  */
 export async function decideAwayFromCard(
   id: string,

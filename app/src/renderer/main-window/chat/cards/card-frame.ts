@@ -89,10 +89,7 @@ export function showCard(card: HTMLElement) {
   readOut(card.ariaLabel ?? '');
 }
 
-/**
- * Ignores clicks for a moment after a card appears, changes or disappears: another card's button may have moved under
- * the pointer.
- */
+/** Ignores clicks for a moment when cards come, change or go, as another button may have moved under the pointer. */
 export function holdClicks(card: HTMLElement) {
   const cards = card.closest('.transcript-cards');
   if (!cards) return;

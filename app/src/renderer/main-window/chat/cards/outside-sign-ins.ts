@@ -18,10 +18,7 @@ export const onSignIn = changed.add;
 
 export const isUnderWay = ({ status }: OAuthAttempt) => status === 'opening' || status === 'waiting';
 
-/**
- * Calls `run` once the account is connected, or `otherwise` if the sign-in ends differently. A later call replaces an
- * earlier one.
- */
+/** Calls `run` once the account is connected, or `otherwise` at any other end. A later call replaces an earlier one. */
 export function whenConnected(attemptId: string, run: Hear, otherwise?: Hear) {
   awaited.set(attemptId, (attempt) => (attempt.status === 'connected' ? run : otherwise)?.(attempt));
 }

@@ -1,5 +1,4 @@
-// An AI program on this computer needs the owner to sign in. Its card has a button that opens the sign-in, and says
-// when it is done.
+// An AI program on this computer needs the owner to sign in. The card opens the sign-in, and says when it is done.
 import type { SignInCard } from '../../../../shared/records/approval.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';

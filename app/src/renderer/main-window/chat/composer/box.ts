@@ -32,10 +32,7 @@ export function takeFocus() {
   if (!document.activeElement?.closest(atWork)) box().focus();
 }
 
-/**
- * Clears the undo history, so that "undo" can't restore text from another conversation. Reinserting the field does
- * that.
- */
+/** Clears the undo history by reinserting the field: "undo" must not restore text of another conversation. */
 export function forgetEdits() {
   const field = box();
   const hadFocus = document.activeElement === field;

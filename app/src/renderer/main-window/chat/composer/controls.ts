@@ -38,10 +38,7 @@ export function startControls() {
   onPlace('entered', takeFocus);
 }
 
-/**
- * Replacing selected text empties the box for a moment. Without a fixed height the transcript would scroll away from
- * its end.
- */
+/** Replacing selected text empties the box for a moment. A fixed height keeps the transcript from scrolling then. */
 function holdHeightWhileEditing() {
   const { style } = box();
   box().addEventListener('beforeinput', () => (style.minBlockSize = `${box().offsetHeight}px`));

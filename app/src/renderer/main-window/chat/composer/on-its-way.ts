@@ -74,10 +74,7 @@ export function begunWith(agentId: string): string {
   return places.findLast(isBegun) ?? '';
 }
 
-/**
- * Where "New chat" leads: first through the new conversations that have a draft and were never sent, then to an empty
- * one.
- */
+/** Where "New chat" leads: first to each new conversation with a draft that was never sent, then to an empty one. */
 export function nextNew(agentId: string): string {
   const isSending = (key: string) => [...all.values()].some(({ conversation }) => conversation === key);
   const begun = drafts.placesWithWords(agentId).filter((key) => isBegun(key) && !isSending(key));
@@ -94,7 +91,7 @@ export function leaves(what: Omit<Outgoing, 'at' | 'bubble' | 'isListed'>): Outg
   return one;
 }
 
-/** The platform has answered. Pass `hasFailed` if the text becomes a draft again. */
+/** Call this when the platform has answered, with `hasFailed` if the text becomes a draft again. */
 export function isOver(one: Outgoing, { hasFailed = false } = {}) {
   all.delete(one.id);
   if (hasFailed && one.kind !== 'answer') unsent.tell({ ...one, isTriedAgain: false });
@@ -148,7 +145,7 @@ export function drawOnItsWay(
 }
 
 function draw(one: Outgoing, into: Transcript) {
-  if (one.kind === 'answer') return; // answers have no bubble: they may be refused, and their card shows that they are being sent
+  if (one.kind === 'answer') return; // an answer's card shows that it is being sent
   const bubble = into.append({ role: 'user', content: one.words });
   one.bubble = bubble;
   bubble.dataset['state'] = t('input_sending');

@@ -1,5 +1,4 @@
-// Messages that another page or an earlier start has sent, and that have no answer yet. They are shown as being sent
-// here too.
+// Messages that another page or an earlier start has sent without an answer yet. They show as being sent here too.
 import type { LeavingMessage } from '../../../../shared/records/chat.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { isBegun, isOpen, onRenamed, rename } from '../../ground/place/index.ts';

@@ -12,8 +12,7 @@ import { patchForMove, type SectionKey } from './conversation-sections.ts';
 const traffic = keptFor('agent', () => ({
   changesAnswered: 0,
   /**
-   * By conversation: moves that the platform hasn't answered yet. They are shown on top of its records, so a refused
-   * move disappears by itself.
+   * By conversation: moves without an answer yet. They lie over the platform's records, so a refused one undoes itself.
    */
   moves: new Map<string, ConversationPatch>(),
   /** Conversations that are being marked as read. A list read meanwhile may still call them unread. */
@@ -57,10 +56,7 @@ export async function readConversations(): Promise<ConversationSummary[]> {
  */
 export const listedOf = () => ({ own: qv2Here(), agentId: place.agentId, here: stillHere('agent') });
 
-/**
- * Sends a change, which shows once the platform has accepted it. False if it was refused; the activity line then says
- * why.
- */
+/** Sends a change, which shows once the platform accepts it. False if refused; the activity line says why. */
 export async function changeConversation(
   id: string,
   patch: ConversationPatch,

@@ -1,5 +1,4 @@
-// A conversation in the list, and its menu. The row may outlive the record it was drawn from, so its handlers use only
-// the id.
+// A conversation in the list, and its menu. The row may outlive the record it was drawn from, so handlers use the id.
 import type { ConversationSummary } from '../../../../shared/records/chat.ts';
 import { dragAs } from '../../../controls/dragging.ts';
 import { menuButton, offerMenu, type MenuEntry, type MenuItem } from '../../../controls/floating-menu.ts';
@@ -58,7 +57,7 @@ export function conversationItem(conv: ConversationSummary, actions: RowActions)
   row.classList.toggle('unread', isUnread);
   row.ariaCurrent = isOpen ? 'true' : null;
   row.append(head, facts);
-  row.ariaLabelledByElements = [title, ...unread, facts]; // otherwise the label of the menu button would be part of the row's name
+  row.ariaLabelledByElements = [title, ...unread, facts]; // leaves out the label of the menu button
   row.addEventListener('keydown', ({ key }) => key === 'F2' && void rename());
   offerMenu(row, menu);
   dragAs(row, DRAG_TYPE, id);

@@ -1,5 +1,4 @@
-// Draws the conversation list in its sections. Unchanged rows and sections keep their elements, and the focus follows a
-// moved row.
+// Draws the conversation list in its sections. Unchanged rows keep their elements, and the focus follows a moved row.
 import type { ConversationGroup } from '../../../../shared/records/agent.ts';
 import { takeDrops } from '../../../controls/dragging.ts';
 import { menuButton, offerMenu, type MenuItem } from '../../../controls/floating-menu.ts';

@@ -1,5 +1,4 @@
-// The live view beside the conversation: the agent's browser or computer. The owner can take control of the browser
-// ("the wheel").
+// The live view of the agent's browser or computer. The owner can take control of the browser ("the wheel").
 import { late } from '../../../shared/late.ts';
 import { onPlace, place, whenSettled } from '../../ground/place/index.ts';
 import { onStep } from '../run/index.ts';

@@ -18,10 +18,7 @@ type Status = 'idle' | 'waiting' | 'live' | 'stale' | 'ended' | Failure;
 const LIVE_STALE_MS = 6000;
 /** How long a failure is shown: otherwise the next picture's status would replace it at once. */
 const COMPLAINT_MS = 5000;
-/**
- * The longest wait when control is given back, so that a silent platform delays neither closing the view nor signing
- * out.
- */
+/** The longest wait when control is given back: it must delay neither closing the view nor signing out. */
 const GIVE_BACK_MS = 2000;
 
 const LIVE_FAILED: Record<Failure, WordKey> = {

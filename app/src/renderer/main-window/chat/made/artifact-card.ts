@@ -29,7 +29,7 @@ export function artifactCard(artifact: Artifact): HTMLElement {
   const status = el('p', 'art-status');
   Object.assign(card, { role: 'group', ariaLabel: name });
   title.dir = 'auto';
-  title.dataset.tip = isPage(artifact) ? readableAddress(artifact.url) : name; // a page's title can claim anything, so its tooltip shows the address
+  title.dataset.tip = isPage(artifact) ? readableAddress(artifact.url) : name; // a title can claim anything
   status.role = 'status';
   actions.append(
     isPage(artifact)

@@ -44,10 +44,7 @@ function reload() {
   void paintFrom(askPlatform);
 }
 
-/**
- * Uses the answer that several features share. If there is none and the gallery is visible, asks again to show the
- * reason.
- */
+/** Uses the answer that several features share. If it is missing and the gallery is visible, asks for the reason. */
 function followConversation() {
   const here = stillHere('conversation');
   void paintFrom(async () => (await readArtifacts()) ?? (here() && shownBody() ? askPlatform() : null));

@@ -1,5 +1,4 @@
-// The bar beside the activity line during a run: a field for corrections, separate from the composer's draft, and
-// "Stop".
+// The bar beside the activity line during a run: "Stop", and a field for corrections apart from the composer's draft.
 import { $ } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { isOpen, onPlace, openKeys, type place } from '../../ground/place/index.ts';

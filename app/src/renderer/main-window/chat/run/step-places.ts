@@ -35,10 +35,7 @@ export function canAnswer(
 }
 
 export interface RowAbove {
-  /**
-   * `interim`: streamed, but not stored. `joined`: written by the owner while the agent worked. `note`: not an answer
-   * yet.
-   */
+  /** `interim`: streamed, not stored. `joined`: the owner wrote it while the agent worked. `note`: no answer yet. */
   kind: 'interim' | 'joined' | 'note' | 'question' | 'message';
   at: number;
 }

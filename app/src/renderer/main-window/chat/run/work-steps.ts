@@ -87,10 +87,7 @@ function addStepNote(event: RunEvent) {
   paintLive(live);
 }
 
-/**
- * A thought often arrives only after the text that it led to has begun. It is added to the group that this text has
- * closed.
- */
+/** A thought often arrives after the text that it led to has begun. It joins the group that this text has closed. */
 function addThought(event: RunEvent) {
   const thought = thoughtIn(event);
   if (!thought) return;
@@ -116,10 +113,7 @@ function openStepsBlock(event: RunEvent): Live {
   return (steps.live = live);
 }
 
-/**
- * If a run is picked up while it is going, its past events arrive all at once, so the duration is taken from their
- * times.
- */
+/** The past events of a run arrive all at once when it is picked up, so the duration is taken from their times. */
 function catchUp(live: Live, { created_at }: RunEvent): Live {
   const { startedAt } = live.block.group;
   if (startedAt) live.since = Math.min(live.since, Date.now() - (serverMs(created_at) - startedAt));
@@ -140,10 +134,7 @@ function tieToAnswer({ messages }: RunSettled) {
   joinNeighbours(tied);
 }
 
-/**
- * Joins groups that were separated only by text that the platform doesn't store. The activity log shows them as one,
- * too.
- */
+/** Joins groups separated only by text that the platform doesn't store, as the activity log does. */
 function joinNeighbours(blocks: StepsBlock[]) {
   const { kept, anchors } = workSteps();
   let before: StepsBlock | undefined;
@@ -187,10 +178,7 @@ function addPastBlocks(steps: WorkSteps) {
   steps.kept.sort((one, other) => one.group.startedAt - other.group.startedAt);
 }
 
-/**
- * Moves each group above its reply. A group without a reply stays in place. If the reply isn't on screen, the group is
- * removed until it is.
- */
+/** Moves each group above its reply. Without a reply it stays in place; while the reply is away, so is the group. */
 function placeBlocks() {
   const steps = workSteps();
   if (steps.unplaced.length) addPastBlocks(steps);

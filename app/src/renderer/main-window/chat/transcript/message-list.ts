@@ -13,10 +13,7 @@ import {
 import { inOneStretch, stretchOf, type Stretch } from './stretch.ts';
 
 export function messageList(element: HTMLElement, place: TranscriptPlace) {
-  /**
-   * Older messages in stretches, oldest first. A stretch is removed from the page while it is far out of sight
-   * ("away").
-   */
+  /** Older messages, oldest first, in stretches that leave the page while they are far out of sight ("away"). */
   let older: Stretch[] = [];
   /** The newest rows, which are always on the page. */
   let newest: MessageRow[] = [];

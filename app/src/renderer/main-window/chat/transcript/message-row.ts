@@ -9,10 +9,7 @@ import { deliveryFacts } from './delivery-facts.ts';
 import { addCodeCopy } from './message-actions.ts';
 import { idOf, isNote, isOwners } from './patch-rule.ts';
 
-/**
- * The conversation that a transcript shows. Rows use this and not the window's open conversation, which may be another
- * one.
- */
+/** The conversation that a transcript shows. Rows use this, as the window's open conversation may be another one. */
 export interface TranscriptPlace {
   readonly agentId: string;
   /** Empty while the conversation is new. */

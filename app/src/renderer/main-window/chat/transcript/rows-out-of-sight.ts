@@ -1,6 +1,6 @@
 // Rows out of sight aren't laid out, so that a long conversation opens fast, also when its width changes. The browser
-// only guesses their heights, which would mislead the scrollbar. So they are measured as soon as there is time, a few
-// in each frame.
+// only guesses their heights, which would mislead the scrollbar. So they are measured when there is time, a few per
+// frame.
 import { framePainted } from '../../../shared/frame-painted.ts';
 import type { MessageRow } from './message-row.ts';
 
@@ -32,10 +32,7 @@ export function measureOutOfSight(scroller: HTMLElement, rows: HTMLElement) {
     }
   }
 
-  /**
-   * Rows in sight are already laid out. The browser uses one of them to hold the scroll position, so they must not be
-   * touched.
-   */
+  /** Rows in sight are laid out already. The browser holds the scroll position by one of them, so don't touch them. */
   function isInSight(row: Element) {
     const [view, { top, bottom }] = [scroller.getBoundingClientRect(), row.getBoundingClientRect()];
     return bottom > view.top && top < view.bottom;

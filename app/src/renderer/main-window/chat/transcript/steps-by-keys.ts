@@ -9,10 +9,7 @@ const AWAY = '.rows-away';
 const CONTROL = 'a[href], button, summary';
 
 export function stepsByKeys(scroller: HTMLElement) {
-  /**
-   * False after a click: the arrow keys then scroll. It is stored because `:focus-visible` matches after the first key
-   * in any case.
-   */
+  /** False after a click, when the arrow keys scroll. It is stored, as any key makes `:focus-visible` match. */
   let isByKeys = false;
   scroller.addEventListener('focusin', ({ target }) => {
     isByKeys = (target as HTMLElement).matches(':focus-visible');

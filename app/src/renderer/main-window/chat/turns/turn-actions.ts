@@ -22,8 +22,7 @@ import { requestBefore } from './turn-close.ts';
 export interface ChatView {
   transcript: Transcript;
   /**
-   * Only for a view beside the window's own conversation. Notices appear over the latter, so they have to name the
-   * other.
+   * Only for a view beside the window's own conversation: notices appear over the latter and have to name the other.
    */
   name?(): string;
   isBusy(): boolean;
@@ -141,8 +140,8 @@ async function rewindTo(
 }
 
 /**
- * If the answer is lost, looks whether the messages are hidden now. They can't be restored then, but must not stay on
- * screen either.
+ * If the answer is lost, checks whether the messages are hidden. They can't be restored then, but must leave the
+ * screen.
  */
 function takeBack({ agentId, conversationId }: TranscriptPlace, message: ChatMessage) {
   const own = qv2Here();

@@ -1,5 +1,4 @@
-// How the platform summed up each turn. The summary is stored with the reply, but often arrives in an event before the
-// reply is read again.
+// How the platform summed up each turn. The summary is stored with the reply, but an event often brings it earlier.
 import type { ChatMessage, NextStep } from '../../../../shared/records/chat.ts';
 
 const mostRemembered = 200;

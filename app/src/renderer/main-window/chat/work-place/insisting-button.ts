@@ -5,8 +5,7 @@ import { localize } from '../../../words/bound-texts.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 
 /**
- * A button for something that may lose work. If `act` returns true, the button reads `insisting`, and the next click
- * does it in any case.
+ * A button for something that may lose work. If `act` returns true, it reads `insisting`, and the next click insists.
  */
 export function insistingButton(
   className: string,

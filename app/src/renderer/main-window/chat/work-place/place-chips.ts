@@ -1,5 +1,4 @@
-// The chips under the composer's text: where the conversation works, how much it changed, and what runs in the
-// background.
+// The chips under the composer's text: where the conversation works, what it changed, and what runs in the background.
 import type { WorkView } from '../../../../shared/records/work.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { iconEl } from '../../../look/icons.ts';

@@ -1,5 +1,4 @@
-// Where the open conversation works and what it changed. This is the window's copy; the main process keeps the
-// original.
+// Where the open conversation works and what it changed: the window's copy of what the main process keeps.
 import { kindsIn } from '../../../../shared/action-kinds.ts';
 import type { WorkAnswer, WorkChanges, WorkView } from '../../../../shared/records/work.ts';
 import { listeners } from '../../../shared/listeners.ts';

@@ -1,5 +1,4 @@
-// The box for the conversation's private copy of its folder: what changed only there, bringing that to the folder, and
-// closing the copy.
+// The conversation's private copy of its folder: what changed only there, bringing it to the folder, closing the copy.
 import type { CopyComparison, CopyState } from '../../../../shared/records/work.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { button, el } from '../../../shared/element.ts';

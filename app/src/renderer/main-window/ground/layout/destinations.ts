@@ -21,10 +21,7 @@ export const destinations = {
 
   has: (id: DestinationId) => offers.has(id),
 
-  /**
-   * Does nothing if the destination isn't offered. Returns the result, so that the caller can wait for it or report a
-   * failure.
-   */
+  /** Does nothing if the destination isn't offered. Returns the result, to wait for it or to report a failure. */
   go: (id: DestinationId): unknown => offers.get(id)?.(),
 
   /** Undefined if the destination isn't offered: the row is then left out, or isn't a button. */

@@ -1,5 +1,5 @@
-// The window never follows a link itself. A web address opens beside the chat or in the system's browser; any other
-// address does nothing.
+// The window never follows a link itself. Web addresses open beside the chat or in the system's browser, others
+// nowhere.
 import { qv2 } from '../../../shared/qv2.ts';
 import { t } from '../../../words/lookup.ts';
 import { showPassingNotice } from './notices.ts';

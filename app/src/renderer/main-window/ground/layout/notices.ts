@@ -62,7 +62,7 @@ export function leaveNotice() {
 }
 
 function placeBar() {
-  // behind a dialog, nothing can be pressed
+  // a dialog blocks everything behind it, so the bar moves into the dialog
   const over = shown?.overDialogs && [...document.querySelectorAll('dialog:modal:not(.sign-in-over)')].at(-1);
   if (over) return void (over.contains(bar) || over.append(bar));
   // at the bottom of a panel or screen, so that nothing moves when the bar appears

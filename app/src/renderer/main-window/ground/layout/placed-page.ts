@@ -4,10 +4,7 @@ import type { PageRect } from '../../../../shared/page-rect.ts';
 import { onMainArea } from './main-area.ts';
 import { isOverlayOpen, onOverlays } from './overlays.ts';
 
-/**
- * Tells the main process what to do with the page. Failures are ignored here: to report one, catch it in these
- * functions.
- */
+/** Tells the main process what to do with the page. Failures are ignored unless these functions catch them. */
 export interface PageMover {
   /** Called if the page was hidden or is new. */
   show(rect: PageRect): Promise<unknown>;

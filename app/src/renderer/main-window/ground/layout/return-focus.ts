@@ -1,9 +1,6 @@
 import { $ } from '../../../shared/element.ts';
 
-/**
- * For a pane that closes: returns the focus to where it came from, or else to the composer. A focus that is already
- * elsewhere stays.
- */
+/** When a pane closes, returns the focus to where it came from, or else to the composer, unless it is elsewhere. */
 export function returnFocus(leaving: HTMLElement, cameFrom: Element | null = null) {
   const { activeElement, body } = document;
   if (activeElement !== body && !leaving.contains(activeElement)) return;

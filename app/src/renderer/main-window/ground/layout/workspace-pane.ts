@@ -30,10 +30,7 @@ let cameFrom: Element | null = null;
 /** The key of the panel on screen; empty while there is none. */
 export const currentView = () => view;
 
-/**
- * Called before every opening, even of the same panel, and when a panel closes, so that it can stop what it keeps
- * running.
- */
+/** Called before every opening, even of the same panel, and at every closing, so that a panel stops what it runs. */
 export const onPanelLeave = left.add;
 
 /** For a panel that has just opened: calls each of `stops` once, when the panel closes. */
@@ -83,10 +80,7 @@ export function refreshPanel() {
   if (view) void (refreshInPlace ?? VIEW_REFRESH[view])?.();
 }
 
-/**
- * For a panel that has just opened: the refresh button then only reads the data again, so that forms keep what is
- * typed.
- */
+/** For a panel that has just opened: the refresh button only reads the data again, so that forms keep their text. */
 export function refreshWith(read: () => unknown) {
   const here = stillHere('agent');
   refreshInPlace = () => (here() ? read() : view && VIEW_REFRESH[view]?.());

@@ -1,5 +1,4 @@
-// The four permission modes for views in which the owner chooses one: names, colours, rows, and how long a bypass
-// lasts.
+// The four permission modes, for views in which the owner chooses one: names, colours, rows, duration of a bypass.
 import type { PermissionMode } from '../../../../shared/records/permission.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
@@ -40,10 +39,7 @@ export function bypassUntilText(): string {
   return left === undefined ? t('perm_bypass_forever') : tf('perm_bypass_left', { time: timeLeftText(left) });
 }
 
-/**
- * Adds a radio item to `host`. The one for bypass only unfolds the durations below it, and pressing one of those
- * chooses.
- */
+/** Adds a radio item to `host`. The one for bypass unfolds the durations below it, and one of those chooses. */
 export function modeRow(mode: PermissionMode, host: HTMLElement, choose: ChooseMode): HTMLButtonElement {
   const row = button('list-row mode-row', undefined, () => choose(mode));
   row.role = host.role === 'menu' ? 'menuitemradio' : 'radio';

@@ -35,10 +35,7 @@ const events = {
 };
 const renamed = listeners<Renamed>();
 
-/**
- * The open agent and conversation. An id is empty if none is open, or if the platform doesn't know the conversation
- * yet.
- */
+/** The open agent and conversation. An id is empty if none is open, or the platform doesn't know it yet. */
 export const place: Readonly<Pick<typeof open, 'agentId' | 'conversationId'>> = open;
 
 /**

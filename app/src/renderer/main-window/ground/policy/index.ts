@@ -31,10 +31,7 @@ export async function refreshPolicy(): Promise<void> {
   takePolicy(await qv2.permissionsGet());
 }
 
-/**
- * Sets the mode for all agents. Only a bypass ends after `hours`; 0 means that it has no end. Throws if the rules can't
- * be stored.
- */
+/** Sets the mode for all agents. `hours` limits a bypass; 0 means no limit. Throws if the rules can't be stored. */
 export async function setPermissionMode(mode: PermissionMode, hours = 0): Promise<void> {
   takePolicy(await qv2.permissionsSetMode(mode, { hours }));
 }

@@ -1,6 +1,5 @@
-// A table of a document. To find the widths of the columns, the browser has to lay out the whole table, which blocks
-// the window for seconds if it is large. So a large table gets fixed widths, and only its rows near the screen are laid
-// out.
+// A table of a document. The browser lays out a whole table to find the widths of its columns, which blocks the window
+// for seconds if it is large. So a large table gets fixed widths, and only its rows near the screen are laid out.
 import { el } from '../../../shared/element.ts';
 
 const LARGE = { cells: 1000, letters: 20_000 };

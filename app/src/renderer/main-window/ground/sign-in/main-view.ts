@@ -9,10 +9,7 @@ type Step = () => unknown;
 const waited: Step[] = [];
 const unwaited: Step[] = [];
 
-/**
- * `run` is called each time the main view opens. With `wait`, it runs once the view is shown, and the next one waits
- * for it.
- */
+/** `run` is called each time the main view opens. With `wait`, it runs once the view shows, and the next one waits. */
 export function whenSignedIn(run: Step, { wait }: { wait: boolean }) {
   (wait ? waited : unwaited).push(run);
 }

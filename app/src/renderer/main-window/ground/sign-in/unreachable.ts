@@ -7,10 +7,7 @@ const retryAfter = 10_000;
 let note: HTMLElement | undefined;
 let timer: number | undefined;
 
-/**
- * Says in the loading view that the platform can't be reached. `retry` runs after a while, or when the owner presses
- * the button.
- */
+/** Says in the loading view that the platform can't be reached. `retry` runs after a while, or at once on request. */
 export function showUnreachable(retry: () => void) {
   note ??= makeNote(retry);
   note.classList.remove('hidden');

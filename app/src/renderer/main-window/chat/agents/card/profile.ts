@@ -41,10 +41,7 @@ export function profileSection(agent: Agent, onSaved: () => void): HTMLElement {
       }),
   );
 
-  /**
-   * Sends only the fields the owner changed, and asks before overwriting newer changes. False if the owner keeps
-   * editing.
-   */
+  /** Sends only the changed fields, and asks before overwriting newer changes. False if the owner keeps editing. */
   async function save(): Promise<boolean> {
     let latest = agent;
     const saved = await saveOver<Values, unknown>(kept, {

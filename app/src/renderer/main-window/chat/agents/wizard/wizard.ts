@@ -1,5 +1,4 @@
-// The platform turns a short job description into follow-up questions or a proposed agent. This only fills the dialog's
-// fields.
+// The platform turns a short job description into questions or a proposed agent, which fills the dialog's fields.
 import './wizard.css';
 import type { AgentProposal } from '../../../../../shared/records/agent.ts';
 import { iconEl } from '../../../../look/icons.ts';

@@ -1,5 +1,4 @@
-// A new file appears as a chip at once and is uploaded when its turn comes. The platform answers with a text that
-// agents can read.
+// A new file shows as a chip at once and is uploaded in its turn. The platform answers with a text for the agent.
 import type { BusinessCalls } from '../../../../../shared/channels.ts';
 import { MOST_ATTACHED_BYTES, MOST_PICTURES } from '../../../../../shared/records/chat.ts';
 import { onAccountEnd } from '../../../../shared/account.ts';

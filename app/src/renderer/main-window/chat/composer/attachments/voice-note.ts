@@ -81,10 +81,7 @@ async function record(here: () => boolean): Promise<Blob | undefined> {
   }
 }
 
-/**
- * Writes the words into the draft that was open when recording began. If that fails, the recording is kept for another
- * try.
- */
+/** Writes the words into the draft in which recording began. If that fails, the recording is kept for another try. */
 function writer(here: () => boolean) {
   const [{ agentId }, own, edit] = [place, qv2Here(), editLater()];
   const notice = `voice ${crypto.randomUUID()}`;

@@ -1,5 +1,4 @@
-// The lists for "@" and "/". Rows known to the window show at once. The platform's rows are added when the owner pauses
-// typing.
+// The lists for "@" and "/". The window's own rows show at once. The platform's are added when typing has paused.
 import { qv2Here } from '../../../ground/businesses/index.ts';
 import { lookupLanguage, t } from '../../../../words/lookup.ts';
 import { searchable } from '../../../../words/searchable.ts';

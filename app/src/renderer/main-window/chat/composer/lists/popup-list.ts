@@ -1,5 +1,4 @@
-// The list above the text box, for "@", "/" and the composer's menus. The focus stays in the box, which passes on its
-// keys.
+// The list above the text box, for "@", "/" and the composer's menus. The focus stays in the box, which passes on keys.
 import { ownDirection } from '../../../../controls/row-parts.ts';
 import { iconEl } from '../../../../look/icons.ts';
 import { $, el, textOf, type Words } from '../../../../shared/element.ts';

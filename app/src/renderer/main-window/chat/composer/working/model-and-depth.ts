@@ -39,7 +39,7 @@ export async function refreshModel() {
   if (!agentId) return;
   const own = known();
   const turn = ++own.turn;
-  ours.composerSkills(agentId, lookupLanguage()).catch(() => {}); // loads the skills early, so that the first "/" shows them at once
+  ours.composerSkills(agentId, lookupLanguage()).catch(() => {}); // ready for the first "/"
   const choice = await ours.composerModel(agentId).catch(() => undefined);
   if (!choice || turn !== own.turn) return;
   own.choice = choice;

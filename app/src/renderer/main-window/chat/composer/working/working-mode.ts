@@ -1,5 +1,4 @@
-// How the agent works: in a permission mode, which applies to all agents, or in plan mode, which applies to one
-// conversation.
+// How the agent works: in a permission mode, which applies to all agents, or in plan mode, for one conversation.
 import type { PermissionMode } from '../../../../../shared/records/permission.ts';
 import { listeners } from '../../../../shared/listeners.ts';
 import { t } from '../../../../words/lookup.ts';
