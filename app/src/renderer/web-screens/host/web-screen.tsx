@@ -32,7 +32,7 @@ interface WebScreen {
   words?: { load(): Promise<void> };
 }
 
-/** Ends each sleeping screen. */
+/** The functions that end the sleeping screens. */
 const sleeping = new Set<() => void>();
 
 export function endSleepingScreens() {
@@ -76,9 +76,7 @@ export function webScreen({ page, hebrew, words }: WebScreen): Required<Screen> 
 
 type Standing = ReturnType<typeof build>;
 
-/**
- * Web screens call the platform for the whole account (see `platformFetch`), so working copies name no business either.
- */
+/** Web screens call the platform for the whole account (see `platformFetch`), so working copies name no business. */
 const copyOfAccount =
   ({ copyOf }: ScreenContext): ScreenContext['copyOf'] =>
   (...record) => {

@@ -34,7 +34,7 @@ interface ProviderProps {
 }
 
 /**
- * Goes around all tables of a screen. Without it, and until the saved choice has loaded, they show their usual columns.
+ * Goes around all tables of a screen. Without it, and until the saved choice has loaded, they show the usual columns.
  */
 export function ColumnPreferencesProvider({ load, save, children }: ProviderProps) {
   const read = useRead('columns', load);

@@ -16,10 +16,7 @@ interface ConfirmRequest {
 let latest: Promise<unknown> = Promise.resolve();
 const open = new Map<string, Promise<boolean>>();
 
-/**
- * Asks in the window's dialog, in the screen's language and theme. One question at a time: the next waits for the
- * previous answer.
- */
+/** Asks in the window's dialog, in the screen's language and theme. A second question waits for the first answer. */
 export function useConfirmDialog() {
   const { ctx, portal } = useStage();
 

@@ -26,9 +26,7 @@ interface DialogProps {
   onClose(): void;
   /** `onClose` itself asks about unsaved work and pending answers. Otherwise the dialog asks. */
   asksItself?: boolean;
-  /**
-   * The working copy that is edited here. Closing the dialog asks about it and ends it; leaving the screen keeps it.
-   */
+  /** The working copy edited here. Closing the dialog asks about it and ends it; leaving the screen keeps it. */
   copy?: CopyState;
   /** An answer is awaited: the form is locked, and closing asks first. */
   busy?: boolean;
@@ -42,9 +40,7 @@ interface DialogProps {
   error?: string;
   /** The buttons at its foot: "Cancel" first, the main one last. */
   actions?: ReactNode;
-  /**
-   * Makes it a form. Called on Enter in a field and by a button of the type "submit". The browser's own checks are off.
-   */
+  /** Makes it a form. Called on Enter in a field and by a button of type "submit". The browser's own checks are off. */
   onSubmit?(): unknown;
   children?: ReactNode;
 }

@@ -92,10 +92,7 @@ export function useOneAction(
       });
     }
     const stops = new Map<string, ReturnType<typeof runner>>();
-    /**
-     * For stopping, pausing and taking back: starts at once, even while another action runs. Only the same name can't
-     * run twice.
-     */
+    /** For stopping, pausing and taking back: starts even while another action runs, but never twice under one name. */
     const stop: ReturnType<typeof runner> = (action, name = 'stop', after) => {
       const known = stops.get(name);
       const own =

@@ -13,10 +13,7 @@ interface Written {
   typed?: string;
 }
 
-/**
- * `ParsedInput` with several lines, for JSON and the like. Text that can't be read stays, and is marked until it can
- * be.
- */
+/** `ParsedInput` with several lines, for JSON and the like. Text that can't be read stays, and is marked. */
 export function ParsedText<Value>({ name, value, parse, format, onChange, ...rest }: Props<Value>) {
   const unread = useWorkingCopy(useCopyOf()('unread', name), (): Written => ({}));
   const [typed, setTyped] = useState(unread.value.typed);

@@ -8,10 +8,7 @@ interface Outcome {
   failed(failure: unknown): void;
 }
 
-/**
- * `paymentPage` as a hook. A panel or dialog that is closed and opened again meanwhile still shows that the page is
- * opening.
- */
+/** `paymentPage` as a hook. A panel that is closed and opened again still shows that the page is opening. */
 export function usePaymentPage(
   purchase: Purchase,
   outcome: Outcome,

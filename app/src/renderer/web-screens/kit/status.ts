@@ -30,10 +30,7 @@ const tones: [Tone, string[]][] = [
 export const statusTone = (status: string): Tone =>
   tones.find(([, statuses]) => statuses.includes(status.toLowerCase()))?.[0] ?? 'default';
 
-/**
- * `t` comes from `useI18n()`. `scheduled` says that a queued message waits for its time, `emailQueued` that it is an
- * email.
- */
+/** `t` comes from `useI18n()`. `scheduled`: a queued message waits for its time. `emailQueued`: it is an email. */
 export function statusLabel(
   status: string,
   { t }: Pick<Speech, 't'>,

@@ -49,7 +49,7 @@ interface TableProps<Row> {
   onOpen?(row: Row): void;
   /** Which rows can be opened; all by default. */
   canOpen?(row: Row): boolean;
-  /** The key of the row that is open elsewhere. */
+  /** The key of the row that is marked as selected. */
   selected?: string;
   /** Without it the table scrolls sideways on a narrow screen. */
   phone?: PhoneRow<Row>;

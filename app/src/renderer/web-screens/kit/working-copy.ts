@@ -6,9 +6,7 @@ import { useScreen } from '../runtime/index.ts';
 /** The record that is being edited around a form, such as the campaign around the test of its message. */
 export const RecordAround = createContext<CopyPlace | undefined>(undefined);
 
-/**
- * `copyOf` of the screen's context. Within a `RecordAround` the copy belongs to that record, and `endCopies` ends both.
- */
+/** `copyOf` of the screen's context. Within a `RecordAround` it belongs to that record: `endCopies` ends both. */
 export function useCopyOf(): ScreenContext['copyOf'] {
   const { copyOf } = useScreen();
   const around = useContext(RecordAround);

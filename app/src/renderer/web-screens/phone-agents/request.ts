@@ -8,7 +8,7 @@ import { platformFetch } from '../runtime/index.ts';
 
 export interface RequestOptions {
   method?: Method;
-  /** Goes as JSON. */
+  /** Sent as JSON. */
   body?: object;
   headers?: Record<string, string>;
   signal?: AbortSignal;

@@ -13,10 +13,7 @@ interface TickListProps {
   children?: ReactNode;
 }
 
-/**
- * A list with a checkbox for each option. Chosen ids that are no longer offered stay listed, so that they can be
- * unticked.
- */
+/** A list with a checkbox for each option. Chosen ids that are no longer offered stay, so that they can be unticked. */
 export function TickList({ legend, options, chosen, onChange, most = Infinity, children }: TickListProps) {
   const { rows, list } = useGrownRows([...options, ...goneFrom(options, chosen)]);
   return (

@@ -1,5 +1,5 @@
-// `Intl` formatters in the screen's language. They are kept, since making one is slow and a table asks for one in every
-// row.
+// `Intl` formatters in the screen's language. They are kept, since making one is slow and each row of a table needs
+// one.
 
 function keptBy<Options extends object, Format>(make: (locale: string, options: Options) => Format) {
   const made = new Map<string, Format>();

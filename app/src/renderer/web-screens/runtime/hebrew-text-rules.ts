@@ -1,9 +1,6 @@
 // Hebrew for English sentences that contain a number, a name or a reason.
 
-/**
- * `found` are the groups of the pattern, from 1 on. `known` translates a text if the tables have it, and otherwise
- * returns it.
- */
+/** `found` are the groups of the pattern, from 1 on. `known` translates a text, or returns it if it is unknown. */
 type Build = (found: string[], known: (text: string) => string) => string;
 
 const counted = (count = '', one: string, many: string) => (count === '1' ? one : `${count} ${many}`);

@@ -1,5 +1,4 @@
-// What web screens share apart from components: texts, requests, timers and listeners, theme. Components are in
-// `kit/index.ts`.
+// What web screens share apart from components (see `kit/index.ts`): texts, requests, timers and listeners, theme.
 export { fillPlaceholders } from '../../words/text-templates.ts';
 export { useI18n } from './i18n.tsx';
 export { useEvery, useLife, useOutdated, useObjectUrl } from './life.ts';

@@ -17,9 +17,7 @@ const GIVE_UP_MS = 10_000;
 
 export const nothingYet = { data: null, error: null, at: 0 };
 
-/**
- * Asks at once, then 2 seconds after each answer, but not while the page is hidden. Call the returned function to stop.
- */
+/** Asks at once, then 2 seconds after each answer, but not while the page is hidden. Returns a function to stop. */
 export function livePoll<Answer>(
   path: string,
   fetcher: Fetcher<Answer>,

@@ -1,5 +1,4 @@
-// The theme of web screens, usually that of the window. Colours follow the window's tokens by themselves, so screens
-// rarely need this.
+// The theme of web screens, usually that of the window. Colours follow the window's tokens without it.
 import { useSyncExternalStore } from 'react';
 import { listeners } from '../../shared/listeners.ts';
 

@@ -126,9 +126,7 @@ export function formatCents(cents: number, currency: string, language: string): 
   }
 }
 
-/**
- * Writes Israeli and American numbers as is usual there. Only for display: requests send numbers as they were typed.
- */
+/** Writes Israeli and American numbers as is usual there. Only for display: requests send what was typed. */
 export function formatPhone(phone: string): string {
   const digits = phone.replace(/[\s().-]/g, '');
   const israeli = /^\+972(\d{8,9})$/.exec(digits)?.[1];

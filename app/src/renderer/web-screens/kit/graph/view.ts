@@ -2,7 +2,7 @@ import { useReactFlow } from '@xyflow/react';
 import { useMemo } from 'react';
 import type { GraphPoint } from './elements.ts';
 
-/** How far a button or a key zooms. */
+/** The factor of one zoom step. */
 const STEP = 1.2;
 
 export type GraphView = ReturnType<typeof useGraphView>;

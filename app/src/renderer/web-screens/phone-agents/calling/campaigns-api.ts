@@ -32,9 +32,7 @@ interface ContactFilter {
   limit: number;
 }
 
-/**
- * Short, since people are being called meanwhile: without an answer the owner has to be able to press "Pause" again.
- */
+/** A time limit, since people are being called meanwhile: without an answer the owner must be able to press again. */
 const PRESSED_AGAIN_MS = 20_000;
 
 export const campaignsApi = {

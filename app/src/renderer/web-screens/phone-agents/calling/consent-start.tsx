@@ -87,7 +87,7 @@ interface FormProps extends Props {
   attestation: ConsentAttestation;
   busy: boolean;
   error: string;
-  /** `confirm` is sent to the platform before the start. */
+  /** `confirm`, if given, runs before the start. */
   start(confirm?: () => Promise<unknown>): unknown;
 }
 

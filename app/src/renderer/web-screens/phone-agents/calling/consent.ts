@@ -1,4 +1,4 @@
-// When a campaign may call the people on its list. The platform decides; these rules say beforehand what it would refuse.
+// When a campaign may call the people on its list. The platform decides; these rules predict what it would refuse.
 import { asRecord, asText } from '../../../screens/host/index.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { errorCode } from '../errors.ts';

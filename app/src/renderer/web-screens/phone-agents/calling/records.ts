@@ -1,4 +1,4 @@
-// Reads what the platform answers about calling campaigns. Settings keep fields unknown here, since they are saved
+// Reads what the platform answers about calling campaigns. Settings keep their unknown fields, since they are saved
 // whole.
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
 

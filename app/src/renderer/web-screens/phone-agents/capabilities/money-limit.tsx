@@ -11,10 +11,7 @@ interface MoneyLimitProps {
   onChange(amount: number): void;
 }
 
-/**
- * A limit, typed in the currency's units. A text that is no amount changes nothing, and is dropped when the field loses
- * the focus.
- */
+/** A limit, typed in the currency's units. Text that is no amount is dropped when the field loses the focus. */
 export function MoneyLimitInput({ label, currency, amount, onChange }: MoneyLimitProps) {
   const { say } = useI18n();
   const [isWrong, setWrong] = useState(false);

@@ -1,5 +1,4 @@
-// What an agent may read and do for the business during a call. Stored apart from the flow; a saved change applies at
-// once.
+// What an agent may read and do for the business during a call. Stored apart from the flow, and applied when saved.
 import { asList, asNumber, asRecord, asText, listIn } from '../../../screens/host/index.ts';
 
 export interface ServiceBinding {

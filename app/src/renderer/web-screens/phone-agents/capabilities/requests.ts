@@ -26,10 +26,7 @@ export const capabilitiesOf = (id: string) => ({
     readSchema(
       await voiceFlowsRequest(route`/profiles/${id}/service/entities?app_id=${app}&entity=${entity}`),
     ),
-  /**
-   * `tokens` are the access tokens typed since the last save, by endpoint. Parts missing from the answer stay as they
-   * were.
-   */
+  /** `tokens` are the access tokens typed since the last save, by endpoint. Parts missing from the answer stay. */
   async save(
     held: CapabilityServiceState,
     configuration: VoiceCapabilityConfiguration,

@@ -1,4 +1,4 @@
-// What the platform answers about an agent's connections.
+// Reads what the platform answers about an agent's connections.
 import { asList, asNumber, asRecord, asText, listIn } from '../../../screens/host/index.ts';
 
 export interface Named {

@@ -25,7 +25,7 @@ interface SettingsProps extends Pick<BusinessConnectionsProps, 'doc' | 'setDoc'>
   catalog: ConnectionsCatalog;
 }
 
-/** What follows once a caller has confirmed their details. */
+/** The settings for what happens once a caller has confirmed their details. */
 export function Settings({ catalog, doc, setDoc }: SettingsProps) {
   const { say } = useI18n();
   const links = integrationsOf(doc);

@@ -1,5 +1,4 @@
-// An open agent as its working copy stores it: each step is a part of its own, so that other people's changes to other
-// steps stay.
+// An open agent as its working copy stores it: each step is a separate part, so that others can change other steps.
 import { plain } from '../../../controls/save-over.ts';
 import type { VoiceAgentProfile, VoiceFlowDocument, VoiceFlowStep } from '../records.ts';
 import { editFlow, openAgent, type AgentDraft } from './agent-draft.ts';
@@ -19,7 +18,7 @@ export const storedParts = ({ draft, enabled }: VoiceAgentProfile) => partsIn(dr
 export const partsOf = ({ flow, enabled }: AgentDraft) => partsIn(flow.present, enabled);
 
 export function openWithParts(profile: VoiceAgentProfile, parts: AgentParts): AgentDraft {
-  const { enabled, version: _, ...others } = parts; // copies kept by earlier builds have a version
+  const { enabled, version: _, ...others } = parts; // drops what earlier builds stored
   const nodes = Object.keys(others)
     .filter((key) => key.startsWith(STEP))
     .map((key) => others[key] as VoiceFlowStep);

@@ -27,7 +27,6 @@ interface FlowCanvasProps {
   document: VoiceFlowDocument;
   /** Steps can be looked at and pressed, but not changed. */
   disabled?: boolean;
-  /** The selected step. */
   selected: string;
   /** The step that a conversation has reached. */
   active?: string;

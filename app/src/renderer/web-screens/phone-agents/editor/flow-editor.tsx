@@ -82,7 +82,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   const { profile, doc, setDoc, enabled, dirty, canUndo, canRedo } = agent;
   const acts = useOneAction((failure) => phoneErrorText(failure, say), box);
   const { run: task, busy, notice, setNotice, error, setError } = acts;
-  /** The undo keys work only within the editor. */
+  /** Focuses the canvas, since the undo keys work only within the editor. */
   const focusCanvas = () => box.current?.querySelector<HTMLElement>('.graph')?.focus();
   // after the last undo its button is disabled and loses the focus
   useEffect(() => {
@@ -181,7 +181,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
     task(async () => {
       const answer = await agent.copy.send(async () => {
         const saved = await send();
-        if (saved) agent.copy.end(); // here, since a refresh may have replaced this editor meanwhile
+        if (saved) agent.copy.end(); // here, since this editor may be gone after a refresh
         return saved;
       });
       if (!answer) return void (await goTo('flow'));
@@ -190,10 +190,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       follow?.(answer);
       return told;
     }, SAVING);
-  /**
-   * The draft to save. If somebody else has changed the same parts, the owner is asked first: undefined if they go on
-   * editing.
-   */
+  /** The draft to save. If somebody else has changed the same parts, the owner decides first, or goes on editing. */
   async function settled() {
     if (!agent.copy.clashes().length) return agent.now;
     const parts = await laidOver<AgentParts>(agent.copy, {
@@ -247,10 +244,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       setActivity({ ...activity, data: { ...data, requests } });
     });
 
-  /**
-   * Listens only within the editor: the screen stays in the window while it sleeps, and would change a flow that nobody
-   * sees.
-   */
+  /** Listens only within the editor: the screen stays in the window, and would change a flow that nobody sees. */
   function onKeyDown(event: KeyboardEvent) {
     const target = event.target as HTMLElement;
     const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
@@ -357,7 +351,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
           data-panel={tab}
         >
           <RecordAround value={tabPlace}>
-            {/* the connections lock themselves, since what follows calls can be paused at any time */}
+            {/* the tab "Connections" locks itself, since its pause button has to work at any time */}
             <fieldset className="voice-lock" disabled={busy && tab !== 'connections'}>
               {tab === 'flow' && (
                 <FlowBench

@@ -75,7 +75,7 @@ test.each<[keyof typeof ways, Fate, AgentDraft, told: string, then: string]>([
   ['restore', 'answer lost', opened, 'done', 'First 4 saved r1'],
   ['restore', 'overtaken, answer lost', opened, 'NO_ANSWER', 'Orders 3 saved r1'],
 ])('%s: %s', async (way, fate, now, told, then) => {
-  vi.stubGlobal('setTimeout', (next: () => void) => queueMicrotask(next)); // no waiting before the platform is asked again
+  vi.stubGlobal('setTimeout', (next: () => void) => queueMicrotask(next)); // no wait before it asks again
   const changes = platformOf(now.profile, fate);
   const seen = vi.fn();
   const outcome = await ways[way](flows, now, seen).catch((failure: Error) => failure.message);

@@ -1,4 +1,4 @@
-// Checks a flow before it is saved or published. Both return the agent as the platform then has it, or nothing if the
+// Saves or publishes an agent after checking its flow. Returns the agent as the platform then has it, or nothing if the
 // flow has faults: then nothing was sent.
 import type { VoiceFlowDocument } from '../records.ts';
 import { needsCheck, type AgentDraft } from './agent-draft.ts';

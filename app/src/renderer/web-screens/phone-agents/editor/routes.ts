@@ -56,7 +56,7 @@ const post = { method: 'POST' } as const;
 const put = { method: 'PUT' } as const;
 
 /**
- * Changes an agent. If no answer came, a higher version shows that something was saved, and `isIt` whether it was this.
+ * Changes an agent. If no answer came, a higher version shows that it was saved, and `isIt` whether it was this change.
  */
 function changed(
   { id, version, business_id }: Agent,

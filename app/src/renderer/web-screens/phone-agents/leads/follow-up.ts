@@ -1,5 +1,4 @@
-// How the owner follows up a lead. A due time is an instant on the platform, and this computer's local time in the
-// form.
+// How the owner follows up a lead. A due time is an instant on the platform, and local time in the form.
 import { serverDate } from '../../../shared/platform-time.ts';
 import {
   dayKey,

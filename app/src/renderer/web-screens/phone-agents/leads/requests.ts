@@ -68,9 +68,7 @@ export const leadsApi = {
         body: { status, notes, next_step, due_at, version: work_version },
       }),
     ),
-  /**
-   * An assessment costs money, so it isn't simply sent again: if no answer came, the lead shows whether it was made.
-   */
+  /** An assessment costs money: if no answer came, the lead shows whether it was made, and it isn't sent again. */
   assess({ id, assessments }: VoiceLead, { version }: VoiceAgentProfile) {
     const path = route`/leads/${id}/analyze`;
     return orFound<unknown>(

@@ -28,9 +28,7 @@ export function activeCallsLabel(count: number, say: Say): string {
   return count === 1 ? say('1 active call in view') : say('{0} active calls in view', [count]);
 }
 
-/**
- * Tools return keys and codes of their own. Hebrew has words for the usual ones; other languages show them as they are.
- */
+/** Tools return keys and codes of their own. Hebrew has words for the usual ones; other languages show them as is. */
 const toolFieldLabels: Record<string, string> = {
   status: 'מצב',
   source: 'מקור',

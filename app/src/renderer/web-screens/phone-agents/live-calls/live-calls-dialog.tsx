@@ -11,7 +11,7 @@ import { activeCallsLabel } from './labels.ts';
 import './live-calls.css';
 import { readCallDetail, readLiveCalls } from './records.ts';
 
-/** The phone calls of a business as they happen: it only watches. */
+/** Shows the phone calls of a business as they happen. They can't be controlled here. */
 export default function LiveCallsWorkspace({ business, initialCall, onClose }: LiveCallsProps) {
   const { say } = useI18n();
   const [picked, setPicked] = useState(initialCall);

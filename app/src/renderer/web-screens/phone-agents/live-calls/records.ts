@@ -4,7 +4,7 @@ import { readFlow, type VoiceFlowDocument } from '../records.ts';
 
 interface CallFacts {
   active: boolean;
-  /** "inbound" or any other value for an outgoing call. */
+  /** "inbound"; any other value means outgoing. */
   direction: string;
   from_number: string;
   to_number: string;

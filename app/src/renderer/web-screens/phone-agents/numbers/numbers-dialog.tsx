@@ -22,9 +22,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   const [tab, setTab] = useState(initialTab);
   /** A number is being bought, paid or released. */
   const [isBusy, setBusy] = useState(false);
-  /**
-   * The result of a purchase, payment or release is shown only in the tab of numbers, so that tab is kept from then on.
-   */
+  /** The result of a purchase, payment or release is shown only in the tab of numbers, so that tab is kept. */
   const [hasActed, setActed] = useState(false);
   function noteBusy(isBusyNow: boolean) {
     setBusy(isBusyNow);
@@ -63,7 +61,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
     sentWith.current = arrived;
     setNotice(say('Continue in your browser. What you pay or save there appears here when you come back.'));
   }
-  /** Every time the owner comes back to the window, since they may have returned to the payment page in between. */
+  /** Reads again each time the owner comes back to the window: they may have returned to the payment in between. */
   function noticeReturn(hasReturned: boolean) {
     if (!hasReturned || sentWith.current === undefined) return;
     setNotice(say('What you paid or saved appears here once it’s confirmed.'));

@@ -1,5 +1,4 @@
-// Reads what the platform answers about phone numbers and the call balance. Amounts are whole US cents, unless a name
-// says dollars.
+// Reads what the platform answers about phone numbers and the call balance. Amounts are US cents, unless named dollars.
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
 
 /** Undefined if the platform names no amount: an unknown price isn't a price of 0. */

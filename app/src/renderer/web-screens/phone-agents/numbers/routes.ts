@@ -55,9 +55,7 @@ const checkoutIn = (answer: unknown) => asText(asRecord(answer).checkout_url);
 export const callWallet = {
   wallet: async () => readWallet(await voiceCallsRequest(route`/wallet`)),
   history: async () => readHistory(await voiceCallsRequest(route`/wallet/history?limit=50`)),
-  /**
-   * Returns the address of the payment page. With `topUp` the card is saved there too, and used for automatic top-ups.
-   */
+  /** Returns the address of the payment page. With `topUp` the card is saved there, for automatic top-ups. */
   async buyPack(amount_usd: number, addresses: ReturnAddresses, topUp: TopUpAmounts | undefined) {
     const body = {
       amount_usd,

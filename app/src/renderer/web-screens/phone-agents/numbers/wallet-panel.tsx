@@ -75,10 +75,7 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
   const running = acts.running || (payment.isOpening() ? 'payment' : '');
   const goToCheckout = (what: string, begin: (origin: string) => Promise<string>) =>
     payment.open(what, async () => begin((await appInfo()).platform_origin), openCheckoutPage);
-  /**
-   * A card is charged by these amounts from then on, so check that nobody else has changed them or switched top-ups
-   * off.
-   */
+  /** A card is charged by these amounts from then on, so check that nobody else has changed them. */
   const areAmountsShown = () =>
     isAsShown({
       seen: settings && [settings.enabled, topUpFields(settings)],

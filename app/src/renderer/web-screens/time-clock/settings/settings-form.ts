@@ -36,10 +36,7 @@ export const settingsToForm = (settings: TimeClockSettings, language: string): S
   notify_owner: settings.reminders.notify_owner,
 });
 
-/**
- * A business without settings starts with the numbers of its rule set. Saved empty, they would mean no pay for
- * overtime.
- */
+/** A business without settings starts with the numbers of its rule set. Saved empty, overtime would be unpaid. */
 export function withFirstRules(
   form: SettingsForm,
   saved: TimeClockSettings,
