@@ -9,7 +9,7 @@ export interface PollResult<Answer> {
   at: number;
 }
 
-/** It must stop when the signal fires. */
+/** The request must stop when the signal fires. */
 export type Fetcher<Answer> = (path: string, options: { signal: AbortSignal }) => Promise<Answer>;
 
 const PAUSE_MS = 2000;

@@ -22,7 +22,9 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   const [tab, setTab] = useState(initialTab);
   /** A number is being bought, paid or released. */
   const [isBusy, setBusy] = useState(false);
-  /** The result of a purchase, payment or release is shown only in the tab of numbers, so that tab is kept. */
+  /**
+   * The tab of numbers has to stay drawn from now on, since only there the result of a purchase or release is shown.
+   */
   const [hasActed, setActed] = useState(false);
   function noteBusy(isBusyNow: boolean) {
     setBusy(isBusyNow);
