@@ -1,4 +1,4 @@
-// All that the studio asks of the platform.
+// All calls of the studio to the platform.
 import { route } from '../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../host/index.ts';
 import type { MakingContext } from '../kits/making/index.ts';
@@ -10,10 +10,10 @@ import { readWorkspace } from './workspace.ts';
 
 export interface ImageRequest {
   prompt: string;
-  /** One of them; several pictures only for a bulk run. */
+  /** At most one of these; `dataUrls` only in a bulk run. */
   source: { dataUrl?: string; url?: string; dataUrls?: string[] };
   language: string;
-  /** One of many: the platform sends no mail about it. */
+  /** The image is one of many, so the platform sends no email about it. */
   isQuiet: boolean;
 }
 
@@ -21,7 +21,7 @@ export function graphicsRoutes(ctx: MakingContext) {
   return {
     usage: () => ctx.get(route`/api/creative-generator/usage`),
     analyze: (url: string) => ctx.call('ASK', route`/api/creative-generator/analyze-landing`, { url }),
-    /** Answers the id under which the platform keeps the picture. */
+    /** Returns the id under which the platform keeps the picture. */
     async keepReference(file: File) {
       const { id } = asRecord(await ctx.upload(route`/api/slideshow-automations/reference-assets`, file));
       if (!asText(id)) throw new Error('no id');

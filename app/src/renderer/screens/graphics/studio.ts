@@ -1,4 +1,4 @@
-// What all parts of the studio share: its work, what is under way, the line that tells the owner, and the saved copy.
+// What all parts of the studio share: its work, what is under way, the message to the owner, and the saved copy.
 import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
 import { isUnanswered } from '../../shared/unanswered.ts';
 import { openCopy } from '../../controls/working-copy.ts';
@@ -19,11 +19,11 @@ export type Studio = ReturnType<typeof openStudio>;
 const newStatus = () => ({
   notice: '',
   error: '',
-  /** The last failure was about credits, which other ways in may help. */
+  /** Set if the last failure was about credits. It decides which ways out are offered. */
   creditIssue: '' as '' | 'credits' | 'subscription',
   credits: undefined as number | undefined,
   usage: undefined as { limit: number; remaining: number } | undefined,
-  /** How many images a queue asks for at a time. */
+  /** How many images of a queue are made at a time. */
   width: 1,
   isAnalyzing: false,
   isUploading: false,
@@ -36,13 +36,13 @@ const newStatus = () => ({
     source: undefined as { title: string; summary: string } | undefined,
     images: [] as SitePicture[],
   },
-  /** Results that were there at the opening, and show only in the history. */
+  /** Results of earlier visits, which only the history shows. */
   earlier: new Set<string>(),
   filter: 'all' as 'all' | 'favorites',
   layout: 'grid' as 'grid' | 'list',
 });
 
-/** What the owner writes and chooses, before anything is made of it. */
+/** What the owner has written and chosen, as fields of a working copy. */
 const briefsOf = ({ form, batch }: Workspace, { landing }: ReturnType<typeof newStatus>) => ({
   ...form,
   ideas: batch.brief,
@@ -54,18 +54,18 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   const routes = graphicsRoutes(ctx);
   const work: Workspace = newWorkspace();
   const status = newStatus();
-  /** The briefs that were made use of: any other one is still being written. */
+  /** Briefs from which something was made. Any other one is still being written. */
   const used = new Set(['']);
   const painters = listeners();
-  /** Apart from the others: it changes with the first letter that is typed, and again when that is saved. */
+  /** Separate from `painters`, because the saved state changes with the first typed letter and with each save. */
   const savedPainters = listeners();
   /** The earlier work, as long as it can be resumed. */
   let previous: Workspace | undefined;
-  /** The visit before, until this one has its work. */
+  /** The studio of the last visit, until this one has its work. */
   let earlier: Studio | undefined;
   let begun = () => {};
   const begins = new Promise<void>((resolve) => (begun = resolve));
-  /** Also for earlier visits that ended before they had theirs. */
+  /** Resolves `begins`, also for earlier visits that ended before their work was loaded. */
   function endWaiting() {
     begun();
     earlier?.endWaiting();
@@ -73,7 +73,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   }
 
   const paint = () => ctx.alive && painters.tell();
-  /** What of the results is being made, also since before this visit. `deliver` has them. */
+  /** The images that are being made, also those ordered on an earlier visit. `deliver` adds them to their results. */
   const images = openOrder<void>(ctx.host, 'image', {
     isOnlyHere: true,
     changed: paint,
@@ -95,7 +95,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
       savedPainters.tell();
     },
   });
-  /** The window doesn't end between the owner's last letter and the platform's copy. */
+  /** Keeps the window from closing before the last changes are saved. */
   const unsaved: UnsavedWork = {
     name: ctx.host.title,
     waits: true,
@@ -111,7 +111,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   ctx.onClose(briefs.leave);
   const isWriting = () => [work.form.goal, work.batch.brief].some((brief) => !used.has(brief.trim()));
 
-  /** The owner or an answer has changed the work. */
+  /** Call it when the owner or an answer has changed the work. */
   function touch() {
     previous = undefined;
     copy.touch();
@@ -122,7 +122,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     const now = briefsOf(work, status);
     briefs.change(isWriting() ? now : { ...noBriefs, site: now.site });
   }
-  /** An earlier window was left before anything was made of them. */
+  /** Brings back briefs from which nothing was made before the app was closed. */
   function takeBriefs() {
     if (!briefs.isBegun()) return;
     const { ideas, ideaCount, site, ...form } = briefs.value();
@@ -188,8 +188,8 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   }
 
   /**
-   * The studio begins anew, with all that was made in the history. What an earlier visit couldn't save comes first, and a
-   * brief that was left half-written is gone on with.
+   * Begins with an empty studio and earlier results in its history. But work that an earlier visit couldn't save comes
+   * back, and so does a half-written brief.
    */
   async function load(earlierVisit = earlier) {
     earlier = earlierVisit;
@@ -249,7 +249,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     copy,
     openTab,
     paint,
-    /** Hears of every change that a view may show. */
+    /** Calls back at every change that a view may show. */
     onPaint: painters.add,
     onSaved: savedPainters.add,
     touch,
@@ -264,10 +264,10 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     isWriting,
     keepBriefs,
     canResume: () => !!previous && copy.isReady,
-    /** Resolves once its work is there, or that of a later visit. */
+    /** Resolves once the work of this visit, or of a later one, is loaded. */
     begins,
     endWaiting,
-    /** A later visit holds its work. */
+    /** Call it when a later visit has taken over the work. */
     letGo: () => releaseWork(unsaved),
 
     isBusy: () =>
@@ -283,8 +283,8 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
       work.blocks.find((one) => one.id === id) ?? work.batch.items.find((one) => one.id === id),
 
     /**
-     * A picture that was paid for. It goes to the studio that holds the work by now: the owner may have left and come
-     * back while it was made, more than once.
+     * Adds a finished picture to its result. The owner may have left and come back while it was made, even more than
+     * once, so it goes to the studio that holds the work now.
      */
     async deliver(id: string, image: Version, clearsNotes = false) {
       let present: Studio = this;

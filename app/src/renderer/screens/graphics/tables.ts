@@ -1,7 +1,7 @@
-// What a brief is chosen from. What the model reads is English here; what the owner reads is in the words.
+// The choices of a brief. The English texts here are for the model; the owner's are in `words/`.
 
 export const MODEL = 'gpt-image-1.5';
-/** Credits as they are shown. The platform charges, and tells what is left. */
+/** The price in credits, for display. The platform charges, and tells what is left. */
 export const COST = 1;
 export const MAX_BLOCKS = 8;
 export const DEFAULT_BLOCKS = 4;
@@ -143,12 +143,12 @@ export const VIBES = [
 
 export type Target = (typeof TARGETS)[number];
 
-/** Each answers the first of its list for an id that it doesn't know. */
+/** For an unknown id, these return the first entry of their list. */
 export const targetOf = (id: string) => TARGETS.find((one) => one.id === id) ?? TARGETS[0];
 export const referenceTypeOf = (id: string) =>
   REFERENCE_TYPES.find((one) => one.id === id) ?? REFERENCE_TYPES[0];
 
-/** The owner's own mood stands in the place of a description. */
+/** For a custom mood, the owner's text is the description. */
 export function vibeOf(id: string, custom: string): { id: string; label: string; description: string } {
   const vibe = VIBES.find((one) => one.id === id) ?? VIBES[0];
   return vibe.id === 'other' ? { ...vibe, description: custom.trim() } : vibe;

@@ -1,4 +1,4 @@
-// Above the tabs: free images left, what things cost, and the one line that tells how the last step went.
+// Above the tabs: the free images that are left, prices, and the line that tells how the last step went.
 import { formatNumber } from '../../words/figures.ts';
 import { openAddress } from '../host/index.ts';
 import { button, clamp, fill, h, languageOf, toldLine } from '../kits/making/index.ts';

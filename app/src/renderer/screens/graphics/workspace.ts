@@ -57,7 +57,7 @@ const emptyDirection = {
   textMode: 'auto',
 };
 
-/** What the platform keeps. Pictures are named by address or id, never by their data. */
+/** What the platform saves. Pictures are stored by address or id, never as data. */
 export const snapshotOf = ({ form, blocks, reference, batch }: Workspace) => ({
   form: { ...form },
   direction: emptyDirection,
@@ -136,7 +136,7 @@ const readVersion = (value: unknown): Version => {
 
 const readResults = (list: unknown) => asList(list).flatMap((entry) => readResult(entry) ?? []);
 
-/** Fields of another kind than expected are dropped; all others stay as they came. */
+/** Drops fields of an unexpected type; all others stay as they came. */
 function readResult(value: unknown): Result | undefined {
   const saved = asRecord(value);
   if (!asText(saved.id)) return undefined;

@@ -1,4 +1,4 @@
-// What the platform tells of the people who write under posts and to the business, in whatever shape their network has.
+// Readers for comments, private messages and automatic replies, whose shape depends on the network.
 import { serverMs } from '../../shared/platform-time.ts';
 import { asList, asNumber, asRecord, asText, listIn } from '../host/index.ts';
 import { personName, type Person } from './rules/post-text.ts';
@@ -74,9 +74,9 @@ function readAutoReply(entry: unknown) {
     id: asText(rule.id),
     isKeywords: rule.match === 'keywords',
     keywords: asList(rule.keywords).map(asText).filter(Boolean),
-    /** Empty is every post. */
+    /** Empty for every post. */
     item: asText(rule.item_id),
-    /** Empty is every network. */
+    /** Empty for every network. */
     platform: asText(rule.platform),
     action: asText(rule.action),
     reply: asText(rule.reply_text),
@@ -87,7 +87,7 @@ function readAutoReply(entry: unknown) {
 }
 export const readAutoReplies = (answer: unknown) => listIn(answer, 'rules').map(readAutoReply);
 
-/** A keyword of an item, and the guide that whoever comments it gets. */
+/** A keyword of an item. People who comment it get the guide as a private message. */
 export type Guide = ReturnType<typeof readGuide>;
 function readGuide(entry: unknown) {
   const guide = asRecord(entry);
@@ -128,7 +128,7 @@ export const readGuides = (answer: unknown) => ({
   deliveries: asList(asRecord(answer).deliveries).map(readDelivery),
 });
 
-/** What the owner hears of by WhatsApp. */
+/** Which events the owner hears of by WhatsApp. */
 export type Updates = ReturnType<typeof readUpdates>;
 export function readUpdates(answer: unknown) {
   const { whatsapp, phone_verified, phone_masked, otp_available } = asRecord(answer);

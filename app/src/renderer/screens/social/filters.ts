@@ -1,4 +1,4 @@
-// What narrows a view: the businesses, whose list can grow here, and the networks.
+// The filters of a view: businesses, which can also be added here, and networks.
 import { busyButton } from '../../controls/busy-button.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
 import { iconButton } from '../../controls/icon-button.ts';
@@ -87,7 +87,7 @@ export function filterBar(hub: Hub) {
   };
 }
 
-/** A button that makes room for a name. */
+/** A button that opens a form for the name of a new business. */
 function addBusiness(hub: Hub) {
   const { ctx, calls } = hub;
   const open = iconButton('plus', () => t('header.newBusiness'), show);

@@ -1,4 +1,4 @@
-// What all views of the hub share: the lists, what narrows them, and the ways from one view to another.
+// What all views of the hub share: the lists, the filters, and how to get from one view to another.
 import { listeners } from '../../shared/listeners.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { newIn, orFound } from '../../shared/unanswered.ts';
@@ -15,10 +15,10 @@ import { t } from './words.ts';
 export type ViewName = 'board' | 'gantt' | 'library' | 'insights' | 'inbox' | 'brain' | 'chat' | 'dms';
 
 export interface Place {
-  /** The item whose review is open, in the place of a view. */
+  /** The item whose review is open instead of a view. */
   item?: string;
   view?: ViewName;
-  /** Of the review or the inbox. */
+  /** A tab of the review or of the inbox. */
   tab?: string;
 }
 
@@ -31,11 +31,11 @@ export interface IdeaPrefill {
 /** A post to plan or to change. Without an item or a post a new one is written. */
 export interface ScheduleRequest {
   slot?: Slot;
-  /** As the post is planned, where `slot` says where the owner has just put it. */
+  /** The post as it is planned now, while `slot` has the place to which the owner has just moved it. */
   from?: Slot;
   item?: string;
   platform?: string;
-  /** The instant that the owner has chosen on the calendar. */
+  /** The time that the owner has chosen on the calendar. */
   at?: number;
   /** Why that time is a good one. */
   hint?: string;
@@ -48,27 +48,27 @@ export interface SheetArguments {
   /** The id of a planned or published post. */
   post: string;
   series: undefined;
-  /** `staysHere`: it lies over another sheet, and closing it leads back there. */
+  /** `staysHere` is for a sheet over another one, to which closing it leads back. */
   accounts: { staysHere: boolean } | undefined;
   settings: undefined;
 }
 
-/** What a view, or the review of an item, is to the page around it. */
+/** What the hub uses of a view, or of an item's review. */
 export interface HubView {
   node: HTMLElement;
-  /** The lists, the filters or the settings may have changed. */
+  /** Called when the lists, the filters or the settings may have changed. */
   update?(): void;
   /** For a view that has tabs of its own. */
   openTab?(tab: string): void;
-  /** The item with this id is drawn, however far down it is. */
+  /** Draws the list as far down as the item with this id. */
   reach?(item: string): void;
   /** Reads its own data again, in place. */
   refresh?(): unknown;
 }
 
-/** The page around the views. */
+/** What the views use of the page around them. */
 export interface Ways {
-  /** What a sheet covers. */
+  /** The element that sheets cover. */
   over: HTMLElement;
   go(place: Place): void;
   openSheet<Name extends keyof SheetArguments>(name: Name, argument: SheetArguments[Name]): OpenDialog;
@@ -93,12 +93,12 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     items: [] as Item[],
     businesses: [] as Business[],
     byRating: false,
-    /** Nothing until they are read: then nobody knows whether posts go out. */
+    /** Undefined until they are read. Until then it is unknown whether posts are published. */
     settings: undefined as Settings | undefined,
     settingsTrouble: '',
     accounts: undefined as Accounts | undefined,
     accountsTrouble: '',
-    /** Moves on with each change of what is planned. */
+    /** Grows with each change of a planned post. */
     turn: 0,
   };
   const calls: HubCalls = {
@@ -113,9 +113,9 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
       return orFound('/api/content/items', () => asked.addItem(item), made);
     },
   };
-  /** Before any search. */
+  /** The items as they were before a search. */
   let all: Item[] | undefined;
-  /** Set when the owner has really chosen UTC, with which the platform begins. */
+  /** Set when the owner has chosen UTC, which is also the platform's default. */
   const utcKey = `qve2_content_utc:${ctx.owner}|${ctx.business}`;
 
   async function loadItems() {
@@ -137,7 +137,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
 
   async function loadBusinesses() {
     const isWanted = beginBusinesses();
-    // the list says when the platform is away; the chips stay as they were
+    // a failure isn't told here, since the list tells it; the businesses stay as they were
     const all = await calls.businesses().catch(() => undefined);
     if (!all || !isWanted()) return;
     state.businesses = all.map(({ id, name, count }, at) => ({
@@ -149,7 +149,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     changes.tell();
   }
 
-  /** The platform begins with UTC, and the owner's posts belong to the owner's own day. */
+  /** Replaces the platform's default UTC by this computer's zone, since posts are planned in the owner's time. */
   async function loadSettings() {
     const isWanted = beginSettings();
     const local = localTimeZone();
@@ -167,11 +167,11 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     changes.tell();
   }
 
-  /** All that shows the settings follows. */
+  /** Saves a change, and updates all views. */
   async function saveSettings(change: Partial<Settings>) {
     const settings = await calls.saveSettings(change);
     if (change.timezone) storeChoice(utcKey, change.timezone === 'UTC' ? 'chosen' : null);
-    beginSettings(); // a read from before the change is out of date
+    beginSettings(); // drops a read that began before the change
     Object.assign(state, { settings, settingsTrouble: '' });
     changes.tell();
   }
@@ -197,7 +197,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     state,
     filter,
     onChange: changes.add,
-    /** A search begins in what is there; the platform then looks through copy and comments too. */
+    /** A search first looks through the loaded items. The platform then searches copy and comments, too. */
     narrow(change: Partial<Filter>) {
       Object.assign(filter, change);
       if (change.words === undefined) all = undefined;
@@ -214,13 +214,13 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     ...ways,
     openItem: (item: string, tab?: string) => ways.go({ item, tab }),
     loadItems,
-    /** After a change of an item, or of what it counts for. */
+    /** Call it after a change of an item, since the businesses show how many they have. */
     reloadLists: () => Promise.all([loadItems(), loadBusinesses()]),
     loadSettings,
     saveSettings,
     loadAccounts,
     start: () => Promise.all([loadSettings(), loadItems(), loadBusinesses(), loadAccounts()]),
-    /** A post was planned, moved or removed, or has gone out. */
+    /** Call it when a post was planned, moved, removed or published. */
     postsChanged(message = '') {
       state.turn++;
       changes.tell();
@@ -228,19 +228,19 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
       void loadAccounts();
       if (message) ctx.toast(message, 'ok', 5000);
     },
-    /** The accounts that posts can go out on, of one network or all. */
+    /** The connected accounts, of one network or of all. */
     accounts: (network = '') => connected().filter(({ platform }) => !network || platform === network),
-    /** Until then nobody sees where a post would go. */
+    /** False until the accounts are read or can't be read. */
     areAccountsRead: () => !!(state.accounts || state.accountsTrouble),
     /**
-     * Where posts go unless the owner chooses: the network's first account. While it must be reconnected there is
-     * none, since the next one may be another brand's.
+     * The account for posts unless the owner chooses one: the network's first. Empty while that one must be
+     * reconnected, since the next may belong to another brand.
      */
     usualAccount(network: string) {
       const first = connected().find(({ platform }) => platform === network);
       return first && !first.isLost ? first.id : '';
     },
-    /** A post without an account goes out on any that can publish: only where there is none may it wait for one. */
+    /** The platform publishes a post without an account on any that works. So one must be chosen, unless none works. */
     isAccountChosen: (network: string, account: string) =>
       !!account || connected().every(({ platform, isLost }) => platform !== network || isLost),
     accountOf: ({ account, platform }: Pick<Slot, 'account' | 'platform'>) =>
@@ -253,23 +253,23 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
         color: businessColor(0),
         count: undefined,
       },
-    /** They may come after a view that shows them. */
+    /** For comparing: the businesses may be loaded after a view that shows their names. */
     businessNames: () => state.businesses.map(({ id, label }) => [id, label]),
-    /** For a new item. */
+    /** The business of a new item. */
     pickedBusiness: () => (filter.businesses.length === 1 ? filter.businesses[0]! : 'default'),
-    /** False until the settings are read, or known to be unreadable: a time told before may be another zone's. */
+    /** False until the settings are read or can't be read. Times shown before that may be in the wrong zone. */
     isZoneKnown: () => !!(state.settings || state.settingsTrouble),
-    /** In which posts are planned and told. */
+    /** The time zone in which posts are planned and shown. */
     zone() {
       const wanted = state.settings?.timezone;
       return isTimeZone(wanted) ? wanted : localTimeZone();
     },
-    /** The owner's own zone where this computer doesn't know it; else empty. */
+    /** The owner's time zone if this computer doesn't know it, else empty. */
     unknownZone() {
       const wanted = state.settings?.timezone;
       return wanted && !isTimeZone(wanted) ? wanted : '';
     },
-    /** Those that the items name; the usual ones when they name none. */
+    /** The networks of the items, or the usual ones if they name none. */
     networks() {
       const named = new Set(state.items.flatMap(({ platforms }) => platforms));
       const known = networkIds.filter((id) => named.has(id) || id === filter.platform);

@@ -1,4 +1,4 @@
-// The social hub: content from an idea to an approved version, and what became of it.
+// The social hub: content from an idea to a published post and its results.
 import './social.css';
 import { oldNote } from '../../controls/old-note.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
@@ -27,7 +27,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       if (next.tab) shown?.view.openTab?.(next.tab);
       if (root.contains(document.activeElement)) return;
       if (left) shown?.view.reach?.(left);
-      // what led here is gone; the way back ends at the item that was left
+      // the focused control has gone: the focus goes to the card of the item that was left, or to the view
       const card = left && body.querySelector<HTMLElement>(`[data-id="${CSS.escape(left)}"]`);
       (card || body).focus();
     },
@@ -43,7 +43,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 
   const viewName = () => place.view ?? 'board';
 
-  /** It changes exactly when another view must be built. */
+  /** Changes exactly when another view must be built. */
   function keyOf(): string {
     if (hub.state.list === 'denied') return 'denied';
     if (place.item) return `item ${place.item}`;
@@ -65,7 +65,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     top.show(isView ? viewName() : undefined);
     filters.show(isView ? views[viewName()].narrowedBy : []);
     const { list, trouble: failure } = hub.state;
-    const showsList = isView && viewName() === 'board'; // the others tell of what they load themselves
+    const showsList = isView && viewName() === 'board'; // other views tell their own failures
     const why = showsList && list === 'ready' && failure;
     whenTroubled(why, () => fill(trouble, why && oldNote(why, hub.loadItems)));
     if (shown?.key === key) return shown.view.update?.();
@@ -91,7 +91,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   };
 }
 
-/** As the platform's links name it: "?view=inbox&tab=auto". Without any of it the screen opens on the board. */
+/** Reads a place as the platform's links name it: "?view=inbox&tab=auto". Without one the screen opens the board. */
 function placeIn(argument: unknown): { place: Place; post: string } {
   const { item, view, tab, slot } = asRecord(argument);
   const known = (Object.keys(views) as ViewName[]).find((name) => name === view);

@@ -1,4 +1,4 @@
-// The concepts: how many, images for those that have none, and a card for each.
+// The list of concepts: how many there are, a button that makes the missing images, and a card for each.
 import { button, fill, h, languageOf, clamp } from '../../kits/making/index.ts';
 import { emptyNote } from '../../host/index.ts';
 import { choiceButtons } from '../../../controls/choice-buttons.ts';
@@ -19,7 +19,7 @@ const starters = [
 const shortName = (target: Target) =>
   'short' in target ? target.short : t(`w:creativeGen.targetShort.${target.id}`);
 
-/** `isHistory`: all there are, without what belongs to the brief. */
+/** `isHistory` shows all concepts, without the facts of the present brief. */
 export function resultsView(studio: Studio, isHistory: boolean): HTMLElement {
   const { status, work } = studio;
   const all = () => work.blocks.filter(({ id }) => isHistory || !status.earlier.has(id));

@@ -1,4 +1,4 @@
-// The sheet of the accounts that posts go out on. How they are connected stands in `connecting.ts`.
+// The sheet with the accounts on which posts are published. They are connected in `connecting.ts`.
 import './accounts.css';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
@@ -19,7 +19,7 @@ const MORE = networkIds.filter((id) => !MAIN.includes(id));
 export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): OpenDialog {
   const { ctx, leave } = partOf(hub.ctx);
   const accounts = connecting(ctx, hub, paint);
-  /** Whether to disconnect this one, the owner is asked. */
+  /** The id of the account whose disconnecting the owner is asked to confirm. */
   let asksAbout = '';
   let showsMore = false;
 
@@ -150,7 +150,7 @@ export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): Ope
     stopHearing();
     leave();
     if (hub.ctx.signal.aborted) return;
-    void hub.loadAccounts(); // one may have landed just now
+    void hub.loadAccounts(); // an account may have been connected just now
     if (!opened?.staysHere) hub.go({});
   });
   paint();

@@ -21,7 +21,7 @@ const account = (account_id: string, platform: string, status = 'connected') => 
   status,
 });
 
-/** The sheet with one Instagram account, over a platform that answers as told. */
+/** The sheet with one Instagram account, over a platform that gives these answers. */
 async function open(answers: Record<string, unknown> = {}) {
   const accounts = [account('olive', 'instagram'), account('lost', 'instagram', 'expired')];
   const asked: string[] = [];
@@ -110,7 +110,7 @@ test('without a free place one is bought: the accounts are read five more times 
   await pass(20_000);
   expect(count('content/accounts') - before).toBe(6);
 
-  // back before the browser has said that the page is open
+  // the owner returns before the browser has confirmed that the page is open
   openExternal.mockImplementationOnce(async () => (returned(), { ok: true }));
   await buySlot();
   expect(isBusy()).toBe(false);

@@ -1,5 +1,5 @@
-// How an account is connected, disconnected, and given a place of its own. Signing in and paying happen in the owner's
-// browser, so the accounts are read until the result is there.
+// Connects and disconnects accounts, and sells slots for more of them. The owner signs in and pays in the browser, so
+// the accounts are read again and again until the result shows.
 import { qv2 } from '../../../shared/qv2.ts';
 import { isWebAddress } from '../../../../shared/web-address.ts';
 import { paymentPage, readFailure, type ScreenContext } from '../../host/index.ts';
@@ -13,35 +13,35 @@ const QUIET_TICKS = 10;
 const SIGN_IN_MS = 15 * 60_000;
 const CHECKOUT_MS = 10 * 60_000;
 const BURST = { reads: 5, ms: 1800 };
-/** The window has the focus for a moment more when the browser opens. */
+/** An earlier focus isn't a return: the window keeps the focus for a moment while the browser opens. */
 const REAL_RETURN_MS = 1500;
 
 interface SignIn {
   network: string;
-  /** By which the platform knows it. */
+  /** The platform's name for the sign-in. */
   state: string;
-  /** The accounts that were fine before. */
+  /** The ids of the accounts that worked before. */
   known: string[];
   openedAt: number;
 }
 
-/** Opens it in the owner's browser, and says whether that worked. */
+/** Opens an address in the owner's browser. Returns whether that worked. */
 const openOutside = async (address: string) =>
   isWebAddress(address) && (await qv2.openExternal(address).catch(() => undefined))?.ok === true;
 
 export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
   const { calls, state: shared } = hub;
   const state = {
-    /** One at a time: the network of a sign-in, or "off:" and the account that leaves. A payment counts as well. */
+    /** What the sheet is busy with: the network of a sign-in, or "off:" and the id of a disconnecting account. */
     busyWith: '',
     trouble: '',
     note: '',
-    /** The browser didn't open for it. */
+    /** The sign-in for which the browser didn't open. */
     blocked: undefined as (SignIn & { address: string }) | undefined,
   };
-  /** Watched until its account is there, also when the owner has gone on to something else. */
+  /** Watched until its account shows up, even if the owner does something else meanwhile. */
   let signIn: SignIn | undefined;
-  /** When the owner went to pay. None before the first time, and zero once they are back. */
+  /** When the owner went to pay. Undefined before the first time, 0 once they are back. */
   let checkoutAt: number | undefined;
   let ticks = 0;
   let stopBurst = () => {};
@@ -53,7 +53,7 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
   const payment = paymentPage(ctx, 'account slots', {
     changed,
     opened() {
-      checkoutAt ??= Date.now(); // begun before this sheet was open
+      checkoutAt ??= Date.now(); // the payment was begun before this sheet was open
       changed();
     },
     failed: (failure) => change({ trouble: failureText(failure, t('genericError')) }),
@@ -89,7 +89,7 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
       if (signIn && Date.now() - signIn.openedAt > SIGN_IN_MS) {
         const { state: old } = signIn;
         endSignIn();
-        if (old) await calls.handBackSignIn(old).catch(() => {}); // the platform ends it by itself, later
+        if (old) await calls.handBackSignIn(old).catch(() => {}); // the platform ends it by itself later
         return read();
       }
       if (checkoutAt && Date.now() - checkoutAt > CHECKOUT_MS) endCheckout();
@@ -99,7 +99,7 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
   );
 
   return {
-    /** For reading. */
+    /** Read only. */
     state,
     isBusy,
     isConnecting: () => !!state.busyWith && !state.busyWith.startsWith('off:'),
@@ -121,7 +121,7 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
         change({ trouble: hasNoPlace ? t('acc.noSlot') : failureText(failure, t('genericError')) });
       }
     },
-    /** The same address by the owner's own press, which the browser doesn't block. */
+    /** Opens the blocked address from the owner's own click, which the browser allows. */
     async openByHand() {
       const { blocked } = state;
       if (!blocked || !(await openOutside(blocked.address))) return;
@@ -137,7 +137,7 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
         '1',
         () => calls.accountSlotCheckout(`${back}&slots=success`, back),
         async (address) => {
-          checkoutAt = Date.now(); // first, since the owner may be back before the answer is
+          checkoutAt = Date.now(); // set first, since the owner may be back before the browser has answered
           if (await openOutside(address)) return;
           checkoutAt = 0;
           throw new Error(t('genericError'));
@@ -145,7 +145,7 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
       );
     },
 
-    /** Answers whether it was done. */
+    /** Returns whether the account was disconnected. */
     async disconnect({ id }: Account): Promise<boolean> {
       if (isBusy()) return false;
       change({ busyWith: `off:${id}`, trouble: '' });
@@ -160,10 +160,10 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
       return true;
     },
 
-    /** The owner is back at this window. */
+    /** Call it when the owner is back at this window. */
     returned() {
       void read();
-      // another can be connected; this one is still watched
+      // another account can be connected now, while this sign-in is still watched
       if (isSigningIn() && Date.now() - signIn!.openedAt > REAL_RETURN_MS) change({ busyWith: '' });
       if (!checkoutAt) return;
       endCheckout();

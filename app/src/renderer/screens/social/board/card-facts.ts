@@ -1,4 +1,4 @@
-// Where an item stands, for the board.
+// An item's column on the board, and the status on its card.
 import type { Item } from '../records.ts';
 import { t } from '../words.ts';
 
@@ -14,7 +14,7 @@ interface Standing {
   tone: 'rating' | 'warn' | 'accent' | '';
 }
 
-/** The first of these that fits. */
+/** The status on the item's card: the first of these that applies. */
 export function standingOf(item: Item): Standing | undefined {
   const { stage, rating, openComments, addressedComments, cover, versionCount } = item;
   if (stage === 'idea') return rating ? { text: '★'.repeat(rating), tone: 'rating' } : undefined;

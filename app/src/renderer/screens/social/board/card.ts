@@ -9,7 +9,7 @@ import { standingOf } from './card-facts.ts';
 
 const MOST_NETWORKS = 5;
 
-/** The whole card is a button, which opens the item's review. It is drawn again only when it would look different. */
+/** The whole card is a button that opens the item's review. It is redrawn only when something on it has changed. */
 export function itemCard(hub: Hub, { id }: Item): LiveRow<Item> {
   const row = h('button.hub-card', { type: 'button', onclick: () => hub.openItem(id) });
   const when = whenDifferent();

@@ -1,4 +1,4 @@
-// From the empty board straight to a review: a file becomes a new item with its first version.
+// The upload on the empty board: makes a new item from a file, and opens its review.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { cut } from '../../../../shared/cut.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
@@ -8,7 +8,7 @@ import { t } from '../words.ts';
 
 const ACCEPT = 'video/mp4,video/quicktime,video/webm,.m4v,image/jpeg,image/png,image/webp';
 
-/** `view` ends with the board: who has gone on to something else is told, not taken away from it. */
+/** `view` ends with the board. An owner who is elsewhere by then gets a toast, and the review doesn't open. */
 export function firstUpload(view: ScreenContext, hub: Hub) {
   const { ctx, calls } = hub;
   const status = h('p.hub-busy', { role: 'status' });
@@ -36,7 +36,7 @@ export function firstUpload(view: ScreenContext, hub: Hub) {
       ctx.toast(failureText(failure, t('review.uploadFailed')), 'error');
     } finally {
       status.textContent = '';
-      void hub.reloadLists(); // also after a failure: the item may be there
+      void hub.reloadLists(); // also after a failure: the item may have been made
     }
   }
 

@@ -1,4 +1,4 @@
-// A rule written by hand.
+// The form for a rule that the owner writes.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { labelled } from '../../../controls/fields.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
@@ -118,7 +118,7 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
   paint();
   return {
     node,
-    /** What is being written stays. */
+    /** Updates the choices. What is being written stays. */
     update(next: readonly Style[]) {
       styles = next;
       offerBusinesses();

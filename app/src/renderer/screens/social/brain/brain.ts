@@ -13,7 +13,7 @@ export function brainView(ctx: ScreenContext, hub: Hub): HubView {
   const business = hub.filter.businesses.length === 1 ? hub.filter.businesses[0]! : '';
   let parts: ReturnType<typeof build> | undefined;
 
-  /** Built once: what is being written or read there stays while the brain is read again. */
+  /** Built once, so that open edits stay when the brain is read again. */
   function build() {
     let brain: Brain;
     const options = { saved: () => view.reload(), openItem: hub.openItem };

@@ -1,4 +1,4 @@
-// Where rules hold: for every business, for one, for one of its networks, or for one of its styles.
+// Groups rules by where they hold: for every business, for one, for one of its networks, or for one of its styles.
 import { networkLabel } from '../../kits/social/index.ts';
 import type { Business, Rule } from '../records.ts';
 import { named, t } from '../words.ts';
@@ -18,7 +18,7 @@ interface Names {
   styleName(id: string): string;
 }
 
-/** From the widest scope to the narrowest, and by heading. Within a group the rules keep their order. */
+/** From the widest scope to the narrowest, then by heading. Within a group the rules keep their order. */
 export function groupRules(rules: readonly Rule[], { businessOf, styleName }: Names): RuleGroup[] {
   const groups = new Map<string, RuleGroup & { rank: number }>();
   for (const rule of rules) {

@@ -1,4 +1,4 @@
-// Rules by where they hold, each with what the owner can do about it. An open edit or history stays while they are read again.
+// The rules by where they hold, with their buttons. An open edit or history stays when the rules are read again.
 import { route } from '../../../../shared/platform-path.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
@@ -23,14 +23,14 @@ import { actionFailure } from './action-failure.ts';
 export const RULE_LENGTH = 600;
 
 interface RulesOptions {
-  /** After a change of a rule. */
+  /** Called after a rule was changed. */
   saved(): unknown;
   openItem(id: string): unknown;
 }
 
 export type RuleRows = ReturnType<typeof ruleRows>;
 
-/** A rule keeps its row, with what is open in it, when it moves to another group or list. */
+/** One row for each rule, so that an open edit stays when the rule moves to another group or list. */
 export function ruleRows(ctx: ScreenContext, hub: Hub, options: RulesOptions) {
   const rows = new Map<string, LiveRow<Rule>>();
   return {
@@ -39,7 +39,7 @@ export function ruleRows(ctx: ScreenContext, hub: Hub, options: RulesOptions) {
       rows.set(id, row);
       return row;
     },
-    /** Forgets the rows of all others. */
+    /** Forgets the rows of all other rules. */
     keep(rules: readonly Rule[]) {
       const ids = new Set(rules.map(({ id }) => id));
       for (const id of rows.keys()) if (!ids.has(id)) rows.delete(id);
@@ -82,7 +82,7 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
   const body = h('p.rule-body', { dir: 'auto', 'data-row-name': '' });
   const box = h('textarea', { rows: 2, dir: 'auto', maxLength: RULE_LENGTH, ariaLabel: t('brain.edit') });
   const line = h('div');
-  /** While it is edited. */
+  /** Only while the rule is edited. */
   let copy: WorkingCopy<{ body: string }> | undefined;
   box.oninput = () => copy?.change({ body: box.value });
   ctx.onLeave(() => copy?.leave());
@@ -117,7 +117,7 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
       return false;
     }
     await saved();
-    // an accepted rule has moved to where it holds
+    // an accepted rule has moved to its group, and lost the focus
     if (row.isConnected && document.activeElement === document.body) row.focus();
     return true;
   }

@@ -1,4 +1,4 @@
-// Above the calendar: the way through time, the accounts, and whether posts go out by themselves.
+// The bar above the calendar: its dates and views, the accounts, and the switch for automatic publishing.
 import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
 import { choiceButtons } from '../../../controls/choice-buttons.ts';
 import { makeToggle } from '../../../controls/fields.ts';
@@ -49,7 +49,7 @@ export function calendarBar(hub: Hub, ways: Ways) {
   const whenOtherAccounts = whenDifferent();
   const whenOtherNotes = whenDifferent();
 
-  // the box shows what holds, and only a saved change changes that
+  // the box shows the saved setting, so a click alone doesn't change it
   box.onclick = (event) => {
     event.preventDefault();
     void whileBusy(box, async () => {

@@ -1,4 +1,4 @@
-// Posts by day and network, in the owner's own zone: planned, moved and followed.
+// The calendar, in the owner's time zone: posts by day and network are planned, moved and followed here.
 import './calendar.css';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
@@ -34,7 +34,7 @@ import {
 const VIEW_KEY = 'qve2_content_gantt_view';
 const FIRST_HOUR = 7;
 const REST_MS = 100;
-/** Among more posts than these, what may come next would cost more to make ahead than it saves. */
+/** With more posts than this, drawing other dates and views ahead costs more than it saves. */
 const MOST_PREPARED = 1000;
 const MINUTE = 60_000;
 
@@ -42,7 +42,7 @@ export function calendarView(ctx: ScreenContext, hub: Hub): HubView {
   const node = h('.gantt');
   let calendar: ReturnType<typeof openCalendar> | undefined;
 
-  /** Its days are those of a zone, so it waits until that is known, or known to be unreadable. */
+  /** Days depend on the time zone, so the calendar waits until that is read or can't be read. */
   function update() {
     if (calendar) return calendar.update();
     if (!hub.isZoneKnown()) return void (node.hasChildNodes() || node.append(loadingNote()));
@@ -63,11 +63,11 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   let carried: Carried | undefined;
   let takenFrom: Window | undefined;
   let state = 0;
-  /** Why the last move or setting was refused; a later load ends it. */
+  /** Why the last move or setting was refused. A later load clears it. */
   let refusal = { text: '', at: 0 };
-  /** This post gets the focus once it is on the calendar, unless the owner has gone on by then. */
+  /** The id of the post that gets the focus once it is drawn, unless the owner has gone on by then. */
   let wantedFocus = '';
-  /** Whether the page scrolls to it: the keyboard takes a post out of sight, the mouse drops it where the owner looks. */
+  /** Whether to scroll to that post: the keyboard may have moved it out of sight, the mouse drops it in view. */
   let isScrolledTo = false;
 
   const posts = postsLoad(ctx, hub, () => {
@@ -149,12 +149,12 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   function beginDrag(what: Carried, from: HTMLElement) {
     carried = what;
     takenFrom = window;
-    // a shorter month must not leave the pointer outside
+    // when a shorter month comes up, the pointer must still be within the box
     box.style.minBlockSize = `${box.offsetHeight}px`;
     box.classList.add('carrying');
     from.classList.add('dragging');
   }
-  /** Nothing has taken it. Where the calendar has turned meanwhile, the owner may think otherwise. */
+  /** Ends a drag without a drop. If the dates have changed since, a toast says that the post stays in its place. */
   function giveUpDrag() {
     if (carried && window !== takenFrom) ctx.toast(t('gantt.putBack', { n: titleOf(carried) }));
     endDrag();
@@ -186,7 +186,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     hub.openSheet('schedule', { platform: target.platform, at, hint });
   }
 
-  /** Where the mouse and the keyboard meet: an item is planned here, a post moves here. */
+  /** Ends a move by mouse or keyboard: an item is planned for this cell, a post is moved to it. */
   function place(what: Carried, target: Target) {
     const zone = hub.zone();
     const at = timeHere(what, target, posts.state.suggestions, zone);
@@ -197,7 +197,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
       return void hub.openSheet('schedule', { item: what.item.id, platform, at, hint });
     }
     wantedFocus = what.slot.id;
-    if (at === undefined) return paint(); // it lies here already
+    if (at === undefined) return paint(); // the post is there already
     void moves.move(what.slot, at, target);
   }
 
@@ -241,7 +241,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
       days: daysOf(other, zone, weekStart),
     });
     const next = () => [
-      // another day or month is drawn fast enough
+      // other days and months are drawn fast enough
       ...(window.view === 'week' || window.view === 'twoweeks'
         ? ([1, -1] as const).map((by) => inWindow(stepped(window, by, zone)))
         : []),
@@ -263,7 +263,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     posts.want({ days, rows, withSuggestions: window.view !== 'month' });
   }
 
-  ctx.every(MINUTE, paint); // the day may have turned since
+  ctx.every(MINUTE, paint); // a new day may have begun
 
   function keepFocus(before: HTMLElement | null, hadFocus: boolean) {
     const chip = wantedFocus ? grid.chipOf(wantedFocus) : undefined;
@@ -288,7 +288,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   };
 }
 
-/** What may come next is made once the owner has stopped at these days. */
+/** Draws other dates and views ahead, once the owner has paused. */
 function preparing(ctx: ScreenContext, grid: Grid, isCarrying: () => boolean) {
   let stop = () => {};
   return (next: () => Drawn[]) => {
@@ -310,7 +310,7 @@ function preparing(ctx: ScreenContext, grid: Grid, isCarrying: () => boolean) {
   };
 }
 
-/** A day is shown from its morning on, and any other view from its beginning. */
+/** Scrolls a single day to its morning, and any other view to its start. */
 function startOf(box: HTMLElement, grid: Grid['node']) {
   let shown = { view: '', day: '' };
   let isScrolled = false;
@@ -320,11 +320,11 @@ function startOf(box: HTMLElement, grid: Grid['node']) {
     const isOtherView = view !== shown.view;
     if (!isOtherView && day === shown.day) return;
     shown = { view, day };
-    // asked only when it was scrolled: the question lays out the whole calendar before its time
+    // only if it was scrolled: otherwise the browser would lay out the whole calendar for nothing
     if (view !== 'day') return void (isOtherView && isScrolled && box.scrollTo({ left: 0 }));
     const columns = grid().querySelectorAll<HTMLElement>('.gantt-column');
     if (!columns[FIRST_HOUR] || isHeld) return;
-    // the same sum serves both directions: from the right, places and scroll positions count below zero
+    // right for both text directions: from right to left, offsets and scroll positions are negative
     const left = () => columns[FIRST_HOUR]!.offsetLeft - columns[0]!.offsetLeft;
     requestAnimationFrame(() => box.scrollTo({ left: left() }));
   };

@@ -1,4 +1,4 @@
-// One cell of the calendar: its posts, the suggested times, and the way to a new post.
+// One cell of the calendar: its posts, the suggested times, and the button for a new post.
 import { takeDrops } from '../../../controls/dragging.ts';
 import { hhmm, partsInZone } from '../../../../shared/zoned-time.ts';
 import { fill, h } from '../../host/index.ts';
@@ -10,16 +10,16 @@ import { POST_TYPE, postChip, type Chip, type ChipDrag } from './chip.ts';
 import { hintOf, type Target } from './moving.ts';
 import type { CalendarViewName, ShownDay } from './window.ts';
 
-/** Of a day. The view of one day shows all. */
+/** How many posts a cell shows. */
 const MOST = { month: 4, week: 15, twoweeks: 15, day: Infinity };
 
 export interface CellWays {
   isMoving(id: string): boolean;
   drag: ChipDrag;
   openDay(day: ShownDay): void;
-  /** At the suggested time, if one was pressed. */
+  /** Plans a new post, at the suggested time if that was pressed. */
   plan(target: Target, suggestion?: Suggestion): void;
-  /** When a post that is being dragged would go out here, in a few words. Nothing when it can't. */
+  /** The time at which a dragged post would be published here, in a few words. Undefined if it can't be. */
   offers(target: Target): string | undefined;
   drop(target: Target): void;
 }
@@ -27,7 +27,7 @@ export interface CellWays {
 export interface Cell {
   node: HTMLElement;
   target: Target;
-  /** Draws it anew unless it was drawn for this state of the calendar. */
+  /** Redraws the cell, unless it was drawn for this `state`. */
   show(state: string, isToday: boolean, slots: readonly Slot[], suggestions: readonly Suggestion[]): void;
 }
 

@@ -34,7 +34,7 @@ export function postChip(hub: Hub, id: string, drag: ChipDrag): Chip {
   });
   dragAs(node, POST_TYPE, id);
   node.addEventListener('dragstart', () => shown && drag.begin(shown, node));
-  node.addEventListener('dragend', drag.end); // also when the calendar has moved on and the chip is off the page
+  node.addEventListener('dragend', drag.end); // fires even if the chip has left the page by then
   const whenOther = whenDifferent();
 
   return {

@@ -1,5 +1,5 @@
-// The calendar's cells. They and their chips are kept while time moves under them, so that only what is new is drawn.
-// Each view has a grid of its own, which stays in the page while another one is shown and is laid out ahead of its turn.
+// The grids of the calendar. Cells and chips are kept when the dates change, so that only new ones are drawn. Each view
+// has a grid of its own, which stays hidden in the page and is laid out before it is shown.
 import { dayKey, hhmm, partsInZone } from '../../../../shared/zoned-time.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h, type Child } from '../../host/index.ts';
@@ -21,15 +21,15 @@ export interface Drawn {
   rows: string[];
   slots: readonly Slot[];
   suggestions: readonly Suggestion[];
-  /** Of the network filter; the month view has no rows. */
+  /** The network of the filter, for new posts in the month view, which has no rows for networks. */
   network: string;
-  /** The key of the day that it is now. */
+  /** The key of the present day. */
   today: string;
-  /** Another one draws every cell again. */
+  /** A new number redraws every cell. */
   state: number;
 }
 
-/** Reading a clock costs far more than remembering it, and each load brings the same instants again. */
+/** Remembered, because converting times to a zone is slow, and each load brings the same times again. */
 const clocks = new Map<string, { day: string; h: number }>();
 
 function clockAt(at: number, zone: string) {
@@ -77,7 +77,7 @@ export function calendarGrid(hub: Hub, ways: CellWays) {
 
   return {
     nodes: views.map(({ holder }) => holder),
-    /** That of the view on show. */
+    /** The grid of the view that is shown. */
     node: () => shown.node,
     draw(drawn: Drawn) {
       const next = gridOf(drawn);
@@ -86,7 +86,7 @@ export function calendarGrid(hub: Hub, ways: CellWays) {
       next.holder.classList.add('shown');
       shown = next;
     },
-    /** Makes what may come next. False when there was no time for all. */
+    /** Draws other dates or another view ahead. False if there was no time for all of it. */
     prepare(drawn: Drawn, hasTime: () => boolean): boolean {
       const next = gridOf(drawn);
       return next.makeCells(drawn, hasTime) && (next === shown || next.layOut(drawn, hasTime));
@@ -144,7 +144,7 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
     });
   }
 
-  /** Puts the children in their places and leaves alone what stands right. */
+  /** Puts the children in this order without touching those in the right place. */
   function arrange(holder: HTMLElement, wanted: HTMLElement[]) {
     const staying = new Set(wanted);
     for (const child of [...holder.children]) if (!staying.has(child as HTMLElement)) child.remove();
@@ -167,7 +167,7 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
 
   function cellFor({ network }: Drawn, platform: string, day: ShownDay, hour?: number): Cell {
     const key = cellKey(platform, day.key, hour);
-    // a month's cells know whether they lie in the month on show, and where a new post goes
+    // a month's cells also depend on the month that is shown and on the network filter
     const name = view === 'month' ? `${key}${day.inMonth}${network}` : key;
     const target = { platform: platform || network, day, hour };
     const cell = cells.get(name) ?? calendarCell(hub, ways, view, target, nameOf(day));
@@ -188,7 +188,7 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
     return cell;
   }
 
-  /** Those that were just left come back soon, when the owner looks back and forth; but days go by without end. */
+  /** Drops hidden cells when there are too many. Until then they are kept for an owner who looks back and forth. */
   function dropMany() {
     if (cells.size <= MOST_KEPT) return;
     for (const [name, cell] of cells) if (!shown.has(cell)) cells.delete(name);
@@ -201,7 +201,7 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
     const place = (platform: string, day: ShownDay, hour?: number) => {
       const cell = show(drawn, platform, day, hour);
       shown.add(cell);
-      if (!cell.node.isConnected) cell.node.classList.remove('drop'); // as it was left
+      if (!cell.node.isConnected) cell.node.classList.remove('drop'); // a drag may have left it
       return cell.node;
     };
 
@@ -235,7 +235,7 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
     node,
     holder,
     draw,
-    /** False when there was no time for all. */
+    /** Draws the cells ahead. False if there was no time for all. */
     makeCells(drawn: Drawn, hasTime: () => boolean): boolean {
       dropMany();
       for (const platform of view === 'month' ? [''] : drawn.rows)
@@ -246,7 +246,7 @@ function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day
           }
       return true;
     },
-    /** The browser lays out what is out of sight only when it is asked for its size, and keeps that until it is shown. */
+    /** The browser lays out hidden parts only when asked for their size, and keeps the result until they are shown. */
     layOut(drawn: Drawn, hasTime: () => boolean): boolean {
       draw(drawn);
       for (const part of node.querySelectorAll<HTMLElement>('.gantt-row > *, .gantt-chip > *')) {

@@ -1,4 +1,4 @@
-// The calendar is one stop of the Tab key. Arrows walk its cells, and carry a post that was taken up with Space.
+// The calendar by keyboard: Tab reaches one control, arrows move between cells, or carry a post taken up with Space.
 import { dayKey, partsInZone } from '../../../../shared/zoned-time.ts';
 import { h } from '../../host/index.ts';
 import type { Hub } from '../hub.ts';
@@ -17,7 +17,7 @@ interface Ways {
   /** The chip under the focus, if it can be moved. */
   carriedBy(chip: Element | null): Carried | undefined;
   place(carried: Carried, target: Target): void;
-  /** Where the calendar stood before. */
+  /** Remembers the dates that are shown. The answer brings them back. */
   remember(): () => void;
   focusOn(carried: Carried): void;
 }
@@ -29,14 +29,14 @@ const arrows: Record<string, [x: number, y: number]> = {
   ArrowDown: [0, 1],
 };
 
-/** `shown` is the grid on show: others wait beside it in the `box`. */
+/** `shown` is the visible grid; the `box` holds the hidden ones, too. */
 export function calendarKeys(hub: Hub, box: HTMLElement, shown: () => HTMLElement, ways: Ways) {
   const told = announcer();
   let lifted: { carried: Carried; target: Target; goBack(): void } | undefined;
 
   const controls = (cell: Element | undefined) => [...(cell?.querySelectorAll('button') ?? [])];
 
-  /** The one control that Tab reaches. */
+  /** Makes this the only control that Tab reaches. */
   function rove(control: HTMLElement | undefined) {
     for (const other of shown().querySelectorAll<HTMLElement>('[tabindex="0"]')) other.tabIndex = -1;
     if (control) control.tabIndex = 0;
@@ -87,7 +87,7 @@ export function calendarKeys(hub: Hub, box: HTMLElement, shown: () => HTMLElemen
     told.say(t('gantt.lifted', { n: titleOf(carried) }));
   }
 
-  /** Shows and tells where the post would go. */
+  /** Shows where the post would go, and says it to screen readers. */
   function aim(target: Target) {
     if (!lifted) return;
     lifted.target = target;
@@ -161,7 +161,7 @@ export function calendarKeys(hub: Hub, box: HTMLElement, shown: () => HTMLElemen
     event.preventDefault();
     lift(carried);
   });
-  // a click elsewhere ends it as Escape does
+  // a click elsewhere ends the carrying
   box.addEventListener('focusout', ({ relatedTarget }) => {
     if (lifted && relatedTarget && !box.contains(relatedTarget as Node)) letGo();
   });
@@ -178,7 +178,7 @@ export function calendarKeys(hub: Hub, box: HTMLElement, shown: () => HTMLElemen
     node: told.node,
     lift,
     isLifting: () => !!lifted,
-    /** After the calendar was drawn: Tab must find a way in, and the target its cell. */
+    /** Call it after drawing: marks the target's cell again, or gives Tab a control to reach. */
     settle() {
       if (lifted) return void ways.cellOf(lifted.target)?.classList.add('drop');
       const grid = shown();

@@ -1,4 +1,4 @@
-// A post that was put on another day, hour or network. It stands there at once, and goes back if that is refused.
+// Moves a post to another day, hour or network. It shows there at once, and goes back if the platform refuses.
 import type { ScreenContext } from '../../host/index.ts';
 import { failureText } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
@@ -11,7 +11,7 @@ import type { PostsLoad } from './posts-load.ts';
 
 interface Ways {
   changed(): void;
-  /** Empty once a post has moved. */
+  /** Called with an empty text once a post has moved. */
   sayTrouble(text: string): void;
 }
 
@@ -20,7 +20,7 @@ export function movedPosts(ctx: ScreenContext, hub: Hub, posts: PostsLoad, { cha
 
   return {
     isMoving: (id: string) => moving.has(id),
-    /** All posts, each where it is going. */
+    /** All posts. Those that are being moved show in their new places. */
     shown() {
       const loaded = posts.state.slots.map((slot) => moving.get(slot.id) ?? slot);
       const others = [...moving.values()].filter(({ id }) => !loaded.some((slot) => slot.id === id));
@@ -39,7 +39,7 @@ export function movedPosts(ctx: ScreenContext, hub: Hub, posts: PostsLoad, { cha
       let refusal = '';
       try {
         const saved = await hub.calls.changePost(slot.id, plan);
-        // the next load may take a moment; until then it stays where it went
+        // the post stays in its new place until the next load has come
         const kept = { ...planned, at: saved.at || at };
         posts.state.slots = [...posts.state.slots.filter(({ id }) => id !== slot.id), kept];
         if (!isAsWanted(slot, target, at, hub.zone()))
@@ -55,7 +55,7 @@ export function movedPosts(ctx: ScreenContext, hub: Hub, posts: PostsLoad, { cha
   };
 }
 
-/** The post's network and account there. Without a plan for the platform, the owner has to choose the account first. */
+/** The post's network and account there. Without a `plan` to send, the owner has to choose the account first. */
 export function placeOf(
   { platform: own, account: ownAccount }: Slot,
   at: number,
@@ -66,7 +66,7 @@ export function placeOf(
   const platform = target.platform || own;
   if (platform === own)
     return { platform, account: ownAccount, plan: { scheduled_at, ...(target.platform && { platform }) } };
-  // the account belongs to the network that is left
+  // the post's own account belongs to the network that it leaves
   const account = hub.usualAccount(platform);
   if (!hub.areAccountsRead() || !hub.isAccountChosen(platform, account)) return { platform, account };
   return { platform, account, plan: { scheduled_at, platform, account_id: account } };

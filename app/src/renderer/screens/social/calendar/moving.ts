@@ -1,4 +1,4 @@
-// A post on its way to another cell, carried by the mouse or the keyboard. Both end in the same `place`.
+// Moves a post or an item to another cell, by mouse or by keyboard. Both follow the same rules.
 import { hhmm, partsInZone } from '../../../../shared/zoned-time.ts';
 import { networkLabel } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
@@ -11,14 +11,14 @@ import { ahead, hasHour, timeOn } from './times.ts';
 import type { ShownDay } from './window.ts';
 
 export interface Target {
-  /** Empty for a day of the month view, which belongs to no network. */
+  /** Empty in the month view, whose cells belong to no network. */
   platform: string;
   day: ShownDay;
   /** Only in the day view. */
   hour?: number;
 }
 
-/** The post itself and not its id: while it is carried, the calendar may move on to days that don't hold it. */
+/** The whole post, not its id: while it is carried, the calendar may show days that don't hold it. */
 export type Carried = { slot: Slot; item?: undefined } | { item: Item; slot?: undefined };
 
 export const titleOf = ({ slot, item }: Carried) => (slot ?? item)!.title;
@@ -30,7 +30,7 @@ export function hintOf({ isOwn, posts, window }: Suggestion) {
   return isOwn ? t('gantt.recommendedOwn', { n: posts, w }) : t('gantt.recommendedGeneral');
 }
 
-/** The time of a new post in a cell: the suggested one where there is one. */
+/** The time of a new post in a cell: the suggested one, if there is one. */
 export function newTime(
   { platform, day, hour }: Target,
   suggestions: readonly Suggestion[],
@@ -48,7 +48,7 @@ export function newTime(
   return { at: timeOn(day, hour ?? 10, 0, zone), hint: '' };
 }
 
-/** When a post would go out that is dropped here; nothing where it lies already, or where there is no such time. */
+/** The time of a post that is dropped here. Undefined in its own cell, and for an hour that the day lacks. */
 export function timeHere(
   { slot }: Carried,
   target: Target,
@@ -66,19 +66,19 @@ export function timeHere(
   return isAtHome ? undefined : timeOn(day, hour ?? own.h, own.mi, zone);
 }
 
-/** False where the day and time that the owner pointed at have passed, or are skipped by the clocks. */
+/** False if the chosen time has passed or is skipped by a clock change, so that the post got another one. */
 export function isAsWanted({ at: from }: Slot, { day, hour }: Target, at: number, zone: string) {
   const [own, given] = [partsInZone(from, zone), partsInZone(at, zone)];
   return dayKey(given) === day.key && given.h === (hour ?? own.h) && given.mi === own.mi;
 }
 
-/** The clock time, with its day where that isn't the target's own. */
+/** The clock time, with the day if that isn't the target's. */
 export function timeLabel(at: number, { day }: Target, zone: string) {
   const clock = partsInZone(at, zone);
   return dayKey(clock) === day.key ? hhmm(clock) : `${dayText(clock)}, ${hhmm(clock)}`;
 }
 
-/** For who can't see the cell. */
+/** Describes a target to screen readers. */
 export function describe(carried: Carried, target: Target, at: number | undefined, hub: Hub) {
   const { day, hour } = target;
   const zone = hub.zone();

@@ -1,4 +1,4 @@
-// A network's row of the calendar, with the accounts that its posts go out on.
+// A network's row of the calendar, with the accounts on which its posts are published.
 import { iconEl } from '../../../look/icons.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h } from '../../host/index.ts';

@@ -1,4 +1,4 @@
-// Moving through time by pulling the calendar, by the wheel, and by holding a post at its edge.
+// Changes the calendar's dates when the owner drags it, turns the wheel, or holds a post at its edge.
 import { panSteps } from '../rules/calendar-pan.ts';
 import type { Grid } from './grid.ts';
 import type { CalendarViewName } from './window.ts';
@@ -8,7 +8,7 @@ const EDGE_OF_MONTH = 48;
 const EDGE_MS = { month: 900, others: 450 };
 const USUAL_STEP = 120;
 const WHEEL_PAUSE_MS = 300;
-/** So far an edge scrolls at each move of the pointer, before it steps. */
+/** In pixels: how far a post at the edge scrolls the calendar, before it changes the dates. */
 const SCROLL = 24;
 
 interface Ways {
@@ -20,7 +20,7 @@ interface Ways {
 
 const isRtl = (box: HTMLElement) => box.matches(':dir(rtl)');
 
-/** Whether the box can still scroll to the physical right (1) or left (-1). From the right it counts below zero. */
+/** Whether the box can still scroll to the right (1) or left (-1). From right to left, `scrollLeft` is negative. */
 function canScroll(box: HTMLElement, side: 1 | -1) {
   const room = box.scrollWidth - box.clientWidth;
   const at = isRtl(box) ? box.scrollLeft + room : box.scrollLeft;
@@ -35,7 +35,7 @@ export function makePannable(
   let pan: { x: number; y: number; rest: number; size: number } | undefined;
   let wheel: { rest: number; stopEnd(): void } | undefined;
   let steppedAt = 0;
-  /** Where the pointer holds a post, and when it was last heard of there. */
+  /** The edge at which the pointer holds a post, and when it was last there. */
   let edge = { side: 0, at: 0 };
   const direction = () => ({ rtl: isRtl(box), vertical: view() === 'month' });
 
@@ -69,7 +69,7 @@ export function makePannable(
     ({ deltaX, deltaY, shiftKey }) => {
       const isSideways = shiftKey || Math.abs(deltaX) > Math.abs(deltaY);
       if (view() !== 'week' || !isSideways) return;
-      // the browser itself may have turned the wheel sideways for Shift
+      // with Shift, the browser may already report the wheel as sideways
       const delta = shiftKey ? deltaY || deltaX : deltaX;
       const { steps, rest } = panSteps(wheel?.rest ?? 0, -delta, USUAL_STEP, { rtl: isRtl(box) });
       wheel?.stopEnd();
@@ -87,7 +87,7 @@ export function makePannable(
       ? Number(clientY > bottom - EDGE_OF_MONTH) - Number(clientY < top + EDGE_OF_MONTH)
       : Number(clientX > right - EDGE) - Number(clientX < left + EDGE);
     const now = performance.now();
-    // on its way to a cell there it only passes
+    // waits anew: on its way to a cell, the pointer only passes the edge
     if (side !== edge.side || now - edge.at > EDGE_MS.month) steppedAt = now;
     edge = { side, at: now };
     if (!side) return;

@@ -1,4 +1,4 @@
-// The posts and the suggested times around the days on show. A week on each side is there before it is needed.
+// Loads the posts and suggested times for the days that are shown, and for a week before and after them.
 import { errorText, type ScreenContext } from '../../host/index.ts';
 import type { Hub } from '../hub.ts';
 import type { Slot, Suggestion } from '../post-records.ts';
@@ -29,7 +29,7 @@ export function postsLoad(ctx: ScreenContext, hub: Hub, onLoad: () => void) {
     suggestions: [] as Suggestion[],
     /** Why the last load failed. What was loaded before stays. */
     trouble: '',
-    /** When the last load that has ended was begun. */
+    /** When the last finished load was begun. */
     begunAt: 0,
   };
 
@@ -43,7 +43,7 @@ export function postsLoad(ctx: ScreenContext, hub: Hub, onLoad: () => void) {
     const { businesses } = hub.filter;
     const start = days[0]!.start.getTime() - 7 * DAY;
     const end = days.at(-1)!.start.getTime() + 8 * DAY;
-    /** The owner may have gone far away meanwhile, and the next load waits for rest: what is on show stays until then. */
+    /** False if the owner has gone to other dates, which the next load will bring. Until then the shown posts stay. */
     const isWanted = () => isLatest() && isWithin(wanted!.days, start, end);
     const from = Math.max(Date.now(), start);
     const count = Math.min(MOST_DAYS, Math.ceil((end - from) / DAY));
@@ -52,7 +52,7 @@ export function postsLoad(ctx: ScreenContext, hub: Hub, onLoad: () => void) {
       withSuggestions && count >= 1
         ? hub.calls
             .suggestions(new Date(from).toISOString(), count, rows, only, zone)
-            .catch((): Suggestion[] => []) // the posts are what counts
+            .catch((): Suggestion[] => []) // the posts are useful without them
         : [];
     try {
       const [slots, suggestions] = await Promise.all([
@@ -71,7 +71,7 @@ export function postsLoad(ctx: ScreenContext, hub: Hub, onLoad: () => void) {
   return {
     state,
     load,
-    /** Loads once the owner has stopped moving, and only for something new. */
+    /** Loads once the owner has stopped changing the dates, and only if something is different. */
     want(next: Wanted) {
       wanted = next;
       const { days, rows, withSuggestions } = next;

@@ -1,21 +1,21 @@
-// The instants that the calendar gives to posts.
+// The times that the calendar gives to posts.
 import { partsInZone, zonedToDate } from '../../../../shared/zoned-time.ts';
 import type { Day } from '../rules/calendar-days.ts';
 
 const MINUTE = 60_000;
 const QUARTER = 15 * MINUTE;
 
-/** The next quarter of an hour that is at least so far away. */
+/** Rounded up to a quarter of an hour. */
 export const quarterAfter = (ms: number) => Math.ceil(ms / QUARTER) * QUARTER;
 
-/** What has passed, or nearly so, becomes a quarter of an hour from now. */
+/** A time that has passed, or is about to, becomes one at least a quarter of an hour from now. */
 export const ahead = (wanted: number, now = Date.now()) =>
   wanted - now < 5 * MINUTE ? quarterAfter(now + QUARTER) : wanted;
 
 export const timeOn = ({ y, m, d }: Day, h: number, mi: number, zone: string, now?: number) =>
   ahead(zonedToDate(y, m, d, h, mi, zone).getTime(), now);
 
-/** False for an hour that the clocks skip. */
+/** False for an hour that a clock change skips. */
 export function hasHour({ y, m, d }: Day, hour: number, zone: string) {
   const clock = partsInZone(zonedToDate(y, m, d, hour, 0, zone), zone);
   return clock.h === hour && clock.d === d;

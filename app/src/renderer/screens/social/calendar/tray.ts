@@ -13,7 +13,7 @@ import { POST_TYPE } from './chip.ts';
 interface Ways {
   begin(item: Item, node: HTMLElement): void;
   end(): void;
-  /** Space takes it up without the mouse. */
+  /** Picks the item up by keyboard, with Space. */
   lift(item: Item): void;
 }
 

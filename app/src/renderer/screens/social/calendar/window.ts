@@ -9,9 +9,9 @@ export const viewNamed = (name: string | null) => VIEWS.find((view) => view === 
 
 export interface Window {
   view: CalendarViewName;
-  /** An instant within it. */
+  /** A time within the days that are shown. */
   anchor: number;
-  /** Weeks begin on the anchor's own day, as after a drag through time. */
+  /** Weeks begin with the anchor's day, as after the owner has dragged the calendar. */
   isFree: boolean;
 }
 
@@ -24,7 +24,7 @@ export function daysOf({ view, anchor, isFree }: Window, zone: string, weekStart
   return dayList(anchor, zone, DAYS[view], isFree || view === 'day' ? undefined : weekStart);
 }
 
-/** By days, or by months in the view of a month: a drag, or a post held at the edge. */
+/** Moves by days, or by months in the month view, when the owner drags the calendar or holds a post at its edge. */
 export function shifted(window: Window, steps: number, zone: string, weekStart: WeekStart): Window {
   const { view, anchor } = window;
   if (!steps) return window;
@@ -33,7 +33,7 @@ export function shifted(window: Window, steps: number, zone: string, weekStart: 
   return { ...window, isFree: true, anchor: noonOf(first!, zone, steps) };
 }
 
-/** To the next or the previous day, week, two weeks or month. */
+/** Moves to the next or the previous day, week, two weeks or month. */
 export function stepped(window: Window, by: 1 | -1, zone: string): Window {
   const { view, anchor } = window;
   if (view === 'month') return { ...window, anchor: shiftMonth(anchor, zone, by).getTime() };
@@ -42,7 +42,7 @@ export function stepped(window: Window, by: 1 | -1, zone: string): Window {
 
 const USUAL_ROWS = ['instagram', 'tiktok', 'youtube', 'linkedin', 'facebook'];
 
-/** The filter's network alone, else every one that an account, an item or a post names. */
+/** The filter's network alone, else all networks of accounts, items and posts. */
 export function rowsOf(filter: string, named: Iterable<string>): string[] {
   if (filter) return [filter];
   const all = new Set(named);

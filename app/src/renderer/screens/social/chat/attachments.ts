@@ -1,4 +1,4 @@
-// Files on their way into a message to the content agent.
+// The files that are attached to a message to the content agent.
 import { iconButton } from '../../../controls/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { keptRows } from '../kept-rows.ts';
@@ -11,13 +11,13 @@ const DOCUMENTS = ['pdf', 'docx', 'txt', 'md', 'csv'];
 export const ACCEPT =
   'image/*,video/*,.pdf,.docx,.txt,.md,.csv,application/pdf,text/plain,text/markdown,text/csv,application/vnd.openxmlformats-officedocument.wordprocessingml.document';
 const MOST_FILES = 5;
-/** The file crosses to the main process whole. */
+/** Limited, because a file is passed to the main process in one piece. */
 const LARGEST = 200 * 1024 * 1024;
 
 interface Attachment {
   id: string;
   name: string;
-  /** What the platform calls it, once it is there. */
+  /** The platform's name for the file; empty until it is uploaded. */
   file: string;
 }
 
@@ -78,7 +78,7 @@ export function attachments(
     },
     ready: () => all.flatMap(({ file }) => file || []),
     isUploading: () => all.some(({ file }) => !file),
-    /** One that was added meanwhile stays for the next message. */
+    /** Removes the files that were sent. Those added meanwhile stay for the next message. */
     sent: (files: string[]) => show(all.filter(({ file }) => !files.includes(file))),
   };
 }

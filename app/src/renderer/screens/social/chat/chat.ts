@@ -20,10 +20,10 @@ import { countRecorded, latestUpdate, mergeMessages, pollDelay, systemText } fro
 
 interface ChatOptions {
   business: string;
-  /** Only what was said about it. */
+  /** Shows only the messages about this item. */
   item?: string;
   openItem(id: string): unknown;
-  /** The agent has recorded something, or a proposal was answered. */
+  /** Called when the agent has recorded something, or a proposal was answered. */
   changed(): unknown;
 }
 
@@ -31,12 +31,12 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   const { item = '', openItem, changed } = options;
   let business = options.business;
   let messages: ChatMessage[] = [];
-  /** Up to where the platform has told everything. */
+  /** All messages up to this time have been received. */
   let after = '';
-  /** Nothing before the history is there, which has changed nothing now. */
+  /** How many answers have recorded something. Undefined until the history is loaded, which isn't a change. */
   let recorded: number | undefined;
   let stopPoll = () => {};
-  /** What the last failed poll said, which the next good one takes back. */
+  /** The message of the last failed poll. The next successful one removes it. */
   let unloaded = '';
   const begin = ctx.newest();
   let isCurrent = begin();
@@ -52,7 +52,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   const trouble = h('p.failure', { role: 'alert' });
   const say = (words: string) => void (trouble.textContent = words);
   const files = attachments(ctx, hub, say, paintSend);
-  // of an item, or of whichever business stands above it
+  // an item has its own draft; all businesses share one
   const of = item || 'hub';
   const drafts = copiesIn<{ text: string }>(
     (id) => ctx.copyOf('chat', id),
@@ -62,7 +62,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       paintSend();
     },
   );
-  /** It stays in the box until it was taken. */
+  /** The text that is being sent. It stays in the box until the platform has taken it. */
   let sending = '';
   function keep() {
     const text = box.value.startsWith(sending) ? box.value.slice(sending.length) : box.value;
@@ -119,7 +119,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     send.disabled = isEmpty || files.isUploading();
   }
 
-  /** Anew for a business; what is being written stays. */
+  /** Begins anew with another business. The draft stays. */
   function start(next: string) {
     business = next;
     messages = [];
@@ -138,7 +138,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       const received = await hub.calls.messages(business, item, after);
       if (!isWanted()) return;
       if (trouble.textContent === unloaded) say('');
-      const latest = latestUpdate(received); // never of a message just sent: others may have come before it
+      const latest = latestUpdate(received); // not of a message just sent: earlier ones may be missing
       if (latest > after) after = latest;
       if (recorded === undefined) recorded = countRecorded(received);
       show(mergeMessages(messages, received));
@@ -171,17 +171,17 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   }
 
   const submit = () => drafts.send(of, sendMessage);
-  /** Answers whether the sent text is done with: taken, or still in the box. */
+  /** Returns false if the text was neither sent nor is still in the box, so that the draft has to come back. */
   async function sendMessage() {
     const body = (sending = box.value);
     const isWanted = isCurrent;
     say('');
     try {
       const sent = { business, item, body: body.trim(), files: files.ready() };
-      const since = after; // the poll moves on meanwhile
+      const since = after; // polling changes `after` meanwhile
       const news = () => hub.calls.messages(sent.business, item, since);
       const message = await hub.calls.say(sent, messages, news);
-      // what was typed on meanwhile is the next message
+      // what was typed meanwhile is the next message
       sending = '';
       if (box.value.startsWith(body)) box.value = box.value.slice(body.length).trimStart();
       if (ctx.signal.aborted) return true;
@@ -216,12 +216,12 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     node,
     start,
     business: () => business,
-    /** Also what has changed in earlier messages. */
+    /** Reads all messages again, since earlier ones may have changed. */
     refresh() {
       after = '';
       return load();
     },
-    /** Times follow the hub's zone. */
+    /** Redraws the times after a change of the time zone. */
     update: () => rows.updateShown(messages),
   };
 }

@@ -1,4 +1,4 @@
-// How the content chat's records read, and how its list grows.
+// The sentences for entries of the content chat, and how its list of messages is put together.
 import { formatSeconds, networkLabel } from '../../kits/social/index.ts';
 import type { ChatAction, ChatMessage } from '../records.ts';
 import { named, t } from '../words.ts';
@@ -8,7 +8,7 @@ export const isProposal = ({ type }: ChatAction) =>
 
 const titleOf = (title: string) => title || t('chat.aVideo');
 
-/** Empty for what has no sentence, which isn't shown. A code is never shown. */
+/** Empty for a type without a sentence, which isn't shown: a code would tell the owner nothing. */
 export function receiptText(action: ChatAction): string {
   const { type, isOk, error, seconds, effect, stage, name } = action;
   if (!isOk) return `${t('chat.receipts.failed')}: ${named('chat.errors', error, t('chat.errors.other'))}`;
@@ -44,10 +44,10 @@ export function systemText({ kind, facts }: ChatMessage): string {
 export const isWaiting = ({ role, state }: ChatMessage) =>
   role === 'owner' && (state === 'pending' || state === 'answering');
 
-/** Until the next look, in milliseconds. */
+/** The time until the next poll, in milliseconds. */
 export const pollDelay = (messages: readonly ChatMessage[]) => (messages.some(isWaiting) ? 2000 : 15_000);
 
-/** What was received replaces what was held. */
+/** Received messages replace their older versions. */
 export function mergeMessages(held: readonly ChatMessage[], received: readonly ChatMessage[]): ChatMessage[] {
   const all = new Map(held.map((message) => [message.id, message]));
   for (const message of received) all.set(message.id, message);
@@ -59,6 +59,6 @@ export function mergeMessages(held: readonly ChatMessage[], received: readonly C
 export const latestUpdate = (messages: readonly ChatMessage[]) =>
   messages.reduce((latest, { updated }) => (updated > latest ? updated : latest), '');
 
-/** Answers that have changed something elsewhere in the hub. */
+/** Counts the answers that have changed something elsewhere in the hub. */
 export const countRecorded = (messages: readonly ChatMessage[]) =>
   messages.filter(({ role, actions }) => role === 'assistant' && actions.some(({ isOk }) => isOk)).length;

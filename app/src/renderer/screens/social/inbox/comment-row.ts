@@ -16,7 +16,7 @@ const MOST_REPLIES = 3;
 const REPLY_MAX = 2000;
 
 interface Options {
-  /** For a row of the table: the post it stands under. */
+  /** For a row of the inbox's table: the post under which the comment stands. */
   post?: { title: string; picture: string; open(): void };
   onChanged(): unknown;
 }
@@ -124,12 +124,12 @@ export function commentRow(
     const text = answer.value;
     copy.change({ text, isPrivate: !!text.trim() && open === 'private' });
   }
-  /** An answer that was begun earlier stands there again. */
+  /** Shows an answer that was begun earlier. */
   function showBegun({ text, isPrivate }: { text: string; isPrivate: boolean }) {
     answer.value = text;
     unfold(isPrivate ? 'private' : 'public');
   }
-  /** It was sent or given up. */
+  /** Call it when the answer was sent or given up. */
   function end() {
     answer.value = '';
     copy.end();
@@ -212,7 +212,7 @@ export function commentRow(
   return { nodes };
 }
 
-/** Comments that are kept while they stay the same, so that a half-written answer outlasts a reload. */
+/** Keeps the nodes of unchanged comments, so that a half-written answer outlasts a reload. */
 export function commentList(
   holder: HTMLElement,
   zone: () => string,

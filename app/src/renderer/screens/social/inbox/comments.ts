@@ -1,4 +1,4 @@
-// What people write under the posts that went out.
+// The tab of comments under published posts.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { grownList } from '../../../shared/long-list.ts';
@@ -25,7 +25,7 @@ export function commentsTab(ctx: ScreenContext, hub: Hub): HubView {
   });
   const shown = grownList(rows, draw);
 
-  /** An item of the hub names its post; the comment's own words are for posts from elsewhere. */
+  /** The title and picture come from the post's item in the hub, if it has one, else from the comment. */
   function withPost(comment: AudienceComment): AudienceComment {
     const item = hub.state.items.find(({ id }) => id === comment.item);
     if (!item) return comment;

@@ -1,4 +1,4 @@
-// The people who write to the business: comments, private messages, and what is answered without the owner.
+// The inbox: comments, private messages, and automatic replies.
 import './inbox.css';
 import { tabBar } from '../../../controls/tabs.ts';
 import { fill, h, partOf, type ScreenContext } from '../../host/index.ts';

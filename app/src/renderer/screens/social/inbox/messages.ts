@@ -1,4 +1,4 @@
-// Private conversations of the connected accounts. What is written stays with the person it is meant for.
+// The private conversations of the connected accounts. Each has a draft of its own.
 import { failureLine } from '../../../controls/fields.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { backButton } from '../../../controls/back-button.ts';
@@ -87,7 +87,7 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
       });
       sending.delete(to.id);
       const isOpen = open?.id === to.id;
-      // what was typed meanwhile is the next message
+      // what was typed meanwhile is the next message, and stays
       if (isOpen && (!isSent || box.value.trim() === text)) showDraft();
       if (isSent) return isOpen && read();
       const why = failureText(failure, t('genericError'));

@@ -1,4 +1,4 @@
-// What the best posts have in common, and the ways from there to the next idea.
+// What the best posts have in common, with buttons that lead from them to new ideas.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -40,7 +40,7 @@ export function insightsView(ctx: ScreenContext, hub: Hub): HubView {
     refresh: view.reload,
     update() {
       whenOtherNames(hub.businessNames(), () => view.repaint());
-      whenOtherZone(hub.zone(), view.reload); // a morning is one of the hub's zone
+      whenOtherZone(hub.zone(), view.reload); // windows such as "morning" depend on the time zone
     },
   };
 }
@@ -92,7 +92,7 @@ function extremes(of: 'windows' | 'lengths', best: [HubWord, Best], worst: [HubW
   return best[1] && h('dl.hub-extremes', line(best, 'good'), line(worst, 'bad'));
 }
 
-/** Only a good post inspires a new idea: `group` says for whom. */
+/** With a `group`, each post gets a button for a new idea, for the group's business and network. */
 function ranking(hub: Hub, word: HubWord, posts: InsightGroup['top'], group?: InsightGroup) {
   const inspire = ({ title }: (typeof posts)[number], { business, platform }: InsightGroup) =>
     iconButton(

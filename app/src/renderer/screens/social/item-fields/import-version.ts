@@ -8,7 +8,7 @@ import type { Hub } from '../hub.ts';
 import type { UploadOutcome } from '../records.ts';
 import { t } from '../words.ts';
 
-/** The next version of an item from a link, which the platform fetches. */
+/** Adds the next version of an item from a link, which the platform downloads. */
 export function importVersion(hub: Hub, item: string, onDone: (outcome: UploadOutcome) => unknown) {
   const link: HTMLInputElement = h('input', {
     type: 'url',

@@ -1,4 +1,4 @@
-// Rules that answer comments without the owner, and the keywords that send a guide.
+// The tab of rules that answer comments automatically, and of keywords that send a guide.
 import './auto.css';
 import { failureLine, makeToggle } from '../../../../controls/fields.ts';
 import { busyButton, whileBusy } from '../../../../controls/busy-button.ts';
@@ -19,7 +19,7 @@ export function autoTab(ctx: ScreenContext, hub: Hub): HubView {
   const refused = failureLine();
   const drawn = firstRows();
 
-  /** A change of one rule; a failure leaves the table and an open question as they are. */
+  /** Changes a rule. After a failure, the table and an open question stay as they are. */
   async function change(work: () => Promise<unknown>) {
     refused.textContent = '';
     try {

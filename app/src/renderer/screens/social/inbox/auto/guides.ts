@@ -1,4 +1,4 @@
-// Whoever comments an item's keyword gets its guide as a private message. Here it shows how that goes.
+// How the guides are doing: people who comment an item's keyword get its guide as a private message.
 import { whileBusy } from '../../../../controls/busy-button.ts';
 import { failureLine } from '../../../../controls/fields.ts';
 import { iconEl } from '../../../../look/icons.ts';

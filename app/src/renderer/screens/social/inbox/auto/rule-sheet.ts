@@ -13,7 +13,7 @@ import type { Hub } from '../../hub.ts';
 import { listOf } from '../../item-fields/pickers.ts';
 import { t, words as hubWords, type HubWord } from '../../words.ts';
 
-/** As the sheet has it. */
+/** The rule as values of the sheet's fields. */
 const fieldsOf = ({ isKeywords, keywords, item, platform, action, reply, message }: AutoReply): Values => ({
   ...{ match: isKeywords ? 'keywords' : 'any', on: item ? 'one' : 'all', action },
   ...{ words: keywords.join(', '), item, network: platform, reply, message },
@@ -143,7 +143,7 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
       active: latest?.isActive ?? true,
     };
   }
-  /** As the platform has it, also with a post that wasn't offered here. */
+  /** Reads the rule again. Adds its post and network to the lists if they weren't offered. */
   async function readRule(id: string): Promise<Values> {
     latest = (await hub.calls.autoReplies()).find((one) => one.id === id) ?? latest!;
     for (const [list, value] of [
@@ -183,7 +183,7 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
         const { id } = rule;
         const saved = await saveOver<Values, unknown>(sheet.kept!, {
           read: () => readRule(id),
-          write: () => hub.calls.changeAutoReply(id, facts()), // the sheet shows what is to be saved
+          write: () => hub.calls.changeAutoReply(id, facts()), // the fields hold what is to be saved
           nameOf: (field) => t(NAMES[field]!),
           ...{ sayValue, signal: ctx.signal },
         });
