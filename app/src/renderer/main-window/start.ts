@@ -1,4 +1,4 @@
-// What the window's page is made of, in the order in which it starts.
+// Starts the parts of the main window, in this order.
 import '../look/base.css';
 import '../controls/controls.css';
 import './window.css';
@@ -91,7 +91,7 @@ startNavigation();
 startApps();
 startPreview();
 startSignIn();
-startDevice({ unknownEvents }); // early: its reading of the app's facts serves all who ask after it
+startDevice({ unknownEvents }); // early, because others share the app info that it reads
 startTranscript({ boxDraft, editBox, sayAside });
 startRun({ keepNote: drafts.add, steer: steerInSight, openConversation: selectAgent });
 startPolicy();

@@ -9,7 +9,7 @@ vi.stubGlobal('localStorage', {
   removeItem: (key: string) => stored.delete(key),
 });
 
-/** As after each load of the page. */
+/** The module as after a reload of the page. */
 async function freshPage() {
   vi.resetModules();
   reload.mockClear();

@@ -1,4 +1,4 @@
-// What the window knows of an account ends with it: features clear what outlives the page, then the page starts anew.
+// Clears what the window knows of an account when it ends: features delete their stored data, then the page reloads.
 import { storeChoice, storedChoice } from './stored-choices.ts';
 
 const lastUserKey = 'qv.account';
@@ -6,12 +6,12 @@ const openBusinessKey = 'qv.openBusiness';
 const clearings: (() => void | Promise<void>)[] = [];
 let ending: Promise<void> | undefined;
 
-/** `clear` removes what a feature keeps of the account in the page's storage. */
+/** `clear` deletes what a feature has stored for the account. */
 export function onAccountEnd(clear: () => void | Promise<void>) {
   clearings.push(clear);
 }
 
-/** A second call while the first still runs adds nothing. */
+/** Clears everything and reloads the page. A second call joins the first. */
 export function clearAndReload(): Promise<void> {
   return (ending ??= clearPage());
 }
@@ -25,7 +25,7 @@ async function clearPage() {
   location.reload();
 }
 
-/** For a small window that outlives the main one's page: it starts anew when the account ends there. */
+/** For small windows, which stay open when the main window reloads: they reload too when the account ends. */
 export function followAccount() {
   window.addEventListener(
     'storage',
@@ -33,7 +33,7 @@ export function followAccount() {
   );
 }
 
-/** Small windows hear that another business is open, and nothing stays stored. */
+/** Tells the small windows that another business was opened. They hear the change of storage; nothing stays stored. */
 export function tellBusinessOpened(id: string) {
   storeChoice(openBusinessKey, id);
   storeChoice(openBusinessKey, null);
@@ -43,7 +43,10 @@ export function onBusinessOpened(hear: () => void) {
   window.addEventListener('storage', ({ key, newValue }) => key === openBusinessKey && newValue && hear());
 }
 
-/** Before the main view opens: true when it may. Another account than the last one gets a fresh page first. */
+/**
+ * Call it before the main view opens. Returns false if another account was used last: the page is then cleared and
+ * reloaded first.
+ */
 export function noteAccount(userId: string): boolean {
   const last = storedChoice(lastUserKey);
   if (ending || (last && last !== userId)) {

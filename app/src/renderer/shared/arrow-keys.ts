@@ -1,4 +1,6 @@
-/** The arrow keys, Home and End move the focus among those `rows` of a list that show, round at both ends. */
+/**
+ * Lets the arrow keys, Home and End move the focus between the visible `rows` of a list, wrapping around at both ends.
+ */
 export function walkByArrows(list: HTMLElement, rows: string) {
   list.addEventListener('keydown', (event) => {
     const all = [...list.querySelectorAll<HTMLElement>(rows)].filter((row) => row.checkVisibility());

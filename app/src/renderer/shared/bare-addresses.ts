@@ -1,16 +1,19 @@
-// Web addresses in what people and agents write: on their own, or between the brackets of a named link.
+// Finds web addresses in written text, on their own or in the parentheses of a link.
 
-/** What marks and quotes are written around an address with. */
+/** Characters that end an address, such as quotes and markup. */
 const NO_PART = String.raw`\s<>"'\`\\\ufffc`;
 const ADDRESS = new RegExp(String.raw`(?<![\w/@.-])https?:\/\/[^${NO_PART}]+`, 'g');
 
-/** The source of a pattern: up to the bracket that closes the link, over those that the address has in pairs. */
+/**
+ * Pattern source for the address of a link: up to the closing parenthesis, but including pairs of parentheses within
+ * the address.
+ */
 export const ADDRESS_IN_BRACKETS = String.raw`https?:\/\/(?:[^()\s]|\((?:[^()\s]*\))?)+`;
 
 const OPENS = { ')': '(', ']': '[', '}': '{' } as const;
 const isClosing = (letter: string): letter is keyof typeof OPENS => letter in OPENS;
 
-/** Each that stands on its own. */
+/** The positions of all addresses that stand on their own. */
 export function* bareAddresses(text: string): Iterable<{ start: number; end: number }> {
   for (const { 0: found, index: start } of text.matchAll(ADDRESS)) {
     const length = ownLength(found);
@@ -18,7 +21,10 @@ export function* bareAddresses(text: string): Iterable<{ start: number; end: num
   }
 }
 
-/** Without what ends its sentence, or closes a bracket that was opened before it. */
+/**
+ * The length of an address without the punctuation after it, and without a closing bracket that belongs to the text
+ * around it.
+ */
 function ownLength(found: string): number {
   const spare = { ')': 0, ']': 0, '}': 0 };
   for (const letter of found)

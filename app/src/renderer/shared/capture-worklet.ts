@@ -1,4 +1,4 @@
-// Runs beside the page, on the audio device's own thread: hands what the microphone hears on in blocks.
+// Runs on the audio thread, and passes the microphone's sound to the page in blocks.
 
 declare class AudioWorkletProcessor {
   readonly port: MessagePort;

@@ -1,6 +1,9 @@
 import type { AccountPlanSummary } from '../../shared/records/basics.ts';
 
-/** The bar never looks empty, and credits beyond the plan's fill it. */
+/**
+ * Percentage for the credits bar. It always shows a little, and is full if there are more credits than the plan
+ * includes.
+ */
 export function creditLevel({ balance, included }: Pick<AccountPlanSummary, 'balance' | 'included'>) {
   const share = balance / Math.max(included, balance, 1);
   return { percent: Math.max(3, Math.round(share * 100)), isLow: share < 0.15 };

@@ -1,13 +1,16 @@
-// CSV files that a page writes. Reading one is papaparse's job.
+// Writes CSV files. They are read by papaparse.
 
-/** Always in quotes. What a spreadsheet would run as a formula gets an apostrophe before it. */
+/** A quoted cell. Text that a spreadsheet would run as a formula gets an apostrophe in front. */
 export function csvCell(value: unknown): string {
   const text = String(value ?? '');
   const harmless = /^[\s\0-\x1f]*[=+@-]/.test(text) ? `'${text}` : text;
   return `"${harmless.replaceAll('"', '""')}"`;
 }
 
-/** For `saveFile`. Without the byte-order mark, spreadsheets misread every letter beyond ASCII. */
+/**
+ * A CSV file for `saveFile`. It starts with a byte-order mark, without which spreadsheets misread all non-ASCII
+ * letters.
+ */
 export function csvFile(rows: unknown[][], written = csvCell): Blob {
   const lines = rows.map((cells) => cells.map(written).join(','));
   return new Blob([`\ufeff${lines.join('\r\n')}`], { type: 'text/csv;charset=utf-8' });

@@ -1,11 +1,11 @@
 import { localize } from './localized-nodes.ts';
 
-/** A text; given as a function it follows the window's language. */
+/** A fixed text, or a function for a text that follows the app's language. */
 export type Words = string | (() => string);
 
 export const textOf = (words: Words) => (typeof words === 'function' ? words() : words);
 
-/** The element with this id. One that the page may lack is asked for with `document.getElementById`. */
+/** The element with this id; throws if there is none. For an optional element use `document.getElementById`. */
 export function $<Kind extends HTMLElement = HTMLElement>(id: string): Kind {
   const element = document.getElementById(id);
   if (!element) throw new Error(`The page has no element "${id}"`);
@@ -24,7 +24,7 @@ export function el<Tag extends keyof HTMLElementTagNameMap>(
   return element;
 }
 
-/** A button that never sends a form. */
+/** A button that doesn't submit forms. */
 export function button(
   className: string,
   text: Words | undefined,

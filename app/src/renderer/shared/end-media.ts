@@ -1,4 +1,7 @@
-/** A player that is only paused and removed keeps its connection, and the origin has just six. */
+/**
+ * Stops a player and closes its connection. Pausing and removing it isn't enough, and a page has only six connections
+ * per origin.
+ */
 export function endMedia(media: HTMLMediaElement) {
   media.pause();
   media.removeAttribute('src');

@@ -1,9 +1,9 @@
-// What fails unnoticed in a page goes to the crash log, never to the owner's face.
+// Reports unhandled errors of a page to the crash log. The owner doesn't see them.
 import { cut } from '../../shared/cut.ts';
 import { MAX_MESSAGE, MAX_STACK, MAX_WHERE } from '../../shared/records/problem.ts';
 import { qv2 } from './qv2.ts';
 
-/** The first thing a page starts. */
+/** Call it before anything else in a page. */
 export function startErrorReports() {
   window.addEventListener('error', ({ message, error, filename, lineno, colno }) => {
     void reportWindowError(message, error?.stack, `${filename}:${lineno}:${colno}`);
@@ -21,6 +21,6 @@ async function reportWindowError(message: unknown, stack: unknown, source: strin
       source: cut(source, MAX_WHERE),
     });
   } catch {
-    // let through, it would be reported in its turn, without end
+    // an error here would be reported again, endlessly
   }
 }

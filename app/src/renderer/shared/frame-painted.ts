@@ -1,3 +1,3 @@
-/** Resolves once what stands in the page now is on screen. */
+/** Resolves once the current content of the page is on the screen. */
 export const framePainted = () =>
   new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));

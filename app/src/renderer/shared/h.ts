@@ -1,18 +1,18 @@
-// A tree of elements in one expression: `h('p.muted', { dir: 'auto' }, 'Text', h('b', name))`.
+// Builds a tree of elements in one expression: `h('p.muted', { dir: 'auto' }, 'Text', h('b', name))`.
 import { el } from './element.ts';
 import { latestDate } from './latest-date.ts';
 import { localize, type LocalizedProperty } from './localized-nodes.ts';
 
-/** Text is never read as markup. A function is a text that follows the window's language. */
+/** Text is never parsed as HTML. A function is a text that follows the app's language. */
 export type Child = Node | string | number | (() => string) | false | null | undefined | readonly Child[];
 
 type Listeners = {
   [Name in keyof HTMLElementEventMap as `on${Name}`]?: (event: HTMLElementEventMap[Name]) => unknown;
 };
 
-/** Attributes and properties by their names. What is null, undefined or false is left off. */
+/** Attributes and properties by name. Values that are null, undefined or false are left out. */
 export interface Props extends Listeners {
-  /** Added to the classes of the tag. */
+  /** Added to the classes of `spec`. */
   class?: string | false;
   style?: Record<string, string>;
   dataset?: Record<string, string | number | undefined>;
@@ -24,17 +24,17 @@ type ElementOf<Spec extends string> =
   TagOf<Spec> extends keyof HTMLElementTagNameMap ? HTMLElementTagNameMap[TagOf<Spec>] : HTMLElement;
 
 /**
- * `spec` is a tag and its classes, "button.primary"; without a tag it is a div. A 0 as `first` counts as nothing, so a
- * number goes in a list: `h('b', [count])`.
+ * `spec` is a tag with classes, such as "button.primary"; without a tag it is a div. The number 0 as `first` is left
+ * out, so put numbers in a list: `h('b', [count])`.
  */
 export function h<Spec extends string>(spec: Spec, first?: Props | Child, ...rest: Child[]): ElementOf<Spec> {
   const [tag, ...classes] = spec.split('.');
   const element = document.createElement(tag || 'div');
   if (classes.length) element.className = classes.join(' ');
-  // children first: a select takes its value only once it has options
+  // children first: a select accepts its value only once it has options
   element.append(...nodesOf([!isProps(first) && (first || null), rest]));
   if (isProps(first)) for (const [name, value] of Object.entries(first)) setProp(element, name, value);
-  // the styles let an empty field run as the window does, and know it is empty by its hint
+  // an empty placeholder lets the styles recognise an empty field, which then follows the window's direction
   if (element.dir === 'auto' && 'placeholder' in element && !element.hasAttribute('placeholder'))
     element.setAttribute('placeholder', '');
   const latest = tag === 'input' && latestDate[(element as HTMLInputElement).type];
@@ -42,7 +42,7 @@ export function h<Spec extends string>(spec: Spec, first?: Props | Child, ...res
   return element as ElementOf<Spec>;
 }
 
-/** Replaces all that `parent` holds. */
+/** Replaces the content of `parent`. */
 export function fill<Parent extends Element>(parent: Parent, ...children: Child[]): Parent {
   parent.replaceChildren(...nodesOf(children));
   return parent;
@@ -58,7 +58,7 @@ export function nodesOf(child: Child): Node[] {
 export const isProps = (value: unknown): value is Props =>
   typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype;
 
-/** The props that may be given as a function, and what each binds. */
+/** Properties that accept a function, with the property that `localize` binds. */
 const localized: Record<string, LocalizedProperty> = {
   placeholder: 'placeholder',
   alt: 'alt',
@@ -83,7 +83,7 @@ function setProp(element: HTMLElement, name: string, value: unknown) {
 
 const isGiven = ([, value]: [string, unknown]) => value !== undefined;
 
-/** A text goes into an attribute, so that no name, such as "innerHTML", can make markup of it. */
+/** Strings become attributes, so that no name, such as "innerHTML", can turn them into HTML. */
 function isProperty(element: HTMLElement, name: string, value: unknown) {
   if (!(name in element) || /HTML$/.test(name)) return false;
   return typeof value !== 'string' || name === 'value' || /^aria[A-Z]/.test(name);

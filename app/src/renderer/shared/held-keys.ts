@@ -1,10 +1,14 @@
-// Keys that are meant for something that is still on its way. Left alone, "Ctrl+K, a word, Enter" would send the word.
+// Holds back keys meant for a view that is still loading. Otherwise "Ctrl+K, a word, Enter" would send the word as a
+// message.
 import type { KeyPress } from '../../shared/shortcut-keys.ts';
 
 const held: KeyboardEvent[] = [];
 let holders = 0;
 
-/** Until the answer is first called no key acts. Then each is pressed again, wherever the focus is by then. */
+/**
+ * Holds back all keys until the returned function is called. Then they are pressed again, at the element that has the
+ * focus by then.
+ */
 export function holdKeys(): () => void {
   let isHolding = true;
   holders++;
@@ -17,7 +21,7 @@ export function holdKeys(): () => void {
   };
 }
 
-/** These were pressed before all that is held. */
+/** Adds keys that were pressed before all those held back. */
 export function holdFirst(presses: KeyPress[]) {
   held.unshift(
     ...presses.map((press) => new KeyboardEvent('keydown', { ...press, bubbles: true, cancelable: true })),
@@ -31,16 +35,16 @@ function hold(event: KeyboardEvent) {
   held.push(event);
 }
 
-/** A key may itself open something late: the rest then waits for that. */
+/** Presses the held keys again. If one of them opens a view that must load, the rest waits for that. */
 async function pressHeld() {
   for (let event; !holders && (event = held.shift());) {
     press(event);
-    await Promise.resolve(); // what follows from a key is done before the next
+    await Promise.resolve(); // lets the effects of a key happen before the next
   }
   if (!holders) window.removeEventListener('keydown', hold, { capture: true });
 }
 
-/** For a key that a script presses, the browser does nothing of its own. */
+/** Does what the browser would do for a real key: it ignores keys that a script presses. */
 function press(event: KeyboardEvent) {
   const { key, ctrlKey, metaKey } = event;
   const focused = document.activeElement ?? document.body;

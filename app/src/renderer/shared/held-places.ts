@@ -1,9 +1,9 @@
-// Who decides about one row after the other presses where the next one stands. From a press in such a list until the
-// pointer has left it, no row moves: what has gone keeps its place, and what is new comes last. While the press lasts,
-// nothing is drawn at all: a button that is drawn anew between press and release would take the click along. For the same
-// reason each row waits for its own answer alone, and what a row says of that takes no room.
+// Keeps the rows of a list in place while the owner clicks through them, so that the next click hits the right row.
+// From a click in the list until the pointer leaves it, removed rows keep their place and new ones come last. While the
+// mouse button is down nothing is redrawn, because a redrawn button would lose its click. For the same reason each row
+// waits only for its own answer, and shows the result without changing its height.
 
-/** The rows as they were, with what is new behind them, and the keys of those that only keep their place. */
+/** The rows in their old order with new ones at the end, and the keys of removed rows that only keep their place. */
 export function withPlaces<Row>(before: readonly Row[], now: readonly Row[], keyOf: (row: Row) => string) {
   const left = new Map(now.map((row) => [keyOf(row), row]));
   const gone = new Set<string>();
@@ -17,19 +17,22 @@ export function withPlaces<Row>(before: readonly Row[], now: readonly Row[], key
 }
 
 export interface HeldPlaces {
-  /** Draws the list now, or once the press that is under way has done its work. */
+  /** Draws the list now, or after the click that is under way. */
   draw(): void;
-  /** What `list`, which lies in the place, shows instead of these rows. They are told apart by `data-id`. */
+  /** The rows that `list`, an element within the place, should show. They are recognised by `data-id`. */
   rowsFor(list: HTMLElement, rows: HTMLElement[]): HTMLElement[];
-  /** Whether rows keep their place, for a list that is drawn only when something has changed. */
+  /** Whether rows keep their place now. For lists that are drawn only after a change. */
   isHeld(): boolean;
-  /** For a press that asks for other rows. */
+  /** Call it for a click that asks for other rows, such as "Show more". */
   forget(): void;
 }
 
-/** For rows that the page draws, always by `draw` of the answer. Lists of React have `useHeldPlaces`. */
+/**
+ * For lists drawn without React, which must always be drawn through the returned `draw`. React lists have
+ * `useHeldPlaces`.
+ */
 export function heldPlaces(place: HTMLElement, drawList: () => void): HeldPlaces {
-  /** Since a press, until the pointer has left. */
+  /** True from a click until the pointer leaves the place. */
   let isHeld = false;
   let isPressing = false;
   let isDue = false;
@@ -44,7 +47,7 @@ export function heldPlaces(place: HTMLElement, drawList: () => void): HeldPlaces
     const { signal } = release;
     const letGo = () => {
       release.abort();
-      // its click comes first
+      // delayed until the click was handled
       setTimeout(() => {
         isPressing = false;
         if (isDue) draw();

@@ -1,31 +1,34 @@
-// What the first view doesn't show costs the start nothing but its row: `late(() => import('./the-panel.ts'))`.
-// The sheets that such a module imports come with it, and are in the page before it runs.
+// Loads a module only when it is needed, so that it doesn't slow down the start: `late(() =>
+// import('./the-panel.ts'))`. Its style sheets are loaded with it, and are in the page before it runs.
 //
-// The late module imports its own sheet, and nothing early imports either. `late` itself tells a failed load. Use
-// `loadAtIdle` only for what has to open within two frames.
+// The module must import its own style sheet, and no module loaded at the start may import either. `late` reports a
+// failed load itself. Use `loadAtIdle` only for what must open within two frames.
 import { holdKeys } from './held-keys.ts';
 import { listeners } from './listeners.ts';
 import { whenRested } from './when-idle.ts';
 
 export interface Late<Module> {
-  /** For what the owner opens. Openings keep their order, and keys pressed meanwhile go to what has opened. */
+  /** For something that the owner opens. Openings run in order, and keys pressed meanwhile go to the opened view. */
   open<Answer>(show: (module: Module) => Answer): Promise<Awaited<Answer>>;
-  /** For what comes by itself, while the owner may be typing elsewhere. */
+  /** For something that opens by itself, while the owner may be typing elsewhere. */
   use<Answer>(run: (module: Module) => Answer): Promise<Awaited<Answer>>;
-  /** For news that matter only to a module that was asked for already. Loads nothing. */
+  /** For news that matter only if the module was already requested. Doesn't load it. */
   tell(run: (module: Module) => unknown): Promise<void>;
 }
 
-/** The newest opening that still waits for its module. */
+/** The latest opening that still waits for its module. */
 let opening: Promise<unknown> | undefined;
 const wantedAtIdle: Late<unknown>[] = [];
 const wantedAtRest: Late<unknown>[] = [];
 const notOpened = listeners();
 
-/** What the owner asked for could not be loaded. Its `open` fails too, and so reaches the crash log. */
+/**
+ * Called when something that the owner opens can't be loaded. `open` throws as well, so that the crash log gets the
+ * error.
+ */
 export const onNotOpened = notOpened.add;
 
-/** `start` runs once, when the module has arrived. From then on nothing waits: each call runs in its own turn. */
+/** `start` runs once, when the module was loaded. After that, calls run without waiting. */
 export function late<Module>(load: () => Promise<Module>, start?: (module: Module) => void): Late<Module> {
   let module: Module | undefined;
   let loading: Promise<Module> | undefined;
@@ -60,7 +63,7 @@ export function late<Module>(load: () => Promise<Module>, start?: (module: Modul
       }
       shown = show(arrived.value);
     } finally {
-      queueMicrotask(releaseKeys); // by then it has taken the focus
+      queueMicrotask(releaseKeys); // by then the view has taken the focus
     }
     return await shown;
   }
@@ -69,14 +72,14 @@ export function late<Module>(load: () => Promise<Module>, start?: (module: Modul
 }
 
 /**
- * Only for what must stand within two frames of its first call, or is too long to come in time. All else waits until it is
- * wanted. What `isLong` holds the page for several frames as it arrives, and comes when no click is to be expected.
+ * Loads a module early, when the page is idle. Only for what must open within two frames, or takes too long to load.
+ * `isLong` is for modules that block the page for several frames: they load when the owner pauses.
  */
 export function loadAtIdle(feature: Late<unknown>, { isLong = false } = {}) {
   (isLong ? wantedAtRest : wantedAtIdle).push(feature);
 }
 
-/** One at a time, so that the owner's first click never waits behind all of them. */
+/** Loads one module at a time, so that a click never waits for all of them. */
 export async function loadWhileIdle() {
   const load = (feature: Late<unknown>) => feature.use(() => {}).catch(reportError);
   for (let next; (next = wantedAtIdle.shift());) {

@@ -1,4 +1,7 @@
-/** By the type of a field. Without it the browser takes six digits for a year, and an hour typed behind it joins them. */
+/**
+ * The latest date by field type. Without it the browser accepts six digits for a year, and takes an hour typed after it
+ * as part of the year.
+ */
 export const latestDate: Partial<Record<string, string>> = {
   date: '9999-12-31',
   'datetime-local': '9999-12-31T23:59',

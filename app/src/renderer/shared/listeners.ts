@@ -1,8 +1,8 @@
-/** Those who want to hear of one thing. A listener that fails doesn't keep the others from hearing it. */
+/** A list of listeners for one event. If a listener throws, the others are still called. */
 export function listeners<Told = void>() {
   const all = new Set<(told: Told) => void>();
   return {
-    /** Answers the way to stop listening. */
+    /** Returns a function that removes the listener. */
     add(listener: (told: Told) => void): () => void {
       all.add(listener);
       return () => void all.delete(listener);

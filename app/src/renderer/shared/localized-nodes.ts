@@ -1,5 +1,5 @@
-// Texts that follow the window's language. Each binding remembers what it wrote, so a change of language never
-// brings a text back that other code has replaced since.
+// Texts that follow the app's language. Each binding remembers what it has written, so that a change of language
+// doesn't restore text that other code has replaced.
 
 export type LocalizedProperty = 'textContent' | 'placeholder' | 'ariaLabel' | 'title' | 'alt' | 'tip';
 
@@ -10,7 +10,7 @@ interface Binding {
 
 const localizedNodes = new WeakMap<Element, Map<LocalizedProperty, Binding>>();
 
-/** Writes what `render` gives, now and after every change of language. "tip" is the text of the page's tooltip. */
+/** Writes the text of `render`, now and after each change of language. "tip" is the text of our own tooltip. */
 export function localize<Node extends HTMLElement>(
   node: Node,
   render: () => string,
@@ -29,12 +29,12 @@ export function localize<Node extends HTMLElement>(
   return node;
 }
 
-/** For a control without words of its own: its tooltip, and the same for screen readers. */
+/** Sets the tooltip and the accessible name of a control without text. */
 export function nameControl<Node extends HTMLElement>(node: Node, name: () => string): Node {
   return localize(localize(node, name, 'tip'), name, 'ariaLabel');
 }
 
-/** Whether the node is bound already. A text that other code has replaced no longer counts. */
+/** Whether this property is bound. A text that other code has replaced doesn't count. */
 export function isLocalized(node: HTMLElement, property: LocalizedProperty): boolean {
   const binding = localizedNodes.get(node)?.get(property);
   return binding !== undefined && (property !== 'textContent' || isUntouched(node, property, binding));

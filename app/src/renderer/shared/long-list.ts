@@ -1,32 +1,33 @@
-// Lists of any length, which cost what is seen of them.
+// Lists of any length that only draw what is seen.
 //
-// `grownList`, `panelRows` and a web screen's `Table` draw rows as they are scrolled to. Draw them only by `show`; a
-// row that may not be drawn yet is met by `reach`. A list that is drawn whole has `content-visibility: auto` on its
-// rows, with about the height that they will have. What isn't laid out has no `innerText`.
+// `grownList`, `panelRows` and the `Table` of web screens draw rows as they are scrolled into view. Always draw through
+// `show`, and call `reach` before using a row that may not be drawn yet. Lists that are drawn completely have
+// `content-visibility: auto` on their rows, with an approximate height. Note that elements out of view have no
+// `innerText`.
 import { replaceRows } from './replace-rows.ts';
 
-/** About what a window shows of ordinary rows. */
+/** About as many rows as a window shows. */
 export const USUAL_STEP = 20;
 /**
- * How far around the part in sight an end counts as near. One that the owner has passed doesn't: below a long list
- * something else may be open, and the list would grow for nothing, all of it.
+ * How close to the visible part the end of a list must be to draw more. The margin applies only in the direction of the
+ * end: if the owner has scrolled past it, to something below the list, the list doesn't grow.
  */
 const BELOW = '0px 300px 300px';
 const ABOVE = '300px 300px 0px';
 const BESIDE = '300px';
 
-/** Calls `grow` whenever the end of what is drawn comes near the part in sight. */
+/** Calls `grow` whenever the end of the drawn rows comes close to the visible part. */
 export function nearEnd(grow: () => void, near = BELOW) {
   function onChange(changes: IntersectionObserverEntry[]) {
     const { isIntersecting, target } = changes.at(-1)!;
-    if (isIntersecting && target.isConnected) grow(); // its list may have been drawn anew meanwhile
+    if (isIntersecting && target.isConnected) grow(); // the list may have been rebuilt meanwhile
   }
   const observer = new IntersectionObserver(onChange, {
     rootMargin: near,
     scrollMargin: near,
   } as IntersectionObserverInit);
   return {
-    /** Begun anew it also tells of an end that is still in sight. Without one all is drawn. */
+    /** Observes a new end, and reports it even if it is already in view. Without `end` the list is complete. */
     watch(end?: Element | null | false) {
       observer.disconnect();
       if (end) observer.observe(end);
@@ -35,18 +36,21 @@ export function nearEnd(grow: () => void, near = BELOW) {
 }
 
 export interface GrownList<Item> {
-  /** `anew`: another choice of items, which begins with its first rows. */
+  /** `anew`: the items are another selection, so the list starts again with its first rows. */
   show(items: readonly Item[], how?: { anew?: boolean }): void;
-  /** The row of this item is drawn, however far down it is. */
+  /** Makes sure that the row of this item is drawn. */
   reach(isWanted: (item: Item) => boolean): void;
 }
 
-/** A screen reader counts the rows that are still to come too: "3 of 400". */
+/** Tells screen readers the full number of rows, including those not yet drawn: "3 of 400". */
 function tellSize(list: HTMLElement, size: string | null) {
   for (const row of list.children) if (row.ariaSetSize !== size) row.ariaSetSize = size;
 }
 
-/** Rows that come above what is read don't move it, as long as its scroller isn't at the very top. */
+/**
+ * Scrolls off the very top by a pixel: only then does the browser keep the visible rows in place when others are added
+ * above.
+ */
 function leaveTop(list: HTMLElement) {
   let box = list.parentElement;
   while (box && (box.scrollHeight <= box.clientHeight || getComputedStyle(box).overflowY === 'visible'))
@@ -54,16 +58,16 @@ function leaveTop(list: HTMLElement) {
   if (box) box.scrollTop ||= 1;
 }
 
-/** How far a list is drawn. Who builds the whole list anew keeps it, so that the owner stays where they are. */
+/** How many rows are drawn. Keep this object when the list is rebuilt, so that the owner stays at the same place. */
 export const firstRows = (step = USUAL_STEP) => ({ room: step, step, isFromEnd: false, near: BELOW });
 
-/** The same for what grows sideways. */
+/** For lists that grow sideways. */
 export const firstColumns = (step = USUAL_STEP) => ({ ...firstRows(step), near: BESIDE });
 
-/** The same for what begins with its last rows, as a conversation does. */
+/** For lists that start with their last rows, such as a conversation. */
 export const lastRows = (step = USUAL_STEP) => ({ ...firstRows(step), isFromEnd: true, near: ABOVE });
 
-/** `draw` gets the first items, and more of them whenever the outermost of their rows comes near. */
+/** `draw` gets the first items, and more of them whenever the end of their rows comes close. */
 export function grownList<Item>(
   list: HTMLElement,
   draw: (items: readonly Item[]) => void,
@@ -87,7 +91,8 @@ export function grownList<Item>(
   return {
     show(items, { anew = false } = {}) {
       if (anew) drawn.room = drawn.step;
-      else if (drawn.isFromEnd && all.length) drawn.room += Math.max(0, items.length - all.length); // nothing read goes
+      // rows that are already drawn stay
+      else if (drawn.isFromEnd && all.length) drawn.room += Math.max(0, items.length - all.length);
       all = items;
       drawSome();
     },
@@ -101,7 +106,7 @@ export function grownList<Item>(
   };
 }
 
-/** The same for a list that stands for one answer: each row is built once. */
+/** For a list that shows a single answer: each row is built once. */
 export function appendRows<Item>(
   list: HTMLElement,
   items: readonly Item[],
@@ -117,7 +122,7 @@ export function appendRows<Item>(
   return list;
 }
 
-/** For a view that builds its list anew for each answer, each time as far down as the owner has been. */
+/** For a view that rebuilds its list for each answer. The same number of rows is drawn again. */
 export function rowsAnew<Item>(
   list: () => HTMLElement,
   build: (item: Item) => HTMLElement,
@@ -126,7 +131,7 @@ export function rowsAnew<Item>(
   return (items: readonly Item[]) => appendRows(list(), items, build, drawn);
 }
 
-/** The same with rows that are built anew only when their item has changed: it names all that its row shows. */
+/** Rebuilds a row only when its item has changed, so the item must contain everything that its row shows. */
 export function longList<Item extends { id: string }>(
   list: HTMLElement,
   build: (item: Item) => HTMLElement,

@@ -1,4 +1,7 @@
-/** One form for all ways to write a Google account's address; empty for what is no address. */
+/**
+ * An email address in a form that can be compared: Google ignores dots and anything after "+". Empty if it isn't an
+ * address.
+ */
 export function canonicalMailbox(value: string): string {
   const address = value.trim().toLowerCase();
   const [local, domain, ...more] = address.split('@');

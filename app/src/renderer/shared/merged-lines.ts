@@ -1,13 +1,16 @@
-// Two people have changed one text since both had it.
+// Merges the changes that two people have made to the same text.
 
 interface Change {
-  /** The lines of the text before that it replaces. */
+  /** The range of lines in the old text that is replaced. */
   from: number;
   to: number;
   lines: string[];
 }
 
-/** One change from the first line that differs to the last: a text with two is never taken for more than it is. */
+/**
+ * The difference as a single change, from the first to the last line that differs. Two separate changes thus count as
+ * one larger change, which is the safe choice.
+ */
 function changeIn(before: string[], after: string[]): Change {
   const most = Math.min(before.length, after.length);
   let from = 0;
@@ -17,7 +20,7 @@ function changeIn(before: string[], after: string[]): Change {
   return { from, to: before.length - same, lines: after.slice(from, after.length - same) };
 }
 
-/** Both changes in one text; nothing where they touch. */
+/** The text with both changes; undefined if they overlap or touch. */
 export function mergedLines(base: string, mine: string, theirs: string): string | undefined {
   if (mine === theirs || theirs === base) return mine;
   if (mine === base) return theirs;
@@ -25,7 +28,7 @@ export function mergedLines(base: string, mine: string, theirs: string): string 
   const own = changeIn(lines, mine.split('\n'));
   const other = changeIn(lines, theirs.split('\n'));
   const [first, last] = own.from <= other.from ? [own, other] : [other, own];
-  // a line between them stays as it was, so that neither has built on the other's
+  // requires an unchanged line between them, so that neither change depends on the other's text
   if (first.to >= last.from) return undefined;
   return [
     ...lines.slice(0, first.from),
@@ -36,6 +39,6 @@ export function mergedLines(base: string, mine: string, theirs: string): string 
   ].join('\n');
 }
 
-/** The lines of `text` that `base` lacks, to be shown. */
+/** The lines of `text` that differ from `base`. */
 export const changedLines = (base: string, text: string): string =>
   changeIn(base.split('\n'), text.split('\n')).lines.join('\n');

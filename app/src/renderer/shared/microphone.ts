@@ -1,20 +1,23 @@
-// The computer's microphone, for everything that hears the owner: a voice note, a recording, a call.
+// The microphone, for voice notes, recordings and calls.
 
 export interface Microphone {
   stream: MediaStream;
-  /** How loud it is now, from 0 to 1: the root mean square of the latest samples. Measuring begins with the first question. */
+  /**
+   * The current loudness from 0 to 1, as the root mean square of the latest samples. Measuring starts with the first
+   * call.
+   */
   level(): number;
-  /** How loud each pitch is now, from low to high: 128 numbers of 0 to 255. */
+  /** The current loudness of each frequency, from low to high: 128 numbers from 0 to 255. */
   pitches(): Uint8Array;
-  /** Hands on all that it hears, on one channel and in blocks of about a tenth of a second. Resolves once it has begun. */
+  /** Passes on the sound as a single channel, in blocks of about a tenth of a second. Resolves once it has started. */
   capture(heard: (block: Float32Array, samplesPerSecond: number) => void): Promise<void>;
-  /** It was pulled out, or taken away: from then on it hears nothing. */
+  /** Called when the microphone was unplugged or access was withdrawn. */
   whenGone(hear: () => void): void;
-  /** Ends the capture and the measuring. */
+  /** Stops everything and releases the microphone. */
   release(): void;
 }
 
-/** For speech in a room in which the app may be speaking too. */
+/** For speech, in a room where the app may also be playing sound. */
 export const forSpeech: MediaTrackConstraints = {
   echoCancellation: true,
   noiseSuppression: true,
@@ -23,7 +26,7 @@ export const forSpeech: MediaTrackConstraints = {
 
 export const hasMicrophoneAccess = () => Boolean(navigator.mediaDevices?.getUserMedia);
 
-/** Fails when there is none or it is refused; `microphoneProblem` tells which. */
+/** Throws if there is no microphone or access was denied; `microphoneProblem` tells which. */
 export async function openMicrophone(sound: MediaTrackConstraints | true = true): Promise<Microphone> {
   const stream = await navigator.mediaDevices.getUserMedia({ audio: sound });
   let meter: ReturnType<typeof makeMeter> | undefined;
@@ -50,7 +53,7 @@ export async function openMicrophone(sound: MediaTrackConstraints | true = true)
       isReleased = true;
       for (const track of stream.getTracks()) track.stop();
       meter?.end();
-      void capturing?.close().catch(() => {}); // closed already
+      void capturing?.close().catch(() => {}); // already closed
     },
   };
 }

@@ -1,4 +1,4 @@
-// What the social networks are called, by the platform's ids, in the order in which they are listed.
+// The names of social networks by the platform's ids, in display order.
 export const networkNames = {
   instagram: 'Instagram',
   tiktok: 'TikTok',
@@ -18,6 +18,6 @@ export const networkNames = {
 
 export type NetworkId = keyof typeof networkNames;
 
-/** A network that isn't known here is called by its id. */
+/** The network's name, or its id if unknown. */
 export const networkLabel = (id: string): string =>
   Object.hasOwn(networkNames, id) ? networkNames[id as NetworkId] : id;

@@ -1,39 +1,45 @@
-// What is shown may not be true any more: the owner was away, the platform answers again after an outage, a change was refused
-// since its record has changed or is gone, or nobody knows whether it was done. Whatever shows records reads them again,
-// and so does what couldn't be read. What the owner has begun stays.
+// Tells views to read their records again when these may be outdated: the owner was away, the platform was unreachable,
+// or a change was refused or has an unknown result. Views that failed to load try again too. The owner's unsaved
+// changes stay.
 import { listeners } from './listeners.ts';
 import { qv2 } from './qv2.ts';
 
-/** A look at another window changes nothing for so long. */
+/** Being away for a shorter time doesn't count. */
 const AWAY_MS = 2000;
 
 const outdated = listeners<boolean>();
 
-/** `read` is told whether the owner has just come back, perhaps from a page on which they paid or signed in. The answer ends it. */
+/**
+ * The listener is told whether the owner has just returned, perhaps from a page where they paid or signed in. Returns a
+ * function that removes it.
+ */
 export const onOutdated = outdated.add;
-/** Something was changed by a view that has gone: another one may have read the record before. */
+/**
+ * Call it when a view that is already closed has changed something: another view may have read the record before that.
+ */
 export const changedUnseen = () => outdated.tell(false);
 
-/** For the whole window. `keepReasons` tells what says why a change was refused, should its row go with the reading. */
+/** Call it once per window. `keepReasons` reads again, but preserves error messages whose rows disappear with that. */
 export function startOutdated(keepReasons: (read: () => void) => void) {
   qv2.onOutdated(() => keepReasons(() => outdated.tell(false)));
   qv2.onBack(() => outdated.tell(false));
   let leftAt = Infinity;
   function follow(isHere: boolean) {
     if (isHere && performance.now() - leftAt > AWAY_MS) outdated.tell(true);
-    leftAt = isHere ? Infinity : Math.min(leftAt, performance.now()); // both tell of the same leaving
+    // `blur` and `visibilitychange` may both report the same leaving
+    leftAt = isHere ? Infinity : Math.min(leftAt, performance.now());
   }
   window.addEventListener('blur', () => follow(false));
-  // one that is being put away can be given the focus once more
+  // a window that is being minimised may get a focus event too
   window.addEventListener('focus', () => document.hidden || follow(true));
   document.addEventListener('visibilitychange', () => document.hidden && follow(false));
-  // put away, or with the keys in another page of it, a window returns without either
+  // reports the return where neither event does: after minimising, or if another page in the window had the focus
   qv2.onKeyboard(follow);
 }
 
 /**
- * What couldn't be read is read again by itself, as long as `note` stands there and says so. A view with `data-reads-again`
- * does so with all that it shows.
+ * Retries a failed read by itself when data may be outdated, as long as `note` is in the page. A view marked
+ * `data-reads-again` does this for its whole content.
  */
 export function readAgainFor(note: Element, read: () => unknown) {
   const stop = onOutdated(() => {

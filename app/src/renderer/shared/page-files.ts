@@ -1,9 +1,12 @@
-// Files on their way into a page and out of it.
+// Choosing, reading and saving files.
 import type { ScreenUploadFile } from '../../shared/records/screen.ts';
 import { el } from './element.ts';
 import { qv2 } from './qv2.ts';
 
-/** Opens the system's chooser; call it from a click. Empty when the owner cancels. `accept` as in "image/*,.pdf". */
+/**
+ * Opens the system's file dialog; must be called from a click. Empty if the owner cancels. `accept` is a list such as
+ * "image/*,.pdf".
+ */
 export function chooseFiles({ accept = '', multiple = false } = {}): Promise<File[]> {
   const chooser = Object.assign(el('input'), { type: 'file', accept, multiple });
   return new Promise((resolve) => {
@@ -14,14 +17,17 @@ export function chooseFiles({ accept = '', multiple = false } = {}): Promise<Fil
 
 const bytesOf = async (blob: Blob) => new Uint8Array(await blob.arrayBuffer());
 
-/** Picked, dropped or pasted files as an upload takes them. Fails when one of them can't be read. */
+/** Converts chosen, dropped or pasted files for an upload. Throws if one can't be read. */
 export function filesOf(list: Iterable<File>, field = 'file'): Promise<ScreenUploadFile[]> {
   return Promise.all(
     [...list].map(async (file) => ({ field, name: file.name, type: file.type, data: await bytesOf(file) })),
   );
 }
 
-/** Asks the owner where, and says whether it was saved or the owner cancelled. A link with `download` does nothing here. */
+/**
+ * Asks the owner for a place and saves the file there. Returns whether it was saved or cancelled. Links with `download`
+ * don't work in this app.
+ */
 export async function saveFile(name: string, content: Blob | Uint8Array | string) {
   const bytes = content instanceof Uint8Array ? content : await bytesOf(new Blob([content]));
   return qv2.screen.saveBytes(name, bytes);

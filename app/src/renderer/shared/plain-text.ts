@@ -1,4 +1,4 @@
-/** Written words for one line: no marks of markdown, and a link as its label. */
+/** Text for a single line: without markdown, and with links replaced by their labels. */
 export const plainText = (text: string | undefined) =>
   (text ?? '')
     .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')

@@ -1,9 +1,9 @@
-// A table that the platform has written word for word. A spreadsheet would run a cell that begins like a formula.
-// Imported by itself, from what is fetched late: it brings the reader of CSV along.
+// Makes a CSV file from the platform safe for spreadsheets, which would run some cells as formulas. Import this module
+// only from late code, since it includes the CSV parser.
 import Papa from 'papaparse';
 import { csvCell, csvFile } from './csv.ts';
 
-/** Phone numbers begin like one too, and stay as they are. */
+/** Phone numbers start with "+" like a formula, but are left as they are. */
 const written = (cell: unknown) => (/^\+\d+$/.test(String(cell)) ? `"${String(cell)}"` : csvCell(cell));
 
 export const platformCsv = (csv: string) =>

@@ -1,10 +1,10 @@
-// The platform's connectors as the entries of a catalogue. It only sorts and labels what the platform reports.
+// Turns the platform's connectors into entries of a catalogue. Only sorts and labels what the platform reports.
 import type { CatalogConnector, ConnectionInstance } from '../../shared/records/connection.ts';
 
 export type Builtin = 'build_system' | 'create_image';
 
 export interface CatalogEntry extends CatalogConnector {
-  /** What the records that were merged into it have in common. */
+  /** The same for all connectors that were merged into this entry. */
   id: string;
   builtin?: Builtin;
   labelKey?: Builtin;
@@ -38,7 +38,7 @@ export const canSignIn = ({ oauth, oauth_available }: CatalogConnector) => Boole
 export const takesToken = ({ managed, token_fallback, oauth }: CatalogConnector) =>
   !managed && Boolean(token_fallback || !oauth);
 
-/** A service that is listed both as the platform's own and as a managed app is one entry, with the accounts of both. */
+/** Merges a service listed twice, by the platform itself and as a managed app, into one entry with all accounts. */
 function entries(connectors: Partial<CatalogConnector>[]): CatalogEntry[] {
   const merged = new Map<string, CatalogEntry>();
   for (const { provider, instances, ...rest } of connectors) {

@@ -1,2 +1,2 @@
-/** The owner's system asks for less motion. */
+/** Whether the owner's system asks for less motion. */
 export const prefersStillness = () => matchMedia('(prefers-reduced-motion: reduce)').matches;

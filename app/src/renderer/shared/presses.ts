@@ -1,21 +1,27 @@
-// What the owner presses, heard in one place before anybody else: what a double click or a held key would do twice is
-// dropped here, and of the rest others may hear.
+// Handles clicks and keys before everything else in the page: drops the repeats of double clicks and held keys, and
+// tells listeners about the rest.
 import { listeners } from './listeners.ts';
 
 const BUTTON = 'button, a, summary, [role=button], [role=tab], [role^=menuitem]';
 const CONTROL = `${BUTTON}, input, select, label, [role=option], [role=switch]`;
-/** On a control, or around several: a stepper, a pager, zoom or undo, where each of some quick clicks counts. */
+/**
+ * Marks controls, or an element around them, where each of several quick clicks counts: a stepper, a pager, zoom or
+ * undo.
+ */
 const EACH_COUNTS = '[data-each-click]';
 
 const told = listeners<HTMLElement | undefined>();
 
-/** Told of each button, link or tab before it does its work, and of Enter, which may send what was typed, without one. */
+/**
+ * Called before a button, link or tab reacts to a click. Also called for Enter, then without a control, since that may
+ * send typed text.
+ */
 export const onPress = told.add;
 
 /**
- * For the whole page: the second half of a double click does nothing on a button, a link or a tab. Whatever the first half
- * has begun or brought under the pointer, it isn't done twice. A switch may be put back at once, but only the same one. A
- * key that is held down presses once.
+ * Start it once per page. The second half of a double click does nothing on a button, link or tab, so that nothing is
+ * done twice, or done by a control that has just appeared under the pointer. A switch may be switched back at once, but
+ * no other. A held key counts once.
  */
 export function startPresses() {
   const target = (event: Event) => event.target as Element;
@@ -39,7 +45,7 @@ export function startPresses() {
   window.addEventListener(
     'mousedown',
     (press) => {
-      // beside a question that the first half has asked, it would mark the first word
+      // otherwise the second half of a double click would select a word of a dialog that the first half has opened
       if (press.detail > 1 && target(press) instanceof HTMLDialogElement) press.preventDefault();
     },
     options,

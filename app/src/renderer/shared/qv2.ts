@@ -1,7 +1,7 @@
-// `qv2` has only what is about the whole account or this computer. The calls of a business are an object of their own:
-// `ctx.qv2` in a screen, `qv2Here()` in the window, taken once when a view is built or an action begins and handed on
-// to each further step, and `qv2In(id)` for any other business. So all steps of an action go to the business in which
-// it was begun. `tools/late-business.mjs` finds a `qv2Here()` after a wait.
+// The calls to the main process. `qv2` has those for the whole account and this computer. The calls of a business are a
+// separate object, so that all steps of an action go to the business in which it began. Use `ctx.qv2` in a screen;
+// `qv2Here()` in the window, called once when a view is built or an action begins, and passed on to later steps;
+// `qv2In(id)` for any other business. `tools/late-business.mjs` finds calls of `qv2Here()` after an `await`.
 import type { BusinessCalls, Qv2 } from '../../shared/channels.ts';
 
 interface Bridge {
@@ -11,8 +11,8 @@ interface Bridge {
 const bridge = () => (globalThis as unknown as Bridge).qv2;
 
 /**
- * The page's only way to the main process, for what is about the whole account or this computer. The bridge publishes it
- * before the first script of the page; without a page, as in a test, it may come later.
+ * The calls for the whole account and this computer. The bridge script sets them before the page's first script; in
+ * tests they may be set later, hence the proxy.
  */
 export const qv2 = new Proxy({} as Qv2, {
   has: (_, name) => name in bridge(),
@@ -21,13 +21,13 @@ export const qv2 = new Proxy({} as Qv2, {
 
 const calls = new Map<string, BusinessCalls>();
 
-/** All that is asked about one business. Whoever holds it goes on with that business, whichever is open by then. */
+/** The calls of one business. They keep going to it, even when another one is opened. */
 export function qv2In(business: string): BusinessCalls {
   const known = calls.get(business) ?? qv2OfVisit(business);
   calls.set(business, known);
   return known;
 }
 
-/** The same for one opening of a screen, by which the main process knows what that has begun. */
+/** As `qv2In`, for a single opening of a screen: the main process uses `visit` to know what that has started. */
 export const qv2OfVisit = (business: string, visit?: string): BusinessCalls =>
   bridge().inBusiness(business, visit);

@@ -4,7 +4,7 @@ declare global {
   }
 }
 
-/** For who uses a screen reader: what has come by itself, and doesn't take the focus. */
+/** Makes a screen reader say something that happened by itself, without moving the focus. */
 export function readOut(words: string) {
   document.ariaNotify?.(words);
 }

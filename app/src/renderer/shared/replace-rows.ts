@@ -1,7 +1,7 @@
 /**
- * Like `replaceChildren`, for a list that is drawn again while the owner may be using it. A row that looks the same
- * stays, with the press or the pointer on it; one that changed hands the focus to its successor. Rows are told apart by
- * the data attribute `key`, and their handlers may rely on nothing else.
+ * Like `replaceChildren`, for a list that the owner may be using while it is redrawn. Rows that look the same stay,
+ * including a click in progress. A changed row passes its focus to its replacement. Rows are recognised by the data
+ * attribute `key`; their event handlers may depend on nothing else.
  */
 export function replaceRows(list: HTMLElement, rows: HTMLElement[], key: string) {
   const keyOf = (row: Element) => (row as HTMLElement).dataset[key] ?? row.classList[0];
@@ -30,7 +30,10 @@ export function replaceRows(list: HTMLElement, rows: HTMLElement[], key: string)
 
 const NAMED = '[aria-labelledby=""]';
 
-/** What a screen reader is told of a row's buttons is added once they stand there, and makes no other row of it. */
+/**
+ * Whether two rows look the same. Accessible names are ignored, because they are added to the buttons only after a row
+ * was drawn (`named-rows.ts`).
+ */
 function looksLike(old: Element, row: HTMLElement) {
   const named = [...old.querySelectorAll(NAMED)].map((part) => [part, part.ariaLabelledByElements] as const);
   if (!named.length) return old.isEqualNode(row);
@@ -44,8 +47,8 @@ function looksLike(old: Element, row: HTMLElement) {
 }
 
 /**
- * Call it before a list is drawn, and its answer afterwards. A focus that was lost goes to the stop with the same data
- * attribute `key`, or else to the one that took its place.
+ * Call it before a list is redrawn, and the returned function afterwards. If the focus was lost, it goes to the element
+ * with the same data attribute `key`, or else to the one in its place.
  */
 export function noteFocus(list: HTMLElement, stops: string, key: string): () => void {
   const { activeElement } = document;
@@ -61,7 +64,7 @@ export function noteFocus(list: HTMLElement, stops: string, key: string): () => 
   };
 }
 
-/** Marks the row whose data attribute `key` names what is open, and no other. */
+/** Marks the row whose data attribute `key` equals `openId`, and unmarks all others. */
 export function markOpenRow(rows: Iterable<HTMLElement>, key: string, openId: string) {
   for (const row of rows) {
     const isOpen = row.dataset[key] === openId;

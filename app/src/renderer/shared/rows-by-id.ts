@@ -4,22 +4,24 @@ import { replaceRows } from './replace-rows.ts';
 export interface LiveRow<Item> {
   row: HTMLElement;
   /**
-   * Shows what can change: of the item, but also an agent's name or a time that the row shows. Without it the row stays
-   * as it was built. Also called when nothing has changed.
+   * Updates everything that can change: the item's data, but also an agent's name or a relative time. Called even if
+   * nothing has changed. Without it, the row never changes.
    */
   update?(item: Item): void;
 }
 
 export interface RowsById<Item> {
-  /** The list becomes these items. A row that goes with the focus in it hands that to the next, else to `lastResort`. */
+  /**
+   * Shows exactly these items. If the focused row is removed, the focus goes to the next row, or else to `lastResort`.
+   */
   show(items: readonly Item[]): void;
-  /** Updates the rows that stand, adds and removes none, and answers how many of the items have no row. */
+  /** Updates existing rows without adding or removing any. Returns how many items have no row. */
   updateShown(items: readonly Item[]): number;
 }
 
 /**
- * A list whose rows are built once and then kept, with their focus and whatever is under way in them. Where they are
- * decided on, `places` holds those that go.
+ * A list whose rows are built once and then kept, with their focus and anything in progress. With `places`, removed
+ * rows keep their place while the owner clicks in the list.
  */
 export function rowsById<Item extends { id: string }>(
   list: HTMLElement,

@@ -1,4 +1,4 @@
-// Outside services by the names that people know them by. The platform knows them by ids such as "composio:googlecalendar".
+// The common names of outside services. The platform uses ids such as "composio:googlecalendar".
 
 const SERVICE_NAMES = new Map(
   Object.entries({

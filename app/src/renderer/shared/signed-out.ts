@@ -1,4 +1,5 @@
-// The platform wanted a new sign-in. What says so stops saying it once the owner has signed in.
+// When the platform asks for a new sign-in, views show an error. This module removes those errors once the owner has
+// signed in.
 import { MARK, messageOf } from '../../shared/error-mark.ts';
 import { listeners } from './listeners.ts';
 
@@ -6,7 +7,7 @@ const signedIn = listeners();
 
 export const tellSignedIn = () => signedIn.tell();
 
-/** `end` takes back the sentence that this failure was told with, if all it needed was a sign-in. */
+/** Calls `end` after the next sign-in, if `failure` only needed one. `end` should remove the error message. */
 export function untilSignedIn(failure: unknown, end: () => void) {
   const { status = MARK.exec(messageOf(failure))?.[1] } = Object(failure) as { status?: unknown };
   if (Number(status) !== 401) return;

@@ -1,8 +1,8 @@
-// Plays speech that has come whole, one after the other.
+// Plays a complete speech recording.
 import type { SpokenAudio } from '../../shared/records/screen.ts';
 
 export interface Spoken {
-  /** Resolves when it was heard to its end, or stopped. */
+  /** Resolves when the speech has ended or was stopped. */
   ended: Promise<void>;
   pause(): void;
   resume(): void;

@@ -1,21 +1,21 @@
-// Following the end of a scroller is a state, not a call: text grows, pictures load and the lines around it take
-// height long after a row was added.
+// Keeps a scrolling box at its end while its content grows. This must go on all the time, not only when a row is added:
+// text grows, pictures load, and the lines around the box change their height later.
 
 export interface StayAtEnd {
   /** Whether the view follows the end. It stops when the owner scrolls up to read. */
   following(): boolean;
-  /** Unforced it leaves a reader where they are. Force it only for what the owner did or must see. */
+  /** Scrolls to the end, if the view follows it. Use `force` only for something that the owner did or must see. */
   pinToEnd(force?: boolean): void;
-  /** For a jump to something further up. */
+  /** Stops following the end, for a jump to an earlier place. */
   letGo(): void;
-  /** After every scroll and every change of size. */
+  /** Called after every scroll and every change of size. */
   onMoved(listener: () => void): void;
 }
 
 const nearEnd = 40;
 const gestureMs = 400;
 
-/** `isHeld`: nothing may move at the moment. */
+/** `isHeld`: returns true while nothing may move. */
 export function stayAtEnd(
   scroller: HTMLElement,
   content: HTMLElement,
@@ -30,17 +30,21 @@ export function stayAtEnd(
 
   function follow(next: boolean) {
     following = next;
-    // for a reader, the browser holds the visible text still while things change above it
+    // while the owner reads, the browser keeps the visible text in place when things above it change
     scroller.style.overflowAnchor = next ? 'none' : 'auto';
   }
 
-  /** Only the direction tells a reader from growing text: by the time a scroll is told, the end may have moved on. */
+  /**
+   * Decides whether the owner has scrolled. Only the direction tells that apart from growing text, since the end may
+   * have moved before the scroll event.
+   */
   function noticeScroll() {
     const position = scroller.scrollTop;
     const fromEnd = scroller.scrollHeight - position - scroller.clientHeight;
-    // the first pixels of a gesture count, or a reply that grows on every frame would never let go
+    // counts the first pixels right after a gesture, because a reply that grows with every frame would otherwise scroll
+    // back down at once
     const slack = performance.now() - lastGesture < gestureMs ? 2 : nearEnd;
-    // when panes come and go, text that was wider for a moment has pulled the position up
+    // a change of width wraps the text again, which moves the scroll position without the owner
     const wrappedAnew = scroller.clientWidth !== lastWidth;
     lastWidth = scroller.clientWidth;
     if (position < lastPosition && fromEnd >= slack && !wrappedAnew) follow(false);
@@ -50,7 +54,8 @@ export function stayAtEnd(
 
   function pinToEnd(force = false) {
     if (force) follow(true);
-    // else what was higher for a moment has pulled the position up, such as rows that are measured as they come into sight
+    // without a recent gesture, a changed position isn't the owner's: content was higher for a moment, as when rows are
+    // measured
     else if (following && performance.now() - lastGesture < gestureMs) noticeScroll();
     if (!following || (!force && isHeld())) return;
     scroller.scrollTop = scroller.scrollHeight;
@@ -58,7 +63,7 @@ export function stayAtEnd(
     lastWidth = scroller.clientWidth;
   }
 
-  /** A line that appears above the scroller would push the text down with it. */
+  /** Corrects the scroll position when a line appears above the box, which would push the text down. */
   function keepTextStill() {
     const { top, height } = scroller.getBoundingClientRect();
     if (!following && height && lastEdge !== undefined && top !== lastEdge) {

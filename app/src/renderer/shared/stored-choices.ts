@@ -1,21 +1,22 @@
-// The owner's small choices that outlive the page. Storage may be full or refused; the window then works without it.
+// Stores the owner's small choices in the browser's storage. If that is full or unavailable, the window works without
+// it.
 
-/** Before the keys of the screens' remembered answers, which can all be read again. */
+/** Prefix of the keys for the screens' cached answers, which can all be read again. */
 export const ANSWERS_PREFIX = 'ns:';
 
-/** Before the keys of what the making screens open next. They name things of one account. */
+/** Prefix of the keys for what the creation screens open next. Their values belong to one account. */
 export const MAKING_PREFIX = 'ck:';
 
-/** Among them, what is kept under the account's own id and so outlives a sign-out. */
+/** Prefix of those keys that contain the account's id, and therefore survive a sign-out. */
 export const OWNED_PREFIX = 'ck:workroom:';
 
-/** Before the keys of what the owner has begun and nobody has taken yet. */
+/** Prefix of the keys for the owner's unsaved work. */
 export const WORK_PREFIX = 'typed:work|';
 
-/** Before those keys, and before others that earlier versions had for the same. */
+/** Prefix of those keys, and of others that earlier versions used for the same. */
 export const TYPED_PREFIX = 'typed:';
 
-/** Of what the Core and the calls with a voice model come back to. */
+/** Prefixes of the keys for conversations that the Core and voice calls return to. */
 export const CORE_PREFIXES = ['core.conversation:', 'core.mission:', 'core-work', 'qv_voice_build:'];
 
 export function storedChoice(key: string): string | null {
@@ -30,7 +31,7 @@ export function choicesWith(prefix: string): string[] {
   try {
     return Object.keys(localStorage).filter((key) => key.startsWith(prefix));
   } catch {
-    return []; // a refused storage holds no choices
+    return []; // an unavailable storage holds no choices
   }
 }
 
@@ -38,17 +39,20 @@ export function forgetChoices(prefix: string, { but = '' } = {}) {
   for (const key of choicesWith(prefix)) if (!(but && key.startsWith(but))) localStorage.removeItem(key);
 }
 
-/** `null` forgets the choice. */
+/** `null` deletes the choice. */
 export function storeChoice(key: string, value: string | null) {
   try {
     if (value === null) localStorage.removeItem(key);
     else storeWithRoomMade(key, value);
   } catch {
-    // the choice holds until the page closes
+    // the choice still applies until the page closes
   }
 }
 
-/** Unlike a choice, it fails when nothing was stored. Remembered answers make room: they can all be read again. */
+/**
+ * Throws if nothing could be stored, unlike `storeChoice`. If the storage is full, cached answers are deleted first,
+ * since they can be read again.
+ */
 export function storeWithRoomMade(key: string, value: string) {
   try {
     localStorage.setItem(key, value);

@@ -1,12 +1,13 @@
-// Meetings that were recorded and not sent yet, piece by piece on the disk: nobody can hold them a second time. A window
-// that ends in the middle leaves all but its last second. Each place, a business of an owner, has one.
+// Stores recorded meetings on disk, piece by piece, until they were sent: a meeting can't be repeated. If the window
+// closes during a recording, at most the last second is lost. There is one recording per `place`, which is a business
+// of an owner.
 const DATABASE = 'recordings';
 const PARTS = 'parts';
 
 export interface RecordingFacts {
   title: string;
   type: string;
-  /** 0 while it runs. */
+  /** The length in milliseconds; 0 while recording. */
   ms: number;
   notebook?: { id: string; title: string };
 }
@@ -32,7 +33,7 @@ async function parts(mode: IDBTransactionMode) {
 
 const allOf = (place: string) => IDBKeyRange.bound([place], [place, []]);
 
-/** Fails when the disk doesn't take it. */
+/** Throws if it can't be stored on disk. */
 export async function storeRecordingFacts(place: string, facts: RecordingFacts): Promise<void> {
   await settled((await parts('readwrite')).put(facts, [place, 'facts']));
 }
@@ -54,7 +55,7 @@ export async function forgetRecording(place: string): Promise<void> {
   await settled((await parts('readwrite')).delete(allOf(place)));
 }
 
-/** The titles of all that wait on this computer. */
+/** The titles of all recordings stored on this computer. */
 export async function storedRecordingTitles(): Promise<string[]> {
   const store = await parts('readonly');
   const keys = (await settled(store.getAllKeys())) as string[][];

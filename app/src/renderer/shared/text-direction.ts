@@ -1,9 +1,10 @@
-// Which way a text reads. Its words decide, not its first letter: a Hebrew sentence may well begin with a brand name.
+// Determines the direction of a text by its words, not by its first letter: a Hebrew sentence may begin with a brand
+// name.
 
-/** Empty for a text without a word. */
+/** Empty for a text without words. */
 export type Direction = 'rtl' | 'ltr' | '';
 
-/** Counts of several texts add up, so a growing text is never read twice. */
+/** Counts can be added up, so that a growing text needn't be counted again. */
 export interface WordCount {
   words: number;
   rightToLeft: number;
@@ -15,14 +16,17 @@ const wordsOfASentence = 4;
 const letter = /\p{L}/u;
 const rightToLeftLetter = /[\u0590-\u08ff\ufb1d-\ufdfd\ufe70-\ufefc]/;
 const betweenWords = /[\s\u05be/,;:()[\]"]+/;
-// tags, character references, web addresses and e-mail addresses
+// HTML tags, character references, web addresses and email addresses
 const notProse = /<[^<>]*>|&[a-z\d#]+;|https?:\/\/[^\s<>]*|(?<![\w.+-])[\w.+-]+@[\w-]+(?:\.[\w-]+)+/gi;
 
 export function textDirection(text: string): Direction {
   return directionOf(countWords(text));
 }
 
-/** A name, a label or a short heading has no direction of its own: it follows the text around it. */
+/**
+ * The direction of a single line. A name, a label or a short heading has none of its own, and follows the text around
+ * it.
+ */
 export function lineDirection(line: WordCount): Direction {
   return line.words >= wordsOfASentence ? directionOf(line) : '';
 }

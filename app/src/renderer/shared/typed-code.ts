@@ -1,2 +1,2 @@
-/** A code as phones and messages write it, "123 456", is the code without its blanks. */
+/** A typed code without spaces, as in "123 456". */
 export const typedCode = (text: string) => (/^[\d\s]+$/.test(text) ? text.replace(/\s/g, '') : text.trim());

@@ -1,24 +1,25 @@
-// A change that left and was never answered: it may have been done. Where the app can look, it looks.
+// Handles changes that were sent but never answered, so that they may have been carried out. Where possible, the app
+// checks.
 import { MARK, messageOf } from '../../shared/error-mark.ts';
 import { CHECK_FIRST, DECIDED_BEFORE, NO_ANSWER } from '../../shared/no-answer.ts';
 import { qv2 } from './qv2.ts';
 
-/** Also of a failure that a screen has put into words of its own, if that has the `code`. */
+/** The failure's code, also if a screen has put the failure into its own words but kept `code`. */
 const codeOf = (failure: unknown) => Object(failure).code ?? MARK.exec(messageOf(failure))?.[2];
 
 export const isUnanswered = (failure: unknown) => codeOf(failure) === NO_ANSWER;
-/** Also when the owner was asked, and looks first. */
+/** Whether the result is unknown. Includes changes that the owner chose to check before repeating. */
 export const isUnsure = (failure: unknown) => [NO_ANSWER, CHECK_FIRST].includes(codeOf(failure));
-/** Of a decision: another one had arrived already, and nothing waits any more. */
+/** For decisions: an earlier decision was already accepted, so nothing waits any more. */
 export const isDecidedBefore = (failure: unknown) => codeOf(failure) === DECIDED_BEFORE;
 
-/** A busy platform may still be at it. */
+/** When to check, in milliseconds: a busy platform may still be working on the change. */
 const LOOKS_AFTER_MS = [0, 1500, 4000];
 
 /**
- * Does a change. When no answer came, `look` reads what has become of it, and what it finds counts as the answer. Finding
- * nothing proves nothing: the failure stays, and before the same is done again the owner is asked. `path` is where the
- * change goes.
+ * Makes a change. If no answer comes, `look` checks what has become of it, and its result counts as the answer. If it
+ * finds nothing, the change may still have been made: the failure stays, and the owner is asked before a repetition.
+ * `path` is the address to which the change is sent.
  */
 export async function orFound<Answer>(
   path: string,
@@ -41,8 +42,8 @@ export async function orFound<Answer>(
 }
 
 /**
- * The same for what leaves the same behind however often it comes, such as a pause: one look is enough, and the owner can
- * press it again at once.
+ * As `orFound`, for a change that can safely be repeated, such as a pause: one check is enough, and the owner can try
+ * again at once.
  */
 export async function orIsSo(change: () => Promise<unknown>, isSo: () => Promise<boolean>): Promise<void> {
   try {
@@ -52,7 +53,7 @@ export async function orIsSo(change: () => Promise<unknown>, isSo: () => Promise
   }
 }
 
-/** Whether a record of the platform is the one that was sent: what it has of the same names is equal. */
+/** Whether a record has the values that were sent. Only fields that both have are compared. */
 export function isAsSent(record: unknown, sent: object): boolean {
   const held = Object(record) as Record<string, unknown>;
   const names = Object.keys(sent).filter((name) => name in held);
@@ -62,8 +63,8 @@ export function isAsSent(record: unknown, sent: object): boolean {
 const isEqual = (one: unknown, other: unknown) => JSON.stringify(one ?? '') === JSON.stringify(other ?? '');
 
 /**
- * A `look` for what joins a list: the new one that fits. `before` is what the list held, and without that nobody can tell
- * what is new.
+ * Makes a `look` for a new item of a list: finds a new one that `fits`. `before` is the earlier list; without it, new
+ * items can't be recognised.
  */
 export const newIn =
   <Item extends { id: string }>(

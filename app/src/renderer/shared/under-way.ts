@@ -1,10 +1,10 @@
-// What the owner has begun in this window and what has no answer yet. Buttons, forms, dialogs and screens know it from here.
+// Keeps track of actions in this window that have no answer yet, for buttons, forms, dialogs and screens.
 
-/** By what it is known again: the control that was pressed, the form that is being sent, or words for what was ordered. */
+/** Identifies an action: by the control that was pressed, the form that is being sent, or a text. */
 type Thing = object | string;
 
 interface Begun {
-  /** Fires when it has its answer. */
+  /** Aborted when the action has its answer. */
   answered: AbortController;
   isSent: boolean;
 }
@@ -13,10 +13,13 @@ const all = new Map<Thing, Begun>();
 
 export const isUnderWay = (thing: Thing): boolean => all.has(thing);
 
-/** Fires when it has its answer. Nothing while it isn't under way. */
+/** A signal that fires when the action has its answer; undefined if it isn't under way. */
 export const answerTo = (thing: Thing): AbortSignal | undefined => all.get(thing)?.answered.signal;
 
-/** Until the returned function is called. `isSent` is for a form: who closes it takes nothing back. */
+/**
+ * Marks an action as under way until the returned function is called. `isSent` is for forms: closing one doesn't cancel
+ * what was sent.
+ */
 export function begin(thing: Thing, { isSent = false } = {}): () => void {
   const begun = { answered: new AbortController(), isSent };
   all.set(thing, begun);
@@ -26,7 +29,7 @@ export function begin(thing: Thing, { isSent = false } = {}): () => void {
   };
 }
 
-/** Does it once: answers nothing, and does nothing, while the same is under way. */
+/** Runs `work`, unless the same action is already under way; then it returns undefined. */
 export async function once<Answer>(
   thing: Thing,
   work: () => Answer | Promise<Answer>,
@@ -40,7 +43,7 @@ export async function once<Answer>(
   }
 }
 
-/** Fires when what was sent from within `box` has its answer. Nothing while it has sent nothing. */
+/** A signal that fires when the form sent from within `box` has its answer; undefined if none is being sent. */
 export function sentFrom(box: Element): AbortSignal | undefined {
   for (const [thing, { answered, isSent }] of all)
     if (isSent && thing instanceof Element && box.contains(thing)) return answered.signal;

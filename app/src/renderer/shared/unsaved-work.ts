@@ -1,33 +1,46 @@
-// What the owner has begun in an editor and nobody has stored yet. An editor says so here. Whatever would end the
-// editor asks `mayDropWork` first: a draft is saved, and the owner decides about the rest.
+// Keeps track of unsaved work in editors. Editors register it here. Code that would close an editor calls `mayDropWork`
+// first: drafts are saved, and the owner is asked about the rest.
 import { listeners } from './listeners.ts';
 import { answerTo } from './under-way.ts';
 
 export interface UnsavedWork {
-  /** As the owner calls it, such as the name of a flow. */
+  /** The name that the owner knows, such as that of a flow. */
   name(): string;
-  /** Stores all of it as a draft. Work without a draft is always asked about, and so is work whose save fails. */
+  /** Saves everything as a draft. The owner is asked about work without `save`, and about work whose save fails. */
   save?(): Promise<unknown>;
-  /** Its editor finds it again after another screen, business or language: only the window's end would lose it. */
+  /**
+   * True if the editor restores the work after another screen, business or language was opened: only closing the window
+   * would lose it.
+   */
   waits?: boolean;
-  /** The box of a screen that sleeps while the owner is elsewhere, and takes the work along into another language. */
+  /**
+   * The element of a screen that is kept while the owner is elsewhere, and keeps its work when the language changes.
+   */
   box?: Element;
-  /** It stands on this computer too, and is found again by the next window: only a sign-out would lose it. */
+  /**
+   * True if the work is also stored on this computer and restored by the next window: only a sign-out would lose it.
+   */
   isStored?: boolean;
-  /** Nobody edits it: it is being made for the owner, or was told only once, and stands in this window alone. */
+  /**
+   * For things that the owner doesn't edit: "coming" is still being made for them, "uncopied" is shown only once, such
+   * as a secret.
+   */
   kind?: 'coming' | 'uncopied';
 }
 
-/** What would be lost, by name. */
+/** The names of everything that would be lost. */
 export interface AtStake extends Record<'unsaved' | 'coming' | 'uncopied', string[]> {
-  /** Nothing would be: all of it is being saved. Fires when it has its answer, and the question then goes. */
+  /**
+   * Set if nothing would be lost, because all of it is being saved. It fires when that is done, which closes the
+   * question.
+   */
   answered?: AbortSignal;
 }
 
-/** True when the owner lets go of it. */
+/** Returns true if the owner agrees to lose the work. */
 type Question = (atStake: AtStake) => Promise<boolean>;
 
-/** Longer than any save that goes well. */
+/** Longer than any successful save takes. */
 const SAVE_WITHIN_MS = 15_000;
 
 const held = new Set<UnsavedWork>();
@@ -37,7 +50,7 @@ const finders: (() => Promise<string[]>)[] = [];
 let question: Question = () => Promise.resolve(true);
 
 export const onUnsavedWork = changed.add;
-/** Told before the window's end asks: what waits to be written to the disk can be by then. */
+/** Called before the owner is asked, so that waiting changes can be written to disk first. */
 export const beforeAsking = asking.add;
 export const hasUnsavedWork = () => [...held].some(isOnlyHere);
 export const askAboutWork = (ask: Question) => void (question = ask);
@@ -54,26 +67,26 @@ export function releaseWork(work: UnsavedWork) {
 
 const isOnlyHere = ({ isStored }: UnsavedWork) => !isStored;
 
-/** Before the window's page ends. False: the owner stays, and nothing may change. */
+/** Call it before the page closes. If false, the owner stays and nothing may change. */
 export const mayDropWork = askedOnce(() => {
   asking.tell();
   return [...held].filter(isOnlyHere);
 });
 
-/** The same before a sign-out, which leaves nothing of the account on this computer. */
+/** Call it before a sign-out, which also deletes the work stored on this computer. */
 export const mayEndAccount = askedOnce(async () => {
   const found = (await Promise.all(finders.map((find) => find()))).flat();
   const names = new Set([...held].filter(isEdited).map((work) => work.name()));
   return [...held, ...found.filter((name) => !names.has(name)).map((name) => ({ name: () => name }))];
 });
 
-/** `find` names what an earlier window has left on this computer, and nobody has opened since. */
+/** `find` returns the names of stored work that an earlier window has left and nobody has opened since. */
 export const findStoredWork = (find: () => Promise<string[]>) => void finders.push(find);
 
-/** The same before another business opens, which builds every screen anew and leaves alone what waits. */
+/** Call it before another business is opened. That rebuilds all screens, but keeps work marked `waits`. */
 export const mayRebuildScreens = askedOnce(() => [...held].filter(isOfScreen));
 
-/** Before the open screen alone is built anew: one that sleeps keeps its work. */
+/** Call it before only the open screen is rebuilt. Screens in the background keep their work. */
 export const mayRebuildThisScreen = askedOnce(() =>
   [...held].filter((work) => isOfScreen(work) && work.box?.isConnected !== false),
 );
@@ -86,23 +99,26 @@ const isEdited = ({ kind }: UnsavedWork) => !kind;
 
 const isOfScreen = ({ waits }: UnsavedWork) => !waits;
 
-/** Asked again meanwhile, the question is the same one. */
+/** If called again while the owner is being asked, returns the same answer. */
 function askedOnce(atStake: () => UnsavedWork[] | Promise<UnsavedWork[]>) {
   let answer: Promise<boolean> | undefined;
   const ask = async () => settle(await atStake());
   return () => (answer ??= ask().finally(() => (answer = undefined)));
 }
 
-/** For one editor that is to make room for another. */
+/** Call it before a single editor makes room for another. */
 export const mayDropThis = (work: UnsavedWork) => (held.has(work) ? settle([work]) : Promise.resolve(true));
 
-/** Before something else takes the place of a half-written text that nobody holds, since its form keeps it. */
+/** Call it before an unfinished text is replaced that isn't registered here, because its form keeps it. */
 export const mayReplace = (name: string) => question({ unsaved: [name], coming: [], uncopied: [] });
 
-/** Work that is `begin`ning to be saved is no longer the owner's alone: leaving takes nothing back. */
+/**
+ * Saves drafts and asks about the rest. Work that is already being saved (`begin`) isn't lost by leaving, so the
+ * question is another one.
+ */
 async function settle(all: UnsavedWork[]): Promise<boolean> {
   const before = new Set(held);
-  // a save may have taken more with it
+  // saving one piece of work may have saved others too
   const unsaved = (await unsavedAfter(all)).filter((work) => held.has(work) || !before.has(work));
   const answers = unsaved.flatMap((work) => answerTo(work) ?? []);
   const left = unsaved.filter((work) => !answerTo(work));
@@ -111,7 +127,7 @@ async function settle(all: UnsavedWork[]): Promise<boolean> {
     const isLeft = await question({ unsaved: [], coming: [], uncopied: [], answered });
     return isLeft || (answered.aborted && settle(unsaved.filter((work) => held.has(work))));
   }
-  /** One place may hold something in each business. */
+  /** without duplicates, since the same editor may have work in several businesses */
   const namesOf = (wanted: UnsavedWork['kind']) => [
     ...new Set(left.filter(({ kind }) => kind === wanted).map((work) => work.name())),
   ];
@@ -119,7 +135,7 @@ async function settle(all: UnsavedWork[]): Promise<boolean> {
   return !left.length || question(atStake);
 }
 
-/** Saves every draft, and answers what still stands nowhere else. */
+/** Saves all drafts. Returns the work that couldn't be saved. */
 export async function unsavedAfter(
   all: Iterable<UnsavedWork> = [...held].filter(isOnlyHere),
 ): Promise<UnsavedWork[]> {

@@ -1,8 +1,8 @@
 const signatureOf = (facts: unknown) => JSON.stringify(facts ?? null);
 
 /**
- * The answer runs `draw` unless the facts are those of its last call. They name everything that `draw` reads, also what
- * the owner has chosen: what they leave out stays as it was. What stands already may be given as `first`.
+ * Returns a function that runs `draw` only if `facts` have changed since its last call. `facts` must include everything
+ * that `draw` uses, also the owner's choices. If the content is already drawn, pass its facts as `first`.
  */
 export function whenDifferent(...first: [facts?: unknown]) {
   let drawn = first.length ? signatureOf(first[0]) : undefined;

@@ -1,13 +1,16 @@
-// Work for which nobody waits, a few milliseconds at a time.
+// Does unimportant work in small slices while the page is idle.
 
 interface Slices {
-  /** How long it works between two frames. */
+  /** The time for a slice, in milliseconds. */
   ms?: number;
-  /** So long the page may be busy before a slice comes all the same. */
+  /** The longest wait for a slice on a busy page, in milliseconds. */
   timeout?: number;
 }
 
-/** Answers how to ask for it. `work` goes on while it has time, and says whether something is left. */
+/**
+ * Returns a function that requests a slice. `work` continues as long as `hasTime` is true, and returns whether anything
+ * is left.
+ */
 export function inSlices(work: (hasTime: () => boolean) => boolean, { ms = 4, timeout = 200 }: Slices = {}) {
   let isAsked = false;
   return function ask() {
@@ -28,7 +31,10 @@ const goOn = inSlices((hasTime) => {
   return due.length > 0;
 });
 
-/** Small pieces. The latest come first: what was drawn last is what the owner looks at. */
+/**
+ * Runs small pieces of work when the page is idle. The latest come first, since they probably belong to what the owner
+ * sees now.
+ */
 export function whenIdle(work: () => void) {
   due.push(work);
   goOn();
@@ -36,7 +42,10 @@ export function whenIdle(work: () => void) {
 
 const REST_MS = 500;
 
-/** Once the owner's hand has rested for a moment: for what holds the page longer than a frame, such as a large module. */
+/**
+ * Resolves once the owner has paused for a moment: for work that blocks the page longer than a frame, such as loading a
+ * large module.
+ */
 export function whenRested(): Promise<void> {
   return new Promise((resolve) => {
     const watch = new AbortController();

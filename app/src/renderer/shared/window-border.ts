@@ -1,2 +1,5 @@
-/** What a small window adds around its page. It is read from the width, which stands still while the height changes. */
+/**
+ * The height that a small window adds around its page. Measured by the width, which doesn't change while the height
+ * does.
+ */
 export const windowBorder = () => Math.max(0, outerWidth - innerWidth);

@@ -3,7 +3,7 @@ import { t, type WordKey } from './lookup.ts';
 
 export { localize, nameControl, refreshLocalizedNodes } from '../shared/localized-nodes.ts';
 
-/** Binds what the page's markup marks with a key: an element's text, an input's placeholder, a control's tooltip. */
+/** Fills in the texts for which the HTML has keys: the text of elements, placeholders and tooltips. */
 export function applyI18n(root: ParentNode = document) {
   for (const node of root.querySelectorAll<HTMLElement>('[data-i18n]')) {
     const key = node.dataset.i18n as WordKey;

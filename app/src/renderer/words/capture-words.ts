@@ -1,4 +1,4 @@
-// The words of a capture, for the panel in the main window and for the bar above the captured application.
+// The texts for capturing an application, used by the panel in the main window and the bar above the application.
 import english from './capture/en.json';
 import { wordTable } from './word-table.ts';
 

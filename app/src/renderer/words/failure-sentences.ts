@@ -10,7 +10,10 @@ interface Failure {
   words: string;
 }
 
-/** What this computer's files answer. Their messages hold paths, whose words must not be read as a reason. */
+/**
+ * Errors of this computer's files, by system code. Checked first: their messages contain paths, whose words could be
+ * mistaken for a reason.
+ */
 const fileFailures: [WordKey, string[]][] = [
   ['err_disk_full', ['ENOSPC', 'EDQUOT']],
   ['err_file_denied', ['EACCES', 'EPERM']],
@@ -23,10 +26,10 @@ const fileFailures: [WordKey, string[]][] = [
   ],
 ];
 
-/** The system's code with which a file's failure begins: "EISDIR: illegal operation…". */
+/** The system code at the start of a file error, as in "EISDIR: illegal operation…". */
 export const SYSTEM_CODE = /^(E[A-Z]{2,}): /;
 
-/** The first that fits names the sentence. */
+/** The first match determines the sentence. */
 const kinds: [WordKey, (failure: Failure) => boolean][] = [
   ['err_policy_broken', ({ code }) => code === POLICY_BROKEN],
   ['err_no_answer', ({ code }) => code === NO_ANSWER],
@@ -71,11 +74,11 @@ const kinds: [WordKey, (failure: Failure) => boolean][] = [
   ['err_invalid', ({ status }) => status === 400 || status === 422],
 ];
 
-/** Any failure as one sentence for the owner, in the window's language and without anything technical. */
+/** Turns any failure into one sentence for the owner, in the app's language and without technical terms. */
 export function friendlyError(err: unknown, fallbackKey: WordKey = 'err_generic'): string {
   const { status, code, message, sentence } = readFailure(err);
 
-  // a firewall refuses a connection with the same codes
+  // a firewall that refuses a connection causes the same codes
   const fileCode = status || message.includes('fetch failed') ? '' : (SYSTEM_CODE.exec(message)?.[1] ?? code);
   const ofFile = fileFailures.find(([, codes]) => codes.includes(fileCode));
   if (ofFile) return t(ofFile[0]);
@@ -86,22 +89,25 @@ export function friendlyError(err: unknown, fallbackKey: WordKey = 'err_generic'
   return sentence || t(fallbackKey);
 }
 
-/** What has failed, and why. Of a change without an answer nobody knows whether it has, so that only the reason is told. */
+/** What has failed, and why. If a change has no answer, it may have succeeded: then only the reason is given. */
 export function failedBecause(claim: string, failure: unknown): string {
   return unansweredText(failure)?.text ?? `${claim} ${friendlyError(failure)}`;
 }
 
-/** The same claim as a title over the reason. */
+/** `claim` as a title above the reason, or a neutral title if the change may have succeeded. */
 export const failureTitle = (claim: string, failure: unknown) =>
   [NO_ANSWER, CHECK_FIRST].includes(readFailure(failure).code) ? t('repeat_title') : claim;
 
-/** For whoever has a sentence of their own: what became of a change without an answer must not be put otherwise. Else nothing. */
+/**
+ * The text for a change without an answer, else undefined. For code with its own error texts, which must not claim that
+ * such a change has failed.
+ */
 export function unansweredText(failure: unknown): { code: string; text: string } | undefined {
   const code = noAnswerIn(readFailure(failure));
   return code && { code, text: friendlyError(failure) };
 }
 
-/** `status` is 0 when no answer came. `sentence` is the message if the owner can be shown it, else empty. */
+/** `status` is 0 if there was no answer. `sentence` is the message if it is suitable for the owner, else empty. */
 export function readFailure(err: unknown) {
   const { message: given, status: givenStatus, code: givenCode } = Object(err) as Record<string, unknown>;
   let message = String(given ?? err ?? '')
@@ -111,7 +117,7 @@ export function readFailure(err: unknown) {
   let status = Number(givenStatus) || 0;
   let code = String(givenCode ?? '');
 
-  const mark = MARK.exec(` ${message}`); // the mark may be all there is
+  const mark = MARK.exec(` ${message}`); // the space lets the pattern match if there is nothing before the mark
   if (mark) {
     status = Number(mark[1]) || status;
     code = mark[2] || code;
@@ -131,7 +137,7 @@ function isPlain(message: string) {
   );
 }
 
-/** A sentence in another script was written for the owner by someone who knows their language. */
+/** Whether the owner can read the message. Text that isn't plain ASCII was written for them, in their own language. */
 function isReadable(message: string) {
   return lookupLanguage() === 'en' || /[^\x00-\x7f]/.test(message);
 }

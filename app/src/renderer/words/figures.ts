@@ -6,7 +6,7 @@ export const formatNumber = (value: number) => value.toLocaleString(lookupLangua
 
 const formats = new Map<string, Intl.NumberFormat>();
 
-/** With so many decimals: "9.50", in German "9,50". */
+/** A number with a fixed number of decimals: "9.50", in German "9,50". */
 export function fixed(value: number, digits: number, useGrouping = false): string {
   const key = [lookupLanguage(), digits, useGrouping].join();
   const format =
@@ -20,7 +20,7 @@ export function fixed(value: number, digits: number, useGrouping = false): strin
   return format.format(Number(value.toFixed(digits)));
 }
 
-/** "2.5 MB", which a line that runs to the left would turn into "MB 2.5". */
+/** Such as "2.5 MB". In right-to-left text it would otherwise be shown as "MB 2.5". */
 export function inUnit(amount: number | string, unit: string): string {
   const text = `${amount} ${unit}`;
   return isRightToLeft(lookupLanguage()) ? isolate(text) : text;
@@ -28,14 +28,14 @@ export function inUnit(amount: number | string, unit: string): string {
 
 const centsOf = (amount: number) => (Number.isInteger(amount) ? 0 : 2);
 
-/** "$9.50", in German "$9,50". Cents show only where there are some, unless `digits` says otherwise. */
+/** Such as "$9.50", in German "$9,50". Cents are shown only if there are any, unless `digits` is given. */
 export const dollars = (amount: number, digits = centsOf(amount), useGrouping = false) =>
   `$${fixed(amount, digits, useGrouping)}`;
 
 /**
- * An amount as people type it: "2.50" and "2,50" are the same anywhere, with or without "$". A sign before three digits
- * parts thousands where the owner's language writes them so: "1,000" in English, "1.000" in German. Elsewhere it could
- * mean either, and nothing is read.
+ * Reads an amount as people type it. "2.50" and "2,50" are the same in any language, with or without "$". A separator
+ * before three digits groups thousands only if the owner's language uses it so: "1,000" in English, "1.000" in German.
+ * Otherwise it is ambiguous, and the result is undefined.
  */
 export function readAmount(text: string): number | undefined {
   const typed = text
@@ -49,15 +49,15 @@ export function readAmount(text: string): number | undefined {
   return /^\d+(?:[.,٫]\d{1,2})?$/.test(amount) ? Number(amount.replace(/[,٫]/, '.')) : undefined;
 }
 
-/** Arabic writes "79 US$". The mark keeps the sign behind its letters, where the text runs the other way. */
+/** Arabic writes "79 US$". The added mark keeps the "$" after its letters in right-to-left text. */
 export const keepSign = (money: string) => money.replace(/[A-Z]\$/, '$&\u200e');
 
 export const formatMoney = (value: number, language: string, format: Intl.NumberFormatOptions) =>
   keepSign(value.toLocaleString(language, { style: 'currency', ...format }));
 
 /**
- * Facts in one line; those that are missing are left out. In a line that runs to the left, a Latin name would change places
- * with the date behind it, so there each fact stands by itself.
+ * Joins facts into one line; missing ones are left out. In right-to-left text a Latin name would swap places with a
+ * date after it, so each fact is isolated there.
  */
 export function joined(...facts: (string | false | undefined)[]): string {
   const told = facts.filter((fact): fact is string => Boolean(fact));
@@ -70,5 +70,5 @@ export function joined(...facts: (string | false | undefined)[]): string {
 const endsInLatin = /\p{Script=Latin}[^\p{L}]*$/u;
 const beginsInLatin = /^[^\p{L}]*(\p{Script=Latin}|\p{Nd})/u;
 
-/** Between what was and what is, or who asks and who is asked. It points along the text. */
+/** Between an old and a new value, or two people. It points in the reading direction. */
 export const arrow = () => (document.dir === 'rtl' ? ' ← ' : ' → ');

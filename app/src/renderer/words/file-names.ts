@@ -1,7 +1,7 @@
 import type { Uncovered } from '../../shared/records/restore.ts';
 import { isolate } from './isolated.ts';
 
-/** The files as a sentence lists them. "…" stands for those that aren't named. */
+/** A list of file names for a sentence, with "…" for those not named. */
 export function fileNames({ names, count, more }: Uncovered): string {
   return [...names.map(isolate), ...(more || count > names.length ? ['…'] : [])].join(', ');
 }

@@ -12,12 +12,12 @@ const pickers = ['lang-select', 'lang-select-connect'];
 
 let chosen: string | undefined;
 
-/** The window's language: the owner's choice, else the system's language if the app speaks it. */
+/** The owner's choice, else the system's language if the app supports it. */
 export function detectLang(): string {
   return (chosen ??= storedChoice(storageKey) || systemLanguage(navigator.language));
 }
 
-/** Empty until the owner has chosen one. */
+/** Empty until the owner has chosen a language. */
 export const chosenLang = () => storedChoice(storageKey) ?? '';
 
 export function systemLanguage(tag: string | undefined): string {
@@ -25,7 +25,7 @@ export function systemLanguage(tag: string | undefined): string {
   return languageOf(code) ? code : 'en';
 }
 
-/** Rewrites only the interface's own texts: forms and streamed replies stay as they are. */
+/** Only the app's own texts are rewritten: forms and streamed replies stay as they are. */
 async function changeLang(code: string) {
   chosen = code;
   storeChoice(storageKey, code);
@@ -39,7 +39,7 @@ async function changeLang(code: string) {
   window.dispatchEvent(new Event('desktop-language-change'));
 }
 
-/** For the small windows: speaks the main window's language, now and whenever the owner changes it there. */
+/** For small windows: uses the main window's language, now and after each change. */
 export function followLanguage(onChange?: () => void): Promise<void> {
   async function speak() {
     chosen = undefined;
@@ -55,7 +55,7 @@ export function followLanguage(onChange?: () => void): Promise<void> {
   return speak();
 }
 
-/** Fills both pickers; may run again at every start-up. */
+/** Fills both language pickers. It may be called again. */
 export function initLangPickers() {
   for (const id of pickers) {
     const picker = $<HTMLSelectElement>(id);

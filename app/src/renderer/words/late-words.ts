@@ -1,4 +1,4 @@
-// A late module with words of its own: they arrive with its code, and follow the window's language from then on.
+// Loads the texts of late modules together with their code, and again when the language changes.
 import { late, type Late } from '../shared/late.ts';
 import type { WordTable } from './word-table.ts';
 
@@ -6,7 +6,7 @@ type Table = Pick<WordTable<string>, 'load'>;
 
 const inUse = new Set<Table>();
 
-/** `late`, for a module that exports its table as `words`. */
+/** As `late`, for a module that exports its word table as `words`. */
 export function lateWithWords<Module extends { words: Table }>(load: () => Promise<Module>): Late<Module> {
   return late(async () => {
     const module = await load();
@@ -16,6 +16,6 @@ export function lateWithWords<Module extends { words: Table }>(load: () => Promi
   });
 }
 
-/** Before the window changes to this language. */
+/** Call it before the app changes to this language. */
 export const loadLateWords = (language: string) =>
   Promise.all([...inUse].map((table) => table.load(language)));

@@ -1,4 +1,4 @@
-// Every text of the interface comes from here. English is always present, other languages are loaded when needed.
+// The texts of the interface. English is always loaded, other languages when they are needed.
 import { appLanguage, languageOf, writingDirection } from '../../shared/languages.ts';
 import { withKeysHere } from '../shared/keys.ts';
 import { asFilled } from './isolated.ts';
@@ -7,33 +7,33 @@ import english from './window/en.json';
 export type WordKey = keyof typeof english;
 export type Words = Record<string, string>;
 
-/** Words written by hand, by language. English and Hebrew are whole. */
+/** Texts written by hand, by language. English and Hebrew are complete. */
 export const MASTERS: Record<string, Words> & { en: Words } = { en: english };
-/** Words translated from the masters, by language. */
+/** Texts translated from those, by language. */
 export const GENERATED: Record<string, Words> = {};
 
 let current = 'en';
 
-/** The word in the window's language, else in English. An empty text counts as missing. */
+/** The text in the app's language, else in English. An empty text counts as missing. */
 export function t(key: WordKey): string {
   return withKeysHere(MASTERS[current]?.[key] || GENERATED[current]?.[key] || MASTERS.en[key] || key);
 }
 
-/** `t` with "{name}" filled from `vars`; a placeholder without a value stays as written. */
+/** As `t`, with placeholders such as "{name}" filled from `vars`. A placeholder without a value stays as it is. */
 export function tf(key: WordKey, vars: Record<string, string | number | undefined>): string {
   return t(key).replace(/\{(\w+)\}/g, (placeholder, name: string, at: number, text: string) =>
     asFilled(vars[name] ?? placeholder, current, text.slice(at + placeholder.length)),
   );
 }
 
-/** For a key that is put together from what came from outside. */
+/** Checks a key that was built from outside data. */
 export function isWordKey(key: string): key is WordKey {
   return Object.hasOwn(english, key);
 }
 
 export const lookupLanguage = () => current;
 
-/** Takes any language tag; the page's language and direction follow. */
+/** Sets the language from any language tag, and the page's direction with it. */
 export function setLang(lang: string) {
   current = appLanguage(lang);
   document.documentElement.lang = current;
@@ -42,7 +42,7 @@ export function setLang(lang: string) {
 
 const loaded = new Set<string>();
 
-/** Reads a language's words once. What can't be read shows in English. */
+/** Loads the texts of a language once. If that fails, English is shown. */
 export async function loadWords(lang: string): Promise<void> {
   const code = appLanguage(lang);
   if (code === 'en' || !languageOf(code) || loaded.has(code)) return;
@@ -56,10 +56,10 @@ export async function loadWords(lang: string): Promise<void> {
   }
 }
 
-/** How the bundler and the unit tests say that a file isn't there. */
+/** The errors of the bundler and of the unit tests for a missing file. */
 const NOT_WRITTEN = /not found in bundle|Unknown variable dynamic import/;
 
-/** What a language's file says; nothing if it has none. */
+/** The texts of a language's file; empty if there is no such file. */
 export async function wordsIfWritten(read: () => Promise<{ default: Words }>): Promise<Words> {
   try {
     return (await read()).default;

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { serverDate } from '../shared/platform-time.ts';
 import { fmtDate, messageTime, relTime } from './relative-time.ts';
 
-// far from UTC, so that a time read as local shows
+// a zone far from UTC, so that a time wrongly read as local is noticed
 beforeAll(() => void vi.stubEnv('TZ', 'Asia/Tokyo'));
 afterAll(() => void vi.unstubAllEnvs());
 

@@ -1,7 +1,7 @@
 import { serverDate, type PlatformTime } from '../shared/platform-time.ts';
 import { lookupLanguage, t } from './lookup.ts';
 
-/** For what is planned: a day and a month that were taken for each other are seen. */
+/** For planned times: the month is written out, so that day and month can't be confused. */
 export const IN_WORDS = { dateStyle: 'full', timeStyle: 'short' } as const;
 
 const styles = {
@@ -11,10 +11,10 @@ const styles = {
   full: IN_WORDS,
 } as const;
 
-/** Making a format costs far more than using it, and lists ask for one time a row. */
+/** Formats are cached: creating one is slow, and lists format a time for each row. */
 const formats = new Map<string, Intl.DateTimeFormat>();
 
-/** The time of day for today, "yesterday", else day and month. Empty for what is no time. */
+/** The time of day for today, "yesterday", else day and month. Empty if the value isn't a time. */
 export function relTime(value: PlatformTime, now = new Date()): string {
   const date = serverDate(value);
   if (!value || Number.isNaN(date.getTime())) return '';
@@ -23,7 +23,7 @@ export function relTime(value: PlatformTime, now = new Date()): string {
   return format(date.toDateString() === now.toDateString() ? 'clock' : 'day').format(date);
 }
 
-/** The time of day; before it the day unless that is today, with its year unless that is this one. */
+/** The time of day, with the day if it isn't today, and the year if it isn't this one. */
 export function messageTime(ms: number, now = new Date()): string {
   const date = new Date(ms);
   const clock = format('clock').format(date);
@@ -31,13 +31,18 @@ export function messageTime(ms: number, now = new Date()): string {
   return `${format(date.getFullYear() === now.getFullYear() ? 'day' : 'dayAndYear').format(date)} ${clock}`;
 }
 
-/** Day, short month and year; a day without a time is that day wherever the owner is. Empty for what is no time. */
+/**
+ * Day, short month and year. A date without a time is the same day in every time zone. Empty if the value isn't a time.
+ */
 export function shortDate(value: string): string {
   const date = isDay(value) ? new Date(`${value}T12:00`) : serverDate(value);
   return Number.isNaN(date.getTime()) ? '' : format('dayAndYear').format(date);
 }
 
-/** A platform time in the window's language. A day without a time shows none; what is no time stays as it came. */
+/**
+ * A time of the platform in the app's language. A date without a time is shown without one; a value that isn't a time
+ * is returned unchanged.
+ */
 export function fmtDate(value: PlatformTime, options?: Intl.DateTimeFormatOptions): string {
   if (!value) return '';
   const date = serverDate(value);
@@ -48,7 +53,7 @@ export function fmtDate(value: PlatformTime, options?: Intl.DateTimeFormatOption
   try {
     return formatOf(JSON.stringify(style), style).format(date);
   } catch {
-    return date.toLocaleString(); // such as a zone that this system doesn't know
+    return date.toLocaleString(); // as for a time zone that this system doesn't know
   }
 }
 

@@ -1,8 +1,8 @@
-// What an agent's role is called.
+// The names of agents' roles.
 import { agentRoleText } from '../../shared/agent-role-text.ts';
 import { t, type WordKey } from './lookup.ts';
 
-/** The platform's keys for the jobs of the agents it makes. */
+/** The platform's keys for the roles of the agents that it creates. */
 const ROLE_AREAS = new Map<string, WordKey>([
   ['operations', 'role_operations'],
   ['marketing', 'role_marketing'],
@@ -11,7 +11,7 @@ const ROLE_AREAS = new Map<string, WordKey>([
   ['support', 'role_support'],
 ]);
 
-/** A role that the owner typed shows as written. */
+/** A role that the owner has typed is shown as written. */
 export function roleLabel(role: string | null | undefined): string {
   const written = role?.trim() ?? '';
   const key = ROLE_AREAS.get(written.toLowerCase());

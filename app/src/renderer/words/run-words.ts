@@ -1,4 +1,4 @@
-// What started a run and how it stands, in words. Tasks, triggers and flows have the same statuses.
+// Names what started a run, and its status. Tasks, triggers and flows have the same statuses.
 import { t, type WordKey } from './lookup.ts';
 
 const RUN_CHANNELS: Record<string, WordKey> = {
@@ -36,10 +36,10 @@ const RUN_STATUSES: Record<string, WordKey> = {
   review_incomplete: 'st_review',
 };
 
-/** Empty for a channel that has no word. */
+/** Empty for an unknown channel. */
 export const runChannelText = (channel: unknown) => wordOf(RUN_CHANNELS, String(channel));
 
-/** Empty for a status that has no word. */
+/** Empty for an unknown status. */
 export const runStatusText = (status: unknown) => wordOf(RUN_STATUSES, String(status));
 
 function wordOf(table: Record<string, WordKey>, name: string) {

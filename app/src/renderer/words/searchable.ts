@@ -1,10 +1,10 @@
 /**
- * A text as a search compares it, the typed one and the shown one alike. Capitals, accents, dotted or not (İ, I, ı),
- * curly apostrophes, no-break spaces and Persian's joiners make no difference.
+ * Normalises a text for searching; apply it to both the typed and the shown text. Ignores case, accents, the dot of İ
+ * and ı, curly apostrophes, no-break spaces and Persian joiners.
  */
 export const searchable = (text: string) =>
   text
-    .normalize('NFD') // a letter apart from its accent
+    .normalize('NFD') // separates letters from their accents
     .replace(/[\u0300-\u036F\u200C]/g, '')
     .normalize('NFC')
     .toLowerCase()

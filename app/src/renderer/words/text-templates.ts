@@ -1,4 +1,4 @@
-// Texts with placeholders: filling them, and finding out what stands in one that is filled.
+// Fills texts that have placeholders, and recovers the values from a filled text.
 import { asFilled } from './isolated.ts';
 
 export interface Pattern {
@@ -10,8 +10,9 @@ export interface Pattern {
 export const PLACEHOLDER = /\{(\w+)\}/;
 
 /**
- * "{name}" and "{0}" get the value of that name or place. One without a value stays as written. In a `language`, an
- * amount keeps its order among its letters; a dollar sign belongs to its amount.
+ * Fills "{name}" and "{0}" with the value of that name or position. A placeholder without a value stays as it is.
+ * `language` determines how amounts are protected from being reordered; a "$" before a placeholder belongs to its
+ * amount.
  */
 export function fillPlaceholders(text: string | undefined, values: object, language = 'en'): string {
   const given = values as Record<string, unknown>;
@@ -24,7 +25,9 @@ export function fillPlaceholders(text: string | undefined, values: object, langu
   );
 }
 
-/** Matches a whole text in which something stands at each placeholder. Nothing for a text without any. */
+/**
+ * A pattern for the filled text, with anything in place of the placeholders. Undefined for a text without placeholders.
+ */
 export function compileTextTemplate(english: string, text: string): Pattern | undefined {
   const pieces = english.split(PLACEHOLDER);
   if (pieces.length === 1) return undefined;
@@ -34,7 +37,7 @@ export function compileTextTemplate(english: string, text: string): Pattern | un
   return { whole: new RegExp(`^${source.join('')}$`), names: pieces.filter((_, at) => at % 2), text };
 }
 
-/** The text with what stands at its placeholders. Nothing when it is another one. */
+/** Fills the pattern's text with the values found in `given`. Undefined if `given` doesn't match. */
 export function fillTemplate({ whole, names, text }: Pattern, given: string): string | undefined {
   const found = whole.exec(given);
   return found

@@ -1,5 +1,5 @@
-// The words that all web screens read, for each language but English. They are as long as the code, so the window asks
-// for both together. In Hebrew the texts of `copy/` lie beside the code that says them.
+// The texts that all web screens share, for each language but English. They are as large as the code, so the window
+// loads both at the same time. The Hebrew texts of `copy/` are part of the code.
 import { webScreenLanguage } from '../../shared/languages.ts';
 import { wordsIfWritten } from './lookup.ts';
 
@@ -8,7 +8,7 @@ export const webScreenWords = {
   locale: (language: string) => import(`../web-screens/runtime/locales/${language}.json`),
 };
 
-/** Ahead of time. The screen reads each file again, and hears what failed. */
+/** Loads them ahead of time. The screen loads each file again and reports failures. */
 export function fetchWebScreenWords(tag: string) {
   const language = webScreenLanguage(tag);
   if (language === 'en') return;

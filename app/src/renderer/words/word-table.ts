@@ -1,4 +1,5 @@
-// The words of a screen, a kit or a panel: flat JSON files beside it, one for each language, with keys typed from the English one.
+// The texts of a screen, a kit or a panel: JSON files beside it, one for each language. The English file defines the
+// keys.
 import { asFilled } from './isolated.ts';
 import {
   isWordKey,
@@ -12,23 +13,23 @@ import {
 type Values = Record<string, string | number | undefined>;
 
 export interface WordTable<Key extends string> {
-  /** "{name}" and "{{name}}" are filled from `values`; a placeholder without a value stays as written. */
+  /** Fills "{name}" and "{{name}}" from `values`. A placeholder without a value stays as it is. */
   t(key: Key, values?: Values): string;
-  /** The same as children for `h`, so that a node can stand in a placeholder. */
+  /** As `t`, but returns children for `h`, so that a node can replace a placeholder. */
   tNodes(key: Key, values: Record<string, Node | string | number>): (Node | string)[];
-  /** For a key that is put together from what came from outside. */
+  /** Checks a key that was built from outside data. */
   has(key: string): key is Key;
-  /** Reads a language once, by default the window's. What can't be read shows in English. */
+  /** Loads a language once, by default the app's. If that fails, English is shown. */
   load(language?: string): Promise<void>;
 }
 
-/** A dollar sign belongs to its amount. */
+/** Includes a "$" before the placeholder, which belongs to its amount. */
 const PLACEHOLDER = /(\$?\{\{\w+\}\}|\$?\{\w+\})/;
 
 /**
- * `read` is always ``(language) => import(`./words/${language}.json`)``, so a new language needs only its file.
- * A key is looked for here, then in `kit`, then among the window's words; in each first in the owner's language, then in
- * English. An empty word counts as missing.
+ * `read` is always ``(language) => import(`./words/${language}.json`)``, so that a new language needs only its file. A
+ * key is looked up here, then in `kit`, then in the window's texts; each time in the owner's language, then in English.
+ * An empty text counts as missing.
  */
 export function wordTable<Own extends string, Kit extends string = WordKey>(
   english: Record<Own, string>,

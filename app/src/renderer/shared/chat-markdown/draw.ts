@@ -1,4 +1,4 @@
-// Texts become nodes here, never markup: words are set as text and addresses as properties.
+// Draws markdown as DOM nodes. Texts are never parsed as HTML, so they can't inject any.
 import './markdown.css';
 
 import { readableAddress } from '../../../shared/web-address.ts';
@@ -14,11 +14,11 @@ interface Drawn {
 }
 
 export interface MarkdownView {
-  /** Draws the text. Blocks that were drawn before and have not changed keep their nodes. */
+  /** Draws the text. Unchanged blocks keep their nodes. */
   show(text: string, options?: { growing?: boolean }): void;
 }
 
-/** Makes the element the place of one text. `onCodeBlock` is given the head of each block of code, and its code. */
+/** Makes `element` show a markdown text. `onCodeBlock` gets the head of each code block, and its code. */
 export function markdownView(
   element: HTMLElement,
   onCodeBlock?: (head: HTMLElement, code: string) => void,
@@ -42,7 +42,7 @@ export function markdownView(
   };
 }
 
-/** Plain text, line by line with the same rule of direction. */
+/** Shows plain text in lines that have the same text direction as markdown would. */
 export function linesInto(element: HTMLElement, text: string) {
   const lines = text
     .split(/\r?\n/)
@@ -53,7 +53,7 @@ export function linesInto(element: HTMLElement, text: string) {
   setDirection(element, lines);
 }
 
-/** Short lines carry no direction and so take this one. */
+/** Sets the direction of the whole text, which short lines inherit. */
 function setDirection(element: HTMLElement, parts: Drawn[]) {
   const direction = directionOf(sumOf(parts.map(({ count }) => count))) || 'auto';
   if (element.dir !== direction) element.dir = direction;
@@ -93,7 +93,7 @@ function directed(node: HTMLElement, prose: string): Drawn {
   return { nodes: [node], count };
 }
 
-/** The break makes it a blank line in copied text too. */
+/** The `br` keeps the blank line in copied text. */
 function blankLine() {
   const node = el('div', 'md-blank');
   node.append(el('br'));
@@ -105,7 +105,7 @@ function drawLine(line: Line, pieces: Piece[]): Drawn {
   if (line.kind === 'heading') {
     node.classList.add('md-h', `md-h${line.level}`);
     node.role = 'heading';
-    node.ariaLevel = String(line.level + 1); // the page's title is the first level
+    node.ariaLevel = String(line.level + 1); // the page's title has level 1
   } else if (line.kind === 'quote') {
     node.classList.add('md-quote');
   } else if (line.kind === 'item') {
@@ -133,7 +133,7 @@ function drawTable(head: string[], rows: string[][]): Drawn {
   return directed(node, prose);
 }
 
-/** Answers the words that count for the direction; code is none of them. */
+/** Adds the pieces to `parent`. Returns the words that determine the text direction, without code. */
 function addPieces(parent: HTMLElement, pieces: Piece[]): string {
   let prose = '';
   let link: { address: string; node: HTMLElement } | undefined;
@@ -156,8 +156,8 @@ function addPieces(parent: HTMLElement, pieces: Piece[]): string {
 function drawLink(address: string) {
   const link = el('a');
   link.href = address;
-  link.draggable = false; // dragging over it selects, as everywhere in the text
-  link.dataset.tip = readableAddress(address); // a label can say anything
+  link.draggable = false; // dragging across a link selects text
+  link.dataset.tip = readableAddress(address); // shows the real address: a link's label can say anything
   return link;
 }
 
@@ -181,7 +181,9 @@ function drawPiece(piece: Piece): HTMLElement | string {
   }
 }
 
-/** Names a file of the platform until somebody fetches its `data-src` and puts the picture or the player inside. */
+/**
+ * Shows the name of a file on the platform. Other code later loads its `data-src` and inserts the picture or player.
+ */
 export function mediaPlaceholder(kind: MediaKind, path: string, name: string): HTMLElement {
   const node = el('span', 'md-media', name || path);
   Object.assign(node.dataset, { kind, name, src: path });

@@ -1,13 +1,13 @@
-// The marks inside lines. Each kind is looked for once, forwards, in a copy of the text in which whatever an earlier
-// kind took is blanked out; so no mark is ever found inside code, an address or another mark.
+// Parses the marks within lines. Each kind is searched once, in a copy of the text in which earlier finds are blanked
+// out. So no mark is found inside code, an address or another mark.
 import { bareAddresses } from '../bare-addresses.ts';
 import { mediaKind, platformMediaPath, type MediaKind } from './media-address.ts';
 
 type Content =
   | { kind: 'text' | 'code'; text: string }
-  /** Of another site; the page loads it. */
+  /** A picture from another site, loaded by the page. */
   | { kind: 'picture'; address: string; name: string }
-  /** Kept on the platform; only the main process can fetch it. */
+  /** A file on the platform, which only the main process can load. */
   | { kind: 'media'; media: MediaKind; path: string; name: string };
 
 interface Style {
@@ -19,7 +19,7 @@ interface Style {
 
 export type Piece = Content & Style;
 
-/** From `start` to `end` the text is not shown as written: it is replaced, or it switches a style. */
+/** A range that isn't shown as written: its `content` replaces it, or it changes the `style` of the following text. */
 interface Taken {
   start: number;
   end: number;
@@ -29,7 +29,7 @@ interface Taken {
 
 const blank = '\ufffc';
 
-/** The pieces of each line of the text. */
+/** The pieces of each line. */
 export function parseInline(text: string): Piece[][] {
   const taken: Taken[] = [];
   if (/[`*~[]|\/api\/|https?:/i.test(text)) {
@@ -62,7 +62,7 @@ function piecesOf(text: string, taken: Taken[]): Piece[][] {
 
   let from = 0;
   for (const one of taken) {
-    if (one.start < from) continue; // code in a picture's name went with the picture
+    if (one.start < from) continue; // skips code inside a picture's name, which is part of the picture
     addText(text.slice(from, one.start));
     if (one.content) line.push({ ...style, ...one.content });
     Object.assign(style, one.style);
@@ -106,7 +106,10 @@ function* links(text: string): Iterable<Taken> {
   }
 }
 
-/** An address between angle brackets, or one that stands alone; the end of its sentence is no part of it. */
+/**
+ * Files of the platform whose address stands alone or in angle brackets. Punctuation after the address isn't part of
+ * it.
+ */
 function* bareMedia(text: string): Iterable<Taken> {
   if (!text.includes('/api/')) return;
   const addresses = /(?<=^|[\s(:<])(?:https:\/\/|\/api\/)[^\s<>()"'`\]\ufffc]*/g;
@@ -143,11 +146,11 @@ const between = (pattern: RegExp, markLength: number, name: 'bold' | 'italic' | 
   };
 
 const bold = between(/\*\*[^*\n][^*]*\*\*/g, 2, 'bold');
-// no blank after the first star: "2 * 3 * 4" keeps its stars
+// no space after the first star, so that "2 * 3 * 4" keeps its stars
 const italic = between(/(?<=^|[\s(])\*[^*\s][^*\n]*\*(?=[\s).,:;!?]|$)/g, 1, 'italic');
 const struck = between(/~~[^~\n]+~~/g, 2, 'struck');
 
-/** How much further an address goes that has brackets itself, in pairs. */
+/** How much longer an address is than its first closing parenthesis, if it contains pairs of parentheses. */
 function ownBrackets(text: string, from: number, end: number): number {
   let more = 0;
   for (let open = text.slice(from + 1, end).split('(').length - 1; open > 0; open--) {
@@ -159,8 +162,8 @@ function ownBrackets(text: string, from: number, end: number): number {
 }
 
 /**
- * Every "[label](address)". It goes from one closing bracket to the next and remembers where an address ends: a
- * pattern would search the rest of the text from every opening bracket, which takes seconds on odd input.
+ * Finds every "[label](address)". It moves from one closing bracket to the next and remembers where an address ends. A
+ * pattern would search the rest of the text from each opening bracket, which takes seconds on odd input.
  */
 function* bracketed(text: string, opening: '[' | '![') {
   const addressEnds = /[)\s\ufffc]|$/g;

@@ -4,7 +4,7 @@ import { knowPlatformOrigin } from './media-address.ts';
 import { parseBlocks, type Block } from './parse.ts';
 import { countWords, lineDirection, textDirection } from '../text-direction.ts';
 
-/** A piece in short: its words, behind what is special about it. */
+/** A piece as a short text: its style and kind, then its words. */
 function told(piece: Piece) {
   const styles = (['bold', 'italic', 'struck'] as const).filter((style) => piece[style]);
   const marks = [...styles, piece.link, piece.kind !== 'text' && piece.kind].filter(Boolean).join(' ');
@@ -101,8 +101,8 @@ test('a line needs four words for a direction of its own', () => {
   expect(lineDirection(countWords('אחת שתיים שלוש ארבע'))).toBe('rtl');
 });
 
-// Searching the rest of the text from every mark takes many seconds for these. Counted is the processor's time,
-// which a busy machine doesn't stretch.
+// Searching the rest of the text from every mark would take many seconds for these. The test measures processor time,
+// which doesn't depend on how busy the machine is.
 test.each([
   '![a',
   '[',

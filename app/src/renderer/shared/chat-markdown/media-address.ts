@@ -1,4 +1,4 @@
-// Which addresses in a reply name a picture, a clip or a sound that the platform keeps.
+// Recognises addresses of pictures, videos and sounds that are stored on the platform.
 
 export type MediaKind = 'image' | 'video' | 'audio';
 
@@ -9,18 +9,18 @@ const extensions: [MediaKind, RegExp][] = [
 ];
 
 const mediaPath = /^\/api\/(?:uploads|agent-media|agents\/files)\/[^\s?]+/;
-/** A way out of the folder, however it is spelled. */
+/** Matches ".." in any spelling, and backslashes: such a path could leave its folder. */
 const climbsOut = /(?:\.|%2e){2}|\\/i;
 
 let origins: string[] = [];
 
-/** Until it is known, only an address without an origin is taken for the platform's. */
+/** Sets the platform's address. Before that, only paths without a host are recognised. */
 export function knowPlatformOrigin(origin: string) {
   const host = new URL(origin).host.replace(/^www\./, '');
   origins = [`https://${host}`, `https://www.${host}`];
 }
 
-/** The path without origin and query; empty for every other address. */
+/** The path without host and query; empty for any other address. */
 export function platformMediaPath(address: string): string {
   const origin = origins.find((one) => address.startsWith(`${one}/`)) ?? '';
   const [path = ''] = mediaPath.exec(address.slice(origin.length)) ?? [];

@@ -1,9 +1,9 @@
-// An agent's text, cut into blocks. Cutting is cheap and looks at no mark inside a line (see `inline.ts`), so a reply
-// that grows is cut anew each time and only a block whose source changed is drawn again.
+// Splits an agent's text into blocks. That is fast and ignores the marks within lines (see `inline.ts`). So a growing
+// reply is split again each time, and only blocks with a changed source are redrawn.
 
 export type Block = { source: string } & (
   | { kind: 'blank' | 'rule' }
-  /** One line; several only where bold words run on into the next. */
+  /** Usually a single line; several if bold text continues on the next. */
   | { kind: 'lines'; lines: Line[] }
   | { kind: 'table'; head: string[]; rows: string[][] }
   | { kind: 'code'; language: string; code: string }
@@ -17,7 +17,7 @@ export type Line = { text: string } & (
 
 const fence = '```';
 
-/** In a text that is still `growing`, a fence that was opened counts as code already: its end is on the way. */
+/** With `growing`, an open code block counts as code, because its end is still to come. */
 export function parseBlocks(written: string, growing = false): Block[] {
   const text = written.replace(/\r\n?/g, '\n');
   const blocks: Block[] = [];
@@ -37,10 +37,10 @@ export function parseBlocks(written: string, growing = false): Block[] {
   return blocks;
 }
 
-/** What is left of the line that closed a fence is no blank line. */
+/** Skips the empty rest of the line that closed a code block. */
 const afterFence = (lines: string[]) => (lines[0]?.trim() ? lines : lines.slice(1));
 
-/** A fence inside a list is indented with it; that indent is no part of the code. */
+/** Removes the indent that a code block has inside a list. */
 function codeBlock(source: string, indent: string): Block {
   const [head = '', language = ''] = /^([\w+#.-]*)[ \t]*\n?/.exec(source) ?? [];
   const lines = source.slice(head.length).split('\n');
@@ -80,7 +80,7 @@ const isRule = (line: string) => /^ {0,3}(-{3,}|\*{3,}|_{3,})[ \t]*$/.test(line)
 const isRow = (line = '') => /^\|.*\|$/.test(line.trim());
 const isSeparator = (line = '') => /^(\|\s*)?:?--/.test(line.trimStart());
 
-/** A bar inside inline code divides nothing. */
+/** Splits a table row into cells. A bar within inline code doesn't separate cells. */
 function cellsOf(row: string): string[] {
   const inside = row.trim().slice(1, -1);
   const cells = [];
@@ -93,7 +93,10 @@ function cellsOf(row: string): string[] {
   return [...cells, inside.slice(from).trim()];
 }
 
-/** Where the block that begins at this line ends: after it, or after the line of its paragraph that closes its bold. */
+/**
+ * The end of the block that begins at this line: the next line, or the line in the same paragraph that closes its bold
+ * text.
+ */
 function endOfBold(lines: string[], at: number): number {
   const unpaired = (line = '') => line.includes('**') && line.split('**').length % 2 === 0;
   if (!unpaired(lines[at])) return at + 1;

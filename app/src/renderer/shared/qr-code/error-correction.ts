@@ -1,7 +1,7 @@
-// Reed-Solomon codes over GF(2^8), block by block, and the order in which the codewords stand in the symbol.
+// Reed-Solomon codes over GF(2^8) for each block, and the order of the codewords in the symbol.
 import { blockCount, eccPerBlock, totalCodewords } from './versions.ts';
 
-/** The data codewords, then those that correct errors, each taken in turn from every block. */
+/** The data codewords, then the error correction codewords, each interleaved across all blocks. */
 export function withErrorCorrection(data: Uint8Array, version: number): Uint8Array {
   const [total, count, ecc] = [totalCodewords(version), blockCount(version), eccPerBlock(version)];
   const shortBlocks = count - (total % count);
@@ -29,7 +29,7 @@ function multiply(one: number, other: number): number {
   return product;
 }
 
-/** Its roots are the first powers of 2. The leading coefficient, always 1, is left out. */
+/** The generator polynomial: its roots are the first powers of 2. The leading coefficient, always 1, is left out. */
 function generatorOf(degree: number): number[] {
   const factors = Array.from({ length: degree }, () => 0);
   factors[degree - 1] = 1;

@@ -1,3 +1,3 @@
-// Draws QR codes. Nothing of it is loaded by a page that shows none.
+// Draws QR codes. Pages without one don't load this.
 export { qrMatrix } from './qr-matrix.ts';
 export { qrSvg } from './qr-svg.ts';

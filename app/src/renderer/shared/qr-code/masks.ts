@@ -1,4 +1,4 @@
-// Masks turn over part of the data, so that a reader finds no large areas of one colour.
+// The masks, which invert part of the modules so that readers don't meet large areas of one colour.
 import type { Matrix, Symbol } from './modules.ts';
 
 export const MASKS: ((x: number, y: number) => boolean)[] = [
@@ -18,7 +18,10 @@ export function applyMask({ dark, isFixed }: Symbol, index: number) {
     for (let x = 0; x < row.length; x++) if (!isFixed[y]![x] && isTurned(x, y)) row[x] = !row[x];
 }
 
-/** Long runs, squares of one colour, and a share of dark modules far from half. The least wins. */
+/**
+ * Rates a masked symbol: long runs, squares of one colour and an uneven share of dark modules count against it. The
+ * lowest score wins.
+ */
 export function penalty(dark: Matrix): number {
   const size = dark.length;
   let score = 0;

@@ -1,12 +1,12 @@
-// The symbol's modules: the patterns that readers orient themselves by, then the data around them.
+// The modules (squares) of the symbol: the fixed patterns for orientation, then the data around them.
 import { alignmentPositions, sizeOf } from './versions.ts';
 
-/** Row first. */
+/** Indexed by row, then column. */
 export type Matrix = boolean[][];
 
 export interface Symbol {
   dark: Matrix;
-  /** Modules of a fixed pattern, which neither data nor masks may touch. */
+  /** Modules of a fixed pattern, which data and masks must not change. */
   isFixed: Matrix;
 }
 
@@ -23,7 +23,7 @@ export function blankSymbol(version: number): Symbol {
     [size - 4, 3],
     [3, size - 4],
   ] as const)
-    drawRings(symbol, x, y, 4, [2, 4]); // the outer ring is the gap around a finder
+    drawRings(symbol, x, y, 4, [2, 4]); // the outermost ring is the light gap around the finder pattern
   const centers = alignmentPositions(version);
   const last = centers.length - 1;
   for (const [row, y] of centers.entries())
@@ -36,10 +36,10 @@ export function blankSymbol(version: number): Symbol {
   return symbol;
 }
 
-/** The level and the mask, twice. */
+/** Draws the format information, error correction level and mask, in its two places. */
 export function drawFormat(symbol: Symbol, mask: number) {
   const size = symbol.dark.length;
-  const bits = ((mask << 10) | checkBits(mask, 10, 0x537)) ^ 0x5412; // level M is 00
+  const bits = ((mask << 10) | checkBits(mask, 10, 0x537)) ^ 0x5412; // bits 00 stand for level M
   const isDark = (bit: number) => ((bits >> bit) & 1) === 1;
   for (let bit = 0; bit < 15; bit++) {
     const near = bit < 6 ? [8, bit] : bit < 8 ? [8, bit + 1] : bit === 8 ? [7, 8] : [14 - bit, 8];
@@ -60,20 +60,22 @@ function drawVersion(symbol: Symbol, version: number) {
   }
 }
 
-/** The remainder of `value`, moved up by `length` bits, in a division by `generator`. */
+/** The remainder of a polynomial division: `value`, shifted left by `length` bits, divided by `generator`. */
 function checkBits(value: number, length: number, generator: number): number {
   let rest = value;
   for (let bit = 0; bit < length; bit++) rest = (rest << 1) ^ ((rest >> (length - 1)) * generator);
   return rest;
 }
 
-/** Two columns at a time from the right, up and down in turn. Modules left over stay light. */
+/**
+ * Places the data in columns of two from the right, alternately upwards and downwards. Remaining modules stay light.
+ */
 export function placeCodewords({ dark, isFixed }: Symbol, codewords: Uint8Array) {
   const size = dark.length;
   let at = 0;
   let goesUp = true;
   for (let right = size - 1; right > 0; right -= 2) {
-    if (right === 6) right = 5; // the timing column
+    if (right === 6) right = 5; // skips the column of the timing pattern
     for (let step = 0; step < size; step++) {
       const y = goesUp ? size - 1 - step : step;
       for (const x of [right, right - 1]) {

@@ -7,7 +7,7 @@ import { dataCodewords } from './versions.ts';
 const MODULE_PX = 4;
 const QUIET = 4;
 
-/** What a reader that knows nothing of this encoder makes of the picture. */
+/** Decodes the symbol with an independent QR reader. */
 function read(matrix: boolean[][]) {
   const side = (matrix.length + 2 * QUIET) * MODULE_PX;
   const pixels = new Uint8ClampedArray(side * side * 4).fill(255);

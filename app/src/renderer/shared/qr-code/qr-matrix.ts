@@ -1,10 +1,11 @@
-// Turns a text into the modules of a QR code (ISO/IEC 18004, Model 2): bytes, level M, the smallest version that holds them.
+// Turns a text into the modules of a QR code (ISO/IEC 18004, Model 2): byte mode, level M, in the smallest version that
+// fits.
 import { withErrorCorrection } from './error-correction.ts';
 import { blankSymbol, drawFormat, placeCodewords, type Matrix } from './modules.ts';
 import { applyMask, MASKS, penalty } from './masks.ts';
 import { dataCodewords, LAST_VERSION } from './versions.ts';
 
-/** Row by row from the top; true is a dark module. Fails for more than 2,331 bytes of UTF-8. */
+/** Rows from the top; true is a dark module. Throws for more than 2,331 bytes of UTF-8. */
 export function qrMatrix(text: string): Matrix {
   const bytes = new TextEncoder().encode(text);
   const version = smallestVersion(bytes.length);
@@ -15,7 +16,7 @@ export function qrMatrix(text: string): Matrix {
     applyMask(symbol, index);
     drawFormat(symbol, index);
     const score = penalty(symbol.dark);
-    applyMask(symbol, index); // a second time takes it off
+    applyMask(symbol, index); // applying a mask twice removes it
     return score;
   });
   const best = scores.indexOf(Math.min(...scores));
@@ -24,7 +25,7 @@ export function qrMatrix(text: string): Matrix {
   return symbol.dark;
 }
 
-/** How many bits tell the number of bytes. */
+/** The number of bits that hold the length of the text. */
 const countBits = (version: number) => (version < 10 ? 8 : 16);
 
 function smallestVersion(bytes: number): number {
@@ -43,7 +44,7 @@ function codewordsOf(bytes: Uint8Array, version: number): Uint8Array {
   write(0b0100, 4);
   write(bytes.length, countBits(version));
   for (const byte of bytes) write(byte, 8);
-  // the terminator and the bits up to the next byte are zeros already
+  // the terminator and the padding bits are already zero
   const full = Math.ceil(Math.min(at + 4, codewords.length * 8) / 8);
   for (let index = full; index < codewords.length; index++)
     codewords[index] = (index - full) % 2 ? 0x11 : 0xec;

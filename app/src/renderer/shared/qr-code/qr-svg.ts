@@ -1,10 +1,10 @@
 import { qrMatrix } from './qr-matrix.ts';
 
 const SVG = 'http://www.w3.org/2000/svg';
-/** The light edge without which readers don't find the code. */
+/** The width of the light border, which readers need to find the code. */
 const QUIET = 4;
 
-/** Dark on white in either theme. Fails as `qrMatrix` does. */
+/** Dark on white in both themes. Throws as `qrMatrix` does. */
 export function qrSvg(text: string, px = 176): SVGSVGElement {
   const matrix = qrMatrix(text);
   const size = matrix.length + 2 * QUIET;

@@ -1,8 +1,8 @@
-// How much each version holds at level M.
+// The capacity of each version at level M.
 
 export const LAST_VERSION = 40;
 
-// index 0 is no version
+// index 0 is unused, since versions start at 1
 const ECC_PER_BLOCK = [
   0, 10, 16, 26, 18, 24, 16, 18, 22, 22, 26, 30, 22, 22, 24, 24, 28, 28, 26, 26, 26, 26, 28, 28, 28, 28, 28,
   28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28,
@@ -19,7 +19,7 @@ export const sizeOf = (version: number) => 4 * version + 17;
 
 const alignmentCount = (version: number) => (version < 2 ? 0 : Math.floor(version / 7) + 2);
 
-/** The centres of the alignment patterns, along either side. */
+/** The centres of the alignment patterns, the same for rows and columns. */
 export function alignmentPositions(version: number): number[] {
   const count = alignmentCount(version);
   if (!count) return [];

@@ -1,15 +1,16 @@
-// The markdown of the platform's answers, summaries and notes. The chat has another, with pictures and nested forms.
+// Parses the markdown of the platform's answers, summaries and notes. The chat has its own parser, with pictures and
+// nested marks.
 
 import { ADDRESS_IN_BRACKETS, bareAddresses } from '../bare-addresses.ts';
 
-/** A source marker such as [S1], [D2] or [D-HIT3]. Its one group is the label. */
+/** A source marker such as [S1], [D2] or [D-HIT3]. The group is the label. */
 const REF = /\[((?:S|D-HIT|D)\d+)\]/g;
 
 export type Block =
   | { kind: 'code'; code: string }
   | { kind: 'table'; head: string[]; rows: string[][] }
   | { kind: 'heading'; level: number; text: string }
-  /** Without `start` its items are bullets. */
+  /** Without `start` it is a bulleted list. */
   | { kind: 'list'; start?: number; items: string[] }
   | { kind: 'paragraph'; lines: string[] };
 
@@ -72,13 +73,13 @@ export function blocksOf(markdown: string): Block[] {
       openList = undefined;
       blocks.push(blockFrom(line));
     } else if (!item.test(lines[at] ?? '')) {
-      openList = undefined; // one blank line between two items keeps their list
+      openList = undefined; // a single blank line between two items doesn't end the list
     }
   }
   return blocks;
 }
 
-/** Where several begin at one place, the first of these wins. */
+/** If several match at the same position, the first pattern wins. */
 const anyForm = new RegExp(
   [
     /\*\*([^*]+)\*\*/,
@@ -92,7 +93,7 @@ const anyForm = new RegExp(
   'g',
 );
 
-/** What stands inside a form is not read again. */
+/** Splits a line into its forms. Text within a form isn't parsed again. */
 export function formsOf(line: string): Form[] {
   const forms: Form[] = [];
   let read = 0;

@@ -1,4 +1,5 @@
-// A text of the platform as nodes, never as markup. It loads nothing: no pictures, and links only on a click.
+// Shows a text of the platform as DOM nodes, never as HTML. It loads nothing: there are no pictures, and links open
+// only on a click.
 import './md.css';
 
 import { readableAddress } from '../../../shared/web-address.ts';
@@ -7,7 +8,7 @@ import { countWords, lineDirection, textDirection } from '../text-direction.ts';
 import { blocksOf, formsOf, type Block, type Form } from './grammar.ts';
 
 export interface MdOptions {
-  /** Makes source markers buttons. `label` is "S1" for [S1]. */
+  /** If given, source markers are buttons that call it. `label` is "S1" for [S1]. */
   onRef?(label: string, marker: HTMLButtonElement): unknown;
 }
 
@@ -19,13 +20,13 @@ export function md(markdown: string | null | undefined, options: MdOptions = {})
   return view.node;
 }
 
-/** For a text that grows: blocks that were drawn and haven't changed keep their nodes, and what is selected in them. */
+/** For a growing text: unchanged blocks keep their nodes, and with them the owner's selection. */
 export function mdView(options: MdOptions = {}) {
   const node = el('div', 'ns-md markdown');
   let shown: string[] = [];
   return {
     node,
-    /** `growing`: more of it will come, so that a mark which is still open counts as closed. */
+    /** `growing`: more text will follow, so an open bold mark is treated as closed. */
     show(markdown: string, { growing = false } = {}) {
       const blocks = blocksOf(growing ? withBoldClosed(markdown) : markdown);
       const sources = blocks.map((block) => JSON.stringify(block));
@@ -93,10 +94,10 @@ function drawForm(form: Form, { onRef }: MdOptions): HTMLElement | string {
     case 'text':
       return form.text;
     case 'link': {
-      // the window follows no link itself: it hands this one to the owner's browser, and says so if that fails
+      // the window doesn't follow links; it opens them in the owner's browser, and reports a failure
       const link = Object.assign(el('a', '', form.text), { href: form.address, rel: 'external' });
       link.draggable = false;
-      link.dataset.tip = readableAddress(form.address); // a label can say anything
+      link.dataset.tip = readableAddress(form.address); // shows the real address: a link's label can say anything
       return link;
     }
     case 'ref': {

@@ -1,4 +1,5 @@
-// The platform no longer supports this version: a card over the whole window, whose only way out is to update.
+// The dialog shown when the platform no longer supports this version. It covers the whole window, and can only be left
+// by updating.
 import type { UpdateStatus } from '../../../../shared/records/update.ts';
 import { makeDialog } from '../../../controls/dialogs.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -61,13 +62,15 @@ function makeGate() {
   return { paint };
 }
 
-/** A failed check is none to tell while the full installer is still to be tried. */
+/** The failure to show. A failed check isn't shown as long as the full installer can still be tried. */
 function failureOf({ phase, error, update, install }: UpdateStatus, isBusy: boolean) {
   if (phase === 'error' && !isBusy && !update?.download_url) return failedBecause(error);
   return install?.phase === 'error' ? failedBecause(install.error) : '';
 }
 
-/** While it is shut, nothing closes the dialog and nothing stays above it. Shortcuts and notices stand back by themselves. */
+/**
+ * Keeps the dialog open and above everything else until it is released. Shortcuts and notices respect it by themselves.
+ */
 function keepOnTop(dialog: HTMLDialogElement) {
   let isShut = false;
   function raise() {

@@ -1,4 +1,4 @@
-// Every place where updates show. Nothing of them is loaded while there is nothing to tell.
+// The places that show updates. Their code is loaded only when there is something to show.
 import { qv2 } from '../../../shared/qv2.ts';
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
@@ -15,12 +15,12 @@ export function startUpdates() {
     const { required, update } = updateState() ?? {};
     void views[required || update ? 'use' : 'tell']((it) => it.paintUpdate());
   });
-  // at once: a requirement covers the sign-in too, and holds without a network
-  const first = refreshUpdateState().catch(() => null); // the next change tells it
+  // doesn't wait for the sign-in: a required update applies there too, even without a network
+  const first = refreshUpdateState().catch(() => null); // the next change of state reports it
   whenSignedIn(async () => void ((await first)?.supported && offerWhatsNew()), { wait: false });
 }
 
 async function offerWhatsNew() {
-  const news = await qv2.whatsNew().catch(() => null); // the next start offers it again
+  const news = await qv2.whatsNew().catch(() => null); // the next start of the app offers it again
   if (news) await views.use((it) => it.showWhatsNew(news.version));
 }

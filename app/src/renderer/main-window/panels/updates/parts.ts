@@ -1,4 +1,4 @@
-// What the views of an update are made of.
+// Parts shared by the views of an update.
 import type { UpdateStatus } from '../../../../shared/records/update.ts';
 import { meter } from '../../../controls/meter.ts';
 import { button, el } from '../../../shared/element.ts';
@@ -10,14 +10,17 @@ import { lookupLanguage } from '../../../words/lookup.ts';
 import { percentOf, updateProgressLine } from './update-now.ts';
 import { t } from './words.ts';
 
-/** Hidden while there is nothing to say. The same text is not written again, which a screen reader would read anew. */
+/**
+ * Writes a text, and hides the element if it is empty. Unchanged text isn't written again, since a screen reader would
+ * repeat it.
+ */
 export function say(node: HTMLElement, text: () => string) {
   const now = text();
   if (node.textContent !== now) localize(node, text);
   node.hidden = !now;
 }
 
-/** Not disabled, which would drop the focus. */
+/** Marks a control as busy without disabling it, which would drop the focus. */
 export function markBusy(control: HTMLElement, isBusy: boolean) {
   control.ariaBusy = isBusy ? 'true' : null;
 }
@@ -38,7 +41,7 @@ export function progressPart() {
   };
 }
 
-/** A version's first `most` notes. Each line is in the window's language where the version has that line. */
+/** The first `most` release notes of a version. A line without a translation is shown in its original language. */
 export function notesPart({ most = Infinity, heading = '' } = {}) {
   const node = h('section.update-notes', { hidden: true });
   let shown = '';
@@ -57,7 +60,7 @@ export function notesPart({ most = Infinity, heading = '' } = {}) {
   };
 }
 
-/** `tell` is called when nothing could be opened. */
+/** A button for the full download. `tell` gets the reason if it can't be opened, else an empty text. */
 export function downloadButton(label: () => string, tell: (sentence: () => string) => void) {
   return button('', label, async () => {
     const answer = await qv2.updateOpenDownload().catch(() => null);

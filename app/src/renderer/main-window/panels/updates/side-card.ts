@@ -1,4 +1,5 @@
-// A version that waits, at the foot of the sidebar: as a card, and as a pill once the card was closed or has nothing to offer.
+// An available update at the foot of the sidebar: a card, or a small button once the card was closed or has nothing to
+// offer.
 import type { UpdateStatus } from '../../../../shared/records/update.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -26,7 +27,7 @@ function hasCard(state: UpdateStatus) {
   const { phase, update, required } = state;
   if (required || !update || storedChoice(HIDDEN_VERSION) === update.version) return false;
   if (isOffered(state) || (phase === 'error' && update.download_url)) return true;
-  // what was begun here is followed here, to its end
+  // an update started here also shows its progress and result here
   return (updateNowBusy() && phase !== 'blocked') || (phase === 'error' && updateNowError() !== '');
 }
 
@@ -89,7 +90,7 @@ function makeCard() {
             : 'update_pill_available',
       );
     say(label, name);
-    // a folded sidebar has no room for the card, and shows the pill in its place
+    // a collapsed sidebar has no room for the card and shows this button instead
     nameControl(pill, name).hidden = !waits || state.required;
   }
   return show;

@@ -1,4 +1,4 @@
-// The one action that gate, side card and panel share, and the step that it is at.
+// The "Update now" action shared by the dialog, the sidebar card and the panel, with its progress.
 import type { UpdateStatus } from '../../../../shared/records/update.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -6,7 +6,7 @@ import { mayDropWork } from '../../../shared/unsaved-work.ts';
 import { refreshUpdateState, updateFailure } from '../../ground/notices/index.ts';
 import { t } from './words.ts';
 
-/** By then the app has normally restarted, or closed for the installer. */
+/** Normally the app has restarted by then, or closed for the installer. If not, the button works again. */
 const GONE_WITHIN_MS = 60_000;
 
 const changed = listeners();
@@ -15,7 +15,7 @@ let failure: (() => string) | undefined;
 
 export const onUpdateNow = changed.add;
 export const updateNowBusy = () => isBusy;
-/** The last failure as a sentence; empty when there is none. */
+/** The last failure in words; empty if there is none. */
 export const updateNowError = () => failure?.() ?? '';
 
 export function failedBecause(cause: unknown) {
@@ -34,7 +34,7 @@ export async function runUpdateNow() {
   if (!answer.ok) {
     const { reason, detail } = answer;
     failure = () => (reason === 'switching_active' ? t('sw_update_blocked') : failedBecause(detail));
-    await refreshUpdateState().catch(() => {}); // the last state stays
+    await refreshUpdateState().catch(() => {}); // the last known state stays
   }
   setBusy(false);
 }
@@ -50,7 +50,7 @@ export const isUnderWay = ({ phase, install }: UpdateStatus) =>
 export const percentOf = ({ install, progress }: UpdateStatus) =>
   Math.round(100 * (install && install.phase !== 'error' ? install.progress : progress));
 
-/** Empty when nothing is under way. */
+/** The current step of the update in words; empty if none is under way. */
 export function updateProgressLine(state: UpdateStatus): string {
   const { phase, install } = state;
   if (install?.phase === 'verifying' || install?.phase === 'verified') return t('upd_step_verify');

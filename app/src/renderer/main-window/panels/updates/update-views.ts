@@ -1,4 +1,5 @@
-// Panel, gate and side card are each made once and follow the state in place, so that progress moves no focus.
+// The panel, the dialog and the sidebar card are each built once and updated in place, so that progress doesn't move
+// the focus.
 import './updates.css';
 import { updateState } from '../../ground/notices/index.ts';
 import { paintUpdateGate } from './gate.ts';

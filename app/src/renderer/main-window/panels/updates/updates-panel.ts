@@ -1,4 +1,4 @@
-// The running version, where updating stands, the one action that fits, and what is new.
+// The updates panel: the running version, the state of updating with a suitable button, and the release notes.
 import type { UpdateStatus } from '../../../../shared/records/update.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { onOff } from '../../../controls/on-off.ts';
@@ -39,7 +39,7 @@ export async function openUpdates() {
   untilPanelLeaves(() => (paint = undefined));
   const known = updateState();
   if (known) paint(known);
-  // after a failure the last state stays, and there are no notes
+  // if this fails, the last state stays and there are no release notes
   await Promise.allSettled([refreshUpdateState(), qv2.releaseNotes().then(running.show)]);
 }
 
@@ -83,7 +83,7 @@ function standingPart() {
     say(title, () => t('updates_running', { version: isolate(state.running_version) }));
     say(sentence, () => updateStateLine(state));
     progress.show(state, isUnderWay(state));
-    progress.node.classList.toggle('bar-only', isChecking); // the sentence has the figure
+    progress.node.classList.toggle('bar-only', isChecking); // the sentence already says the percentage
     say(failure, () => (needsInstaller ? updateNowError() : ''));
 
     say(install, () => t(updateNowError() ? 'upd_retry' : 'upd_now'));

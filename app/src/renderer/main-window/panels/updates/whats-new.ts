@@ -1,4 +1,4 @@
-// Once after an update: a line at the top of the window that leads to the notes.
+// A line at the top of the window, shown once after an update. It leads to the release notes.
 import { iconButton } from '../../../controls/icon-button.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';

@@ -1,4 +1,4 @@
-// Usernames and passwords of websites, which agents use by a handle and never see here.
+// Usernames and passwords for websites. Agents use them through handles; the passwords are never shown here.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 

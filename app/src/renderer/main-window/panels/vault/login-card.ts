@@ -1,4 +1,5 @@
-// A saved login. Each change of it is one request for each of its secrets, and any of them may fail.
+// The card of a saved login. A login consists of several secrets, so each change takes one request per secret, and any
+// of these may fail.
 import type { CloudSecret } from '../../../../shared/records/connection.ts';
 import { grantEditor, shareButton, type GrantEditor } from '../../../controls/grant-editor.ts';
 import { askingButton, panelCard } from '../../../controls/panel-card.ts';
@@ -21,13 +22,13 @@ export const namesOf = (secrets: CloudSecret[]) => secrets.map(({ name }) => iso
 
 export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): LiveRow<VaultLogin> {
   const { row, actions, show } = panelCard(h('p.panel-row-line', literal(handlesOf(login.id))));
-  // below the buttons, so that they stay under the pointer
+  // below the buttons, so that the buttons stay under the pointer
   const flaw = h('p.panel-row-line.warn');
   const willDelete = h('p.panel-row-line.bad.login-will-delete');
   const notDeleted = h('p.panel-row-line.bad', { role: 'alert' });
   let editor: GrantEditor | undefined;
 
-  /** From what the platform holds now: the key vault changes the same secrets. */
+  /** Starts from the platform's current grants, because the key vault changes the same secrets. */
   async function share(agentId: string, isWanted: boolean) {
     const own = qv2Here();
     let latest: VaultLogin | undefined;
@@ -41,7 +42,7 @@ export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): Li
         secret.agent_ids = next;
       }
     } finally {
-      // an older reading may have arrived meanwhile, and the next one may fail
+      // an older answer may have arrived meanwhile, and reading again may fail
       if (latest) update(latest);
       await readAgain();
     }

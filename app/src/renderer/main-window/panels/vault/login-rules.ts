@@ -1,8 +1,9 @@
-// A login is nothing of its own on the platform: it is the secrets whose names begin alike.
+// Groups secrets into logins. The platform has no record for a login: it consists of the secrets whose names start
+// alike.
 import type { CloudSecret } from '../../../../shared/records/connection.ts';
 
 export interface VaultLogin {
-  /** Its namespace. */
+  /** The common start of the secrets' names. */
   id: string;
   secrets: CloudSecret[];
 }
@@ -29,16 +30,16 @@ export function loginsOf(secrets: CloudSecret[] = []): VaultLogin[] {
   return [...groups].map(([id, secrets]) => ({ id, secrets }));
 }
 
-/** Its secrets under other names than saving writes: something else may rely on them, so they stay. */
+/** The login's secrets with names that saving here doesn't use. Something else may rely on them, so they are kept. */
 export const madeElsewhere = ({ id, secrets }: VaultLogin) =>
   secrets.filter(({ name }) => !Object.values(VAULT_SUFFIXES).some((suffix) => name === id + suffix));
 
-/** Those that can use any part of it: an agent shown as off has none. */
+/** The agents that can use any part of the login, so that an agent shown as "off" can use none. */
 export const agentsOf = ({ secrets }: VaultLogin) => [
   ...new Set(secrets.flatMap(({ agent_ids }) => agent_ids ?? [])),
 ];
 
-/** What a change that went through only in part leaves behind. */
+/** A flaw left by a change that only partly succeeded. */
 export function flawOf(login: VaultLogin) {
   const { secrets } = login;
   const passwords = secrets.filter(({ name }) => /_pass(word)?$/i.test(name));

@@ -66,7 +66,7 @@ function loginForm(readAgain: () => Promise<void>) {
         await own.saveSecret(namespace + VAULT_SUFFIXES.password, secret, `password for ${namespace}`);
       });
     } finally {
-      await readAgain(); // also after a failure: the username may be stored
+      await readAgain(); // also after a failure: the username may have been stored
     }
     fill(status, () => `${t('vault_saved')}  ${t('vault_handles')}: `, literal(handlesOf(namespace)));
     return true;
@@ -85,7 +85,7 @@ function loginForm(readAgain: () => Promise<void>) {
       h('p.panel-hint', () => t('vault_name_hint')),
     ],
     submit: () => t('vault_save'),
-    keeps: { ...panelCopy('vault_title', 'login'), fields: { site, user } }, // never the password
+    keeps: { ...panelCopy('vault_title', 'login'), fields: { site, user } }, // never keep the password
     check() {
       const first = missing();
       return first && [first, () => t('vault_name_hint')];
@@ -100,7 +100,10 @@ function loginForm(readAgain: () => Promise<void>) {
   return form;
 }
 
-/** Two sites can give one namespace, and a password that is written over can't be brought back. */
+/**
+ * Whether saving may go ahead. Asks before it replaces an existing login: two sites can have the same namespace, and an
+ * overwritten password is lost.
+ */
 async function mayBeWritten(own: BusinessCalls, namespace: string, signal: AbortSignal) {
   const logins = await readLogins(own).catch(() => undefined);
   const known = logins?.find(({ id }) => id === namespace);

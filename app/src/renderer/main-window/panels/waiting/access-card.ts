@@ -1,4 +1,4 @@
-// One card for all agents that ask for a service: connect it and then share it with them, or decline.
+// A card for all agents that ask for the same service: connect it and share it with them, or decline.
 import type { WaitingRequest } from '../../../../shared/records/waiting.ts';
 import { button, el } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
@@ -106,7 +106,7 @@ export function requestGroupCard(service: string): Item<RequestGroup> {
   return { element, paint };
 }
 
-/** Never a raw id. */
+/** The agent's name, never its id. */
 function requestAgentName(request: WaitingRequest): string {
   return givenAgentName(request) || agentName(request.agent_id ?? '') || t('req_removed_agent');
 }
@@ -119,7 +119,7 @@ function agentChip(request: WaitingRequest) {
   return conversation_id ? localize(chip, () => t('req_open_chat'), 'tip') : chip;
 }
 
-/** Empty when the owner can read none of the reasons. */
+/** A reason in a language that the owner can read; empty if there is none. */
 function reasonLine(group: RequestGroup): string {
   const request = group.find(({ reason }) => reasonFits(reason, lookupLanguage()));
   return request ? `${isolated(requestAgentName(request))}: ${request.reason}` : '';

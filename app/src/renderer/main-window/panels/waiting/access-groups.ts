@@ -1,4 +1,4 @@
-// Many agents ask for the same service, in several languages and spellings. Here their requests become one group each.
+// Groups requests for the same service, which agents make in several languages and spellings.
 import { languageOf, type Script } from '../../../../shared/languages.ts';
 import type { WaitingRequest } from '../../../../shared/records/waiting.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
@@ -8,7 +8,7 @@ const REQUEST_STALE_DAYS = 14;
 const DAY_MS = 86_400_000;
 
 const cjk = /[\u3040-\u30ff\u4e00-\u9fff\uac00-\ud7af]/g;
-/** Of two with as many characters the earlier one wins. */
+/** If two scripts have the same number of characters in a text, the earlier one here wins. */
 const LETTERS: Record<Script, RegExp> = {
   hebrew: /[\u0590-\u05ff]/g,
   arabic: /[\u0600-\u06ff]/g,
@@ -25,14 +25,14 @@ const rawAgentId = /^agt_[0-9a-f]{6,}$/i;
 /** The requests for one service, newest first. */
 export type RequestGroup = [WaitingRequest, ...WaitingRequest[]];
 
-/** What has no time is as new as can be. */
+/** A request without a time counts as new. */
 const timeOf = ({ created_at }: WaitingRequest, now: number) => serverMs(created_at) || now;
 
 export function isStale(request: WaitingRequest, now = Date.now()): boolean {
   return timeOf(request, now) < now - REQUEST_STALE_DAYS * DAY_MS;
 }
 
-/** By service key: the largest group first, and of equal ones that with the newest request. */
+/** Groups by service key: the largest group first; among equal ones, the group with the newest request. */
 export function groupRequests(requests: WaitingRequest[], now = Date.now()): [string, RequestGroup][] {
   const groups = new Map<string, RequestGroup>();
   for (const request of requests.toSorted((one, other) => timeOf(other, now) - timeOf(one, now))) {
@@ -42,12 +42,12 @@ export function groupRequests(requests: WaitingRequest[], now = Date.now()): [st
   return [...groups].sort(([, one], [, other]) => other.length - one.length);
 }
 
-/** One request for each agent, its oldest, in the order in which the agents last asked. */
+/** The oldest request of each agent, ordered by when the agents last asked. */
 export function askersOf(group: WaitingRequest[]): WaitingRequest[] {
   return [...new Map(group.map((request) => [request.agent_id, request])).values()];
 }
 
-/** Empty when the request carries no name, or an id in its place. */
+/** The agent's name from the request; empty if there is none or if it is an id. */
 export function givenAgentName({ agent_name: name, agent_id }: WaitingRequest): string {
   return name && name !== agent_id && !rawAgentId.test(name) ? name : '';
 }

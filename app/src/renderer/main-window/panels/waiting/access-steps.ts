@@ -1,5 +1,5 @@
-// Connecting, sharing and declining a service for all agents that asked for it. Where that stands is kept here, by
-// service, and outlasts the card that shows it. No view.
+// Connects, shares and declines a service for all agents that asked for it. The progress is kept here by service, even
+// when its card is closed. Has no view.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { OAuthAttempt, RequestDecided } from '../../../../shared/records/connection.ts';
 import type { WaitingRequest } from '../../../../shared/records/waiting.ts';
@@ -15,9 +15,9 @@ import type { RequestGroup } from './access-groups.ts';
 import { dropSettled, readWhatWaits, settle, tellWaiting, whatWaits } from './what-waits.ts';
 
 export interface AccessStep {
-  /** `waiting`: a sign-in is open in the browser. `connected`: its account is there, and not yet shared. */
+  /** `waiting`: the owner is signing in in the browser. `connected`: signed in, but not yet shared with the agents. */
   stage: 'idle' | 'waiting' | 'connected';
-  /** A call to the platform is on its way. */
+  /** A request to the platform is under way. */
   busy: boolean;
   attemptId: string;
   /** Empty for a service that is connected for the whole account. */
@@ -34,14 +34,17 @@ export function accessStep(service: string): AccessStep {
   return step;
 }
 
-/** Whoever asks for such a service later starts from the beginning. */
+/** Forgets services that no agent asks for any more. A later request starts from the beginning. */
 export function forgetUnaskedServices() {
   const { steps } = visit();
   const asked = new Set(whatWaits().requests.map(({ target }) => serviceKey(target)));
   for (const [service, { busy }] of steps) if (!busy && !asked.has(service)) steps.delete(service);
 }
 
-/** Takes up the sign-ins from before a reload of the page or a visit to another business. Signing in again would prove nothing. */
+/**
+ * Continues sign-ins from before a reload of the page or a visit to another business, so that the owner needn't sign in
+ * again.
+ */
 export async function resumeSignIns() {
   const held = whatWaits();
   if (visit().resumed || !held.requests.length) return;
@@ -57,7 +60,7 @@ export async function resumeSignIns() {
   }
 }
 
-/** The sign-in is made for the newest request. It shares nothing. */
+/** Starts a sign-in for the newest request. Nothing is shared yet. */
 export async function connectRequestGroup(step: AccessStep, [lead]: RequestGroup) {
   change(step, { busy: true, note: undefined });
   try {
@@ -103,7 +106,10 @@ function followSignIn(step: AccessStep, attempt: OAuthAttempt, lead: WaitingRequ
   });
 }
 
-/** One after another, also past a failure. Answers whether all went through; only then are they settled. */
+/**
+ * Decides the requests one after the other, even if one fails. Returns whether all succeeded; only then do they count
+ * as settled.
+ */
 async function decideEach(
   step: AccessStep,
   group: RequestGroup,
@@ -125,7 +131,7 @@ async function decideEach(
   }
   if (group.some(isInOpenConversation)) void loadRequests();
   if (failures.length) {
-    await readWhatWaits(); // the next try holds only what is still open
+    await readWhatWaits(); // so that the next try contains only the open requests
     fail(step, failures[0]);
     tellAfterLeave(failures[0]);
     return false;

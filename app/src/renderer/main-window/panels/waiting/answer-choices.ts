@@ -1,4 +1,4 @@
-// Answering an agent's question from outside its conversation.
+// Lets the owner answer an agent's question outside of its conversation.
 import type { WaitingQuestion } from '../../../../shared/records/waiting.ts';
 import { answerQuestion, choiceButton } from '../../chat/cards/index.ts';
 import { sendInto } from '../../chat/composer/index.ts';
@@ -7,7 +7,10 @@ import { place } from '../../ground/place/index.ts';
 import { answersOf } from './answer-order.ts';
 import { controlRow } from './waiting-row.ts';
 
-/** Nothing when there is no choice to make. The buttons rest from a click on, unless `pick` answers false. */
+/**
+ * The question's answers as buttons; undefined if there are none. They are disabled after a click, unless `pick`
+ * returns false.
+ */
 export function answerChoices(
   question: WaitingQuestion,
   pick: (label: string) => Promise<unknown>,
@@ -28,13 +31,13 @@ export function answerChoices(
     button.classList.toggle('picked', isPicked);
   }
   controls.replace(buttons);
-  controls.element.onclick = (event) => event.stopPropagation(); // they may stand in a row that leads somewhere
+  controls.element.onclick = (event) => event.stopPropagation(); // the row around them may react to clicks
   return controls.element;
 }
 
 /**
- * `open` leads to the question's own conversation. Who has gone on from there, while it was being read, has answered all the
- * same. Answers whether the question waits no more.
+ * Sends an answer after `open` has opened the question's conversation. If the owner leaves that conversation while it
+ * loads, the answer is sent all the same. Returns whether the question is settled.
  */
 export async function answerInConversation(
   {
@@ -48,7 +51,8 @@ export async function answerInConversation(
   const calls = qv2Here();
   const isThere = () => place.agentId === agent_id && ['', place.conversationId].includes(conversation_id);
   const opening = open();
-  const wasThere = conversation_id !== '' && isThere(); // in another business it isn't yet
+  // checked before waiting; false if another business must be opened first
+  const wasThere = conversation_id !== '' && isThere();
   await opening;
   if (!isThere() && !wasThere) return false;
   const result = isThere()

@@ -1,4 +1,4 @@
-// All that waits for the owner in the open business: its number, and the list in which most of it is answered.
+// Everything that waits for the owner in the open business: its number, and a list in which most of it can be answered.
 import { late, loadAtIdle } from '../../../shared/late.ts';
 import { destinations, VIEW_REFRESH } from '../../ground/layout/index.ts';
 import { onWaiting, startWhatWaits, waitingTotal } from './what-waits.ts';

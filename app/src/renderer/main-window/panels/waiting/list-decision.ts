@@ -1,4 +1,4 @@
-// An approval that is decided on a line of a list, away from its card: the two buttons, and what follows a decision.
+// Decides an approval from a row of a list: the two buttons, and what happens after the decision.
 import { el } from '../../../shared/element.ts';
 import { isDecidedBefore } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
@@ -23,18 +23,21 @@ interface Listed {
   id: string;
   agentId: string;
   conversationId?: string;
-  /** Only in a list over all businesses. */
+  /** Set only in a list of all businesses. */
   businessId?: string;
   anyBusiness?: boolean;
 }
 
 interface Outcome {
-  /** The line's note while the decision is on its way, and after a failure. */
+  /** Shows a note in the row while the decision is being sent, and after a failure. */
   say(note: Note): void;
   onDecided(): void;
 }
 
-/** Their note stands beside them and in their place: the next row is pressed while it comes, and must not move. */
+/**
+ * The two buttons, with a note that later takes their place. The row keeps its height, because the owner may already be
+ * clicking in the next one.
+ */
 export function decisionControls(decide: (decision: Decision) => unknown) {
   const element = el('div', 'decision-line');
   const controls = controlRow();
@@ -61,7 +64,7 @@ export async function decideInList(approval: Listed, decision: Decision, { say, 
     onDecided();
     if (decision === 'approve' && conversationId && isOpen(agentId, conversationId))
       followApprovedRun(result);
-    // the agent's row counts its approvals
+    // the sidebar shows the number of approvals at each agent
     if (!businessId || businessId === businesses.selected) void loadSidebar({ quiet: true });
   } catch (failure) {
     const isOver = isDecidedBefore(failure);

@@ -1,4 +1,4 @@
-// The rows of the list: the cards that wait on this computer, an approval, a question.
+// The rows of the list: requests on this computer, approvals and questions.
 import type { PendingApproval, WaitingQuestion } from '../../../../shared/records/waiting.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { el } from '../../../shared/element.ts';
@@ -20,13 +20,16 @@ import { decideInList, decisionControls, type Decision } from './list-decision.t
 import { itemFrame, waitingRow, type Item } from './waiting-row.ts';
 import { dropSettled, settle, tellWaiting, whatWaits } from './what-waits.ts';
 
-/** By id, beside the lists: the owner may leave the list and come back while a decision or an answer is on its way. */
+/**
+ * Notes and answers by id. They are kept outside of the rows, because the owner may close and reopen the list while an
+ * answer is being sent.
+ */
 const underWay = keptFor('business', () => ({
   decisions: new Map<string, Note>(),
   answers: new Set<string>(),
 }));
 
-/** The answer is given on the card itself. */
+/** The row for requests on this computer. It leads to the card in which they are answered. */
 export function localItem(): Item<ReturnType<typeof localWaiting>> {
   const { element, text } = itemFrame('display', 'waiting-local');
   const row = waitingRow(() => qv2.approvalFocus());
@@ -127,7 +130,7 @@ function askedBy({ agent_id = '', agent_name, team_mission, asking_agent_name: a
 const goToAsker = ({ agent_id, conversation_id }: WaitingQuestion) =>
   goToConversation(agent_id ?? '', conversation_id ?? '');
 
-/** What comes of it is shown by the conversation, which takes the list's place at once. */
+/** Sends the answer and opens the conversation, which shows the result. */
 async function answer(question: WaitingQuestion, label: string) {
   const held = whatWaits();
   const { answers } = underWay();

@@ -1,4 +1,4 @@
-// The list of all that waits. Its items are kept by id while it is open: an update moves nothing that it needn't.
+// The list of everything that waits. Its rows are kept by id, so that an update moves only what it must.
 import './waiting.css';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';
@@ -19,7 +19,7 @@ import { approvalItem, localItem, questionItem } from './waiting-items.ts';
 import { type Item } from './waiting-row.ts';
 import { dropSettled, isAllRead, onWaiting, readWhatWaits, tellWaiting, whatWaits } from './what-waits.ts';
 
-/** About what fills the window. The rest of a long list follows a frame later. */
+/** About as many as fit in the window. The others follow a frame later. */
 const FIRST_ROWS = 10;
 
 let showStaleRequests = false;
@@ -43,13 +43,13 @@ export async function openWaiting() {
   if (list.isConnected) places.draw();
 }
 
-/** What is known is shown at once. */
+/** Shows what is known at once, and reads the rest again. */
 export function refreshWaiting() {
   void readWhatWaits();
   tellWaiting();
 }
 
-/** What a row shows now, and how to make the item that shows it. One id always has one kind of item. */
+/** A row's data, and a function that builds it. The same id always has the same kind of row. */
 interface Row {
   id: string;
   make(): Item<unknown>;
@@ -69,7 +69,7 @@ function paintWaiting(list: HTMLElement, parts: RowsById<Row>, waiting: Row[]) {
   const hadFocus = list.contains(focused);
   const heirs = hadFocus ? heirsOfFocus(list) : [];
   parts.show(waiting.length ? waiting : [noteInstead()]);
-  // a row that goes hands the focus to the next row as a whole; here it belongs on that row's first button
+  // a removed row passes the focus to the next row as a whole; here the first button of that row gets it
   const now = document.activeElement;
   const isLost = now === focused ? isHeld(now) : !list.contains(now) || now?.matches('.waiting-item');
   if (hadFocus && isLost) {
@@ -81,10 +81,10 @@ function paintWaiting(list: HTMLElement, parts: RowsById<Row>, waiting: Row[]) {
   void resumeSignIns();
 }
 
-/** It only keeps its place. */
+/** Whether the row is settled and only keeps its place. */
 const isHeld = (node: Element | null) => !!node?.closest('[inert]');
 
-/** The rows after the focused one, then those before it, the nearest first. */
+/** The rows that may get the focus next: those after the focused one, then those before it, nearest first. */
 function heirsOfFocus(list: HTMLElement): Element[] {
   const rows = [...list.querySelectorAll('.waiting-item, .waiting-stale')];
   const at = rows.findIndex((row) => row.contains(document.activeElement));

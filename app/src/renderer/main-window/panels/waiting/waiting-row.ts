@@ -1,5 +1,5 @@
-// What the items of the list share. An item is built once and painted often: what hasn't changed is left alone, with
-// the focus, the selection and an unfolded text in it.
+// Shared by the rows of the list. A row is built once and painted often: unchanged parts are left alone, together with
+// their focus, selection and unfolded text.
 import { panelRow } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { el, type Words } from '../../../shared/element.ts';
@@ -19,14 +19,17 @@ interface RowContent {
 
 export function itemFrame(icon: string, className: string) {
   const { row, text, actions } = panelRow(iconEl(icon, 16));
-  actions.remove(); // the buttons stand under what they decide
+  actions.remove(); // this list places the buttons below the text
   row.classList.add('waiting-item', className);
   return { element: row, text };
 }
 
 let rowsMade = 0;
 
-/** A click anywhere opens. For the keyboard the head is the button, since the texts may have one of their own. */
+/**
+ * A click anywhere on the row opens it. The keyboard uses the title as a button, since the texts may contain buttons of
+ * their own.
+ */
 export function waitingRow(open: () => unknown) {
   const element = el('div', 'waiting-row');
   const head = element.appendChild(el('button', 'waiting-head panel-row-title'));
@@ -44,12 +47,12 @@ export function waitingRow(open: () => unknown) {
       el('time', '', () => relTime(time)),
     );
     body.replaceChildren(...texts);
-    texts[0]!.dataset.rowName = ''; // an agent may wait for several answers
+    texts[0]!.dataset.rowName = ''; // the text names the row, because the same agent may wait for several answers
   }
   return { element, show };
 }
 
-/** Buttons that go or rest leave the focus in their place, so that Tab leads to those that come next. */
+/** A row of buttons. When they are removed or disabled the focus stays in the row, so that Tab continues from there. */
 export function controlRow(className = 'card-actions') {
   const element = el('div', className);
   element.tabIndex = -1;

@@ -1,4 +1,4 @@
-// What the agents of the open business wait for, as last heard, and what the owner has settled since. No view.
+// What the agents of the open business wait for, and what the owner has settled since the last answer. Has no view.
 import type {
   Attention,
   PendingApproval,
@@ -20,7 +20,7 @@ import { localWaiting, onLocalWaiting } from '../../ground/notices/index.ts';
 import { keptFor, onPlace } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 
-/** So long a list may have been on its way. One that names a settled thing later than that is believed. */
+/** A list may be this old when it arrives. If a later one still names a settled thing, it really waits again. */
 const ON_ITS_WAY_MS = 60_000;
 
 type Kind = 'approvals' | 'requests' | 'questions';
@@ -29,23 +29,26 @@ export interface WhatWaits {
   approvals: PendingApproval[];
   requests: WaitingRequest[];
   questions: WaitingQuestion[];
-  /** Not yet read is not empty. */
+  /** Whether the lists were read: until then, empty ones don't mean that nothing waits. */
   read: { approvals: boolean; attention: boolean };
-  /** Of the window's own last reading. */
+  /** The error of the last read that this window has made. */
   failure?: unknown;
-  /** When the owner settled a thing, by its id. It no longer counts, but stays in its list until the next one comes. */
+  /**
+   * The time at which the owner settled a thing, by id. It no longer counts, but stays in its list until the next
+   * answer.
+   */
   settled: Record<Kind, Map<string, number>>;
-  /** When the owner came to this business, or the page began. */
+  /** The time at which this business was opened, or the page loaded. */
   since: number;
 }
 
 const changed = listeners();
 const settling = listeners<string>();
 
-/** Told the id of what the owner settled, in the list or in its conversation. */
+/** Called with the id of anything that the owner settles, in the list or in its conversation. */
 export const onSettled = settling.add;
 
-/** Take it before a wait: what is written late then goes to the business it was meant for. */
+/** The state of the open business. Get it before waiting, so that late answers are stored for the right business. */
 export const whatWaits = keptFor('business', (): WhatWaits => ({
   approvals: [],
   requests: [],
@@ -55,7 +58,7 @@ export const whatWaits = keptFor('business', (): WhatWaits => ({
   since: Date.now(),
 }));
 
-/** Something may be different: in the lists, or in what is under way beside them. */
+/** Called when the lists may have changed, or the progress of an answer. */
 export const onWaiting = changed.add;
 export const tellWaiting = () => changed.tell();
 
@@ -64,7 +67,7 @@ export function startWhatWaits() {
   qv2.onAttentionChanged((attention) => takeAttention(whatWaits(), attention));
   onLocalWaiting(tellWaiting);
   onPlace('business', tellWaiting);
-  // the watcher's first beat may be over before the page listens
+  // the main process's first update may have come before this page listened
   whenSignedIn(() => isAllRead() || readWhatWaits(), { wait: false });
 
   onDecisionUnderWay(tellWaiting);
@@ -78,7 +81,7 @@ export function startWhatWaits() {
   });
 }
 
-/** The number on the bell and in the menu. The tray counts by itself, in `windows/waiting-watcher.ts`. */
+/** The number shown on the bell and in the menu. The tray counts separately, in `windows/waiting-watcher.ts`. */
 export function waitingTotal(): number {
   const held = whatWaits();
   const open = (kind: Kind) => held[kind].filter(({ id }) => !held.settled[kind].has(id)).length;
@@ -90,7 +93,9 @@ export function isAllRead(): boolean {
   return read.approvals && read.attention;
 }
 
-/** The approvals only until the watcher has told them: it reads more of them. Never fails. */
+/**
+ * Reads what waits. Approvals are only read until the main process has sent its own, more complete list. Never throws.
+ */
 export async function readWhatWaits(): Promise<void> {
   const own = qv2Here();
   const held = whatWaits();
@@ -113,7 +118,7 @@ export function settle(held: WhatWaits, kind: Kind, ids: string[]) {
   }
 }
 
-/** What is settled leaves the lists now. */
+/** Removes settled things from the lists. */
 export function dropSettled(held: WhatWaits, kinds: Kind[] = ['approvals', 'requests', 'questions']) {
   for (const kind of kinds) {
     const settled = held.settled[kind];
