@@ -30,7 +30,8 @@ export function shownUnder(
 }
 
 /**
- * The name of the agent that does the work (empty for a nameless helper), and the goal without a leading agent name.
+ * The name of the agent that does the work (empty for a nameless helper), and the goal without an agent's name before
+ * it.
  */
 export function wordsOf({ delegate_name, goal }: Delegation, parentName: string) {
   const given = delegate_name ?? '';

@@ -55,7 +55,7 @@ export function readWithRoster(read: () => Promise<unknown>) {
 }
 
 /**
- * Never fails. A quiet load shows neither progress nor failure, and opens an agent only if it is the first to succeed.
+ * Never fails. A quiet load shows no progress and no failure, and opens an agent only if it is the first to succeed.
  */
 export async function loadSidebar({ quiet = false } = {}): Promise<void> {
   const ours = qv2Here();
@@ -83,18 +83,14 @@ export async function loadSidebar({ quiet = false } = {}): Promise<void> {
   }
 }
 
-/**
- * Lists an agent that a panel knows before the roster does, so that it can be opened. The next load replaces the list.
- */
+/** Lists an agent that a panel knows before the roster does, so that it can be opened. The next load decides. */
 export function listAgent(agent: Agent) {
   if (agentById(agent.id) || agent.metadata?.is_agent_manager) return;
   state.roster.agents.push({ agent });
   paintRoster();
 }
 
-/**
- * All agents, the manager first. Throws if the roster can't be read, so that a panel doesn't show "no agents" instead.
- */
+/** All agents, the manager first. Throws if the roster can't be read, so that a panel doesn't show "no agents". */
 export async function readTeam(): Promise<{ id: string; name: string; hasOpenWork: boolean }[]> {
   const { roster } = state;
   if (!roster.read) await loadSidebar({ quiet: true });

@@ -54,7 +54,7 @@ export function startSidebar() {
   // the open delegated work is listed even if it is old
   onPlace('entered', renderSidebar);
   onLocalWaiting(renderSidebar);
-  // after a microtask: when renaming unfolds the strip, the name field first takes hold of its row
+  // not at once: a name field that unfolds the strip has to hold its row before the list is redrawn
   sideFold.onChange(() => queueMicrotask(renderSidebar));
   window.addEventListener('desktop-language-change', renderSidebar);
   window.addEventListener('desktop-businesses-changed', renderSidebar);

@@ -20,9 +20,7 @@ import { accessRequestCard, type AccessRequestCard, type RequestView } from './a
 import { endCard, showCard, type Note } from './card-frame.ts';
 import { cancelSignIn, checkSignIn, isUnderWay, onSignIn, signInWords } from './outside-sign-ins.ts';
 
-/**
- * No event tells of requests that a colleague made or that were settled on the website, so the list is read regularly.
- */
+/** No event tells of requests that a colleague made or that were settled on the website. */
 const REQUEST_REFRESH_MS = 20_000;
 
 interface Shown {

@@ -61,9 +61,7 @@ const sending = listeners();
 export const onDecisionUnderWay = sending.add;
 export const isDecidedHere = (id: string) => decidedHere.has(id);
 
-/**
- * Decides an approval away from its card, which is disabled meanwhile and then removed. Check `isDecidedHere` first.
- */
+/** Decides an approval away from its card, which is disabled meanwhile, then removed. Check `isDecidedHere` first. */
 export async function decideAwayFromCard(
   id: string,
   decision: 'approve' | 'reject',

@@ -39,9 +39,7 @@ export function cardFrame(kind: string, icon: string, title: Words) {
   return { card, head };
 }
 
-/**
- * Sets the accessible name: who wants what. Screen readers read it when the card appears and when it gets the focus.
- */
+/** Sets the accessible name: who wants what. Screen readers read it when the card appears or gets the focus. */
 export function nameCard(card: HTMLElement, who: string, what: Words) {
   const name = () => shortened([who, what()].filter(Boolean).join(': '), longestName);
   localize(card, name, 'ariaLabel');
@@ -61,9 +59,7 @@ export function statusLine() {
   };
 }
 
-/**
- * Ignores the second half of a double click: once a card is decided, the next one moves up and would get that click.
- */
+/** Ignores the second half of a double click, which would decide the next card, as that moves up. */
 export function cardButton(look: string, label: Words, press: (button: HTMLButtonElement) => unknown) {
   const button = el('button', look, label);
   button.onclick = ({ detail: clicks }) => void (clicks < 2 && press(button));
@@ -99,7 +95,7 @@ export function holdClicks(card: HTMLElement) {
 }
 
 /**
- * Scrolls to the card and highlights it. The card gets the focus, not a button, so that nothing is pressed by accident.
+ * Scrolls to the card and highlights it. The card gets the focus, not a button, so that nothing is pressed by mistake.
  */
 export function pointAt(card: HTMLElement) {
   card.scrollIntoView({ block: 'center' });

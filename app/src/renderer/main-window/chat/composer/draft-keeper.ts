@@ -232,9 +232,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     };
   }
 
-  /**
-   * Whether the owner has begun a new conversation here: left it with a draft, or continued the draft that was there.
-   */
+  /** Whether the owner has begun a new conversation here: left it with a draft, or continued an earlier draft. */
   const hasBegunNew = () =>
     !open.conversationId && (begunWith.has(open.agentId) || (typedHere && hasContent(found)));
 

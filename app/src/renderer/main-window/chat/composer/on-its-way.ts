@@ -65,9 +65,7 @@ export const isBusyWith = (agentId: string, conversation: string) =>
     (one) => one.agentId === agentId && one.conversation === conversation && one.kind !== 'correction',
   );
 
-/**
- * The new conversation that was begun last with the agent, while the platform hasn't named it. Empty if there is none.
- */
+/** The new conversation that was begun last with the agent and has no name from the platform yet. Empty if none. */
 export function begunWith(agentId: string): string {
   const leaving = [...all.values()].filter((one) => one.agentId === agentId);
   const places = [...drafts.placesWithWords(agentId), ...leaving.map(({ conversation }) => conversation)];

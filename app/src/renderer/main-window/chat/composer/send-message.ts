@@ -90,7 +90,7 @@ export async function steerLiveRun(note: string, id: string = crypto.randomUUID(
 }
 
 /**
- * Shows the correction in its conversation, even if the owner has moved on, and removes it if the run doesn't take it.
+ * Shows the correction in its conversation, even if the owner has moved on. If the run doesn't take it, it is removed.
  */
 export async function steerInSight(note: string, id: string = crypto.randomUUID()) {
   const { agentId, conversationId: conversation } = openKeys();

@@ -11,9 +11,7 @@ import { patchForMove, type SectionKey } from './conversation-sections.ts';
 
 const traffic = keptFor('agent', () => ({
   changesAnswered: 0,
-  /**
-   * By conversation: moves without an answer yet. They lie over the platform's records, so a refused one undoes itself.
-   */
+  /** By conversation: moves without an answer yet. They lie over the platform's records, so a refused one is undone. */
   moves: new Map<string, ConversationPatch>(),
   /** Conversations that are being marked as read. A list read meanwhile may still call them unread. */
   readMarks: new Set<string>(),
@@ -51,9 +49,7 @@ export async function readConversations(): Promise<ConversationSummary[]> {
   return conversations;
 }
 
-/**
- * The agent whose conversations are listed now. Call this before a wait, as the owner may open another agent meanwhile.
- */
+/** The agent whose conversations are listed now. Call this before a wait, as another agent may be opened meanwhile. */
 export const listedOf = () => ({ own: qv2Here(), agentId: place.agentId, here: stillHere('agent') });
 
 /** Sends a change, which shows once the platform accepts it. False if refused; the activity line says why. */

@@ -12,9 +12,7 @@ export interface ConversationSection {
   bare?: boolean;
 }
 
-/**
- * Pinned conversations, each group, then the rest. Empty groups are kept, so that conversations can be dropped there.
- */
+/** Pinned conversations, each group, then the rest. An empty group stays, so that something can be dropped there. */
 export function conversationSections(
   conversations: ConversationSummary[],
   groups: ConversationGroup[],

@@ -195,9 +195,7 @@ function paintLiveStatus() {
   if (!held) keys.value = '';
 }
 
-/**
- * Hides the element if there are no words. Unchanged words aren't written again, as a screen reader would repeat them.
- */
+/** Hides the element if there are no words. The same words aren't written again: a screen reader would repeat them. */
 function say(element: HTMLElement, words: false | (() => string)) {
   element.classList.toggle('hidden', !words);
   if (!words) element.replaceChildren();

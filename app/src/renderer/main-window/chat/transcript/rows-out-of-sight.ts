@@ -1,6 +1,5 @@
 // Rows out of sight aren't laid out, so that a long conversation opens fast, also when its width changes. The browser
-// only guesses their heights, which would mislead the scrollbar. So they are measured when there is time, a few per
-// frame.
+// only guesses their heights, which would mislead the scrollbar. So they are measured when there is time.
 import { framePainted } from '../../../shared/frame-painted.ts';
 import type { MessageRow } from './message-row.ts';
 

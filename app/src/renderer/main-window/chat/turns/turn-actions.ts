@@ -21,9 +21,7 @@ import { requestBefore } from './turn-close.ts';
 /** A conversation on screen with its own text box: the window's, or one beside it. */
 export interface ChatView {
   transcript: Transcript;
-  /**
-   * Only for a view beside the window's own conversation: notices appear over the latter and have to name the other.
-   */
+  /** Only for a view beside the window's own conversation: notices appear over the latter and must name the other. */
   name?(): string;
   isBusy(): boolean;
   /** Reads and paints the conversation again. Never fails. */
@@ -139,10 +137,7 @@ async function rewindTo(
   return done;
 }
 
-/**
- * If the answer is lost, checks whether the messages are hidden. They can't be restored then, but must leave the
- * screen.
- */
+/** If the answer is lost, checks whether the messages are hidden. They then leave the screen, but can't be restored. */
 function takeBack({ agentId, conversationId }: TranscriptPlace, message: ChatMessage) {
   const own = qv2Here();
   const writtenAt = serverMs(message.created_at);

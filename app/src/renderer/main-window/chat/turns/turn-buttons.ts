@@ -22,9 +22,7 @@ export function offerTurnActions(view: ChatView) {
   views.set(view.transcript.place, view);
 }
 
-/**
- * Shows "Run again" only on the last stored message, and never while the agent works. Call this when either changes.
- */
+/** Shows "Run again" only on the last stored message, and never while the agent works. Call it when either changes. */
 export function markNewestAnswer(view: ChatView) {
   const rows = view.transcript.rows();
   const last = view.isBusy() ? undefined : rows.at(-1);

@@ -13,9 +13,7 @@ import { turnWork, type TurnWork } from './turn-work.ts';
 
 interface Chips {
   element: HTMLElement;
-  /**
-   * The numbers on the buttons. They are redrawn only when a number changes, so that they keep the focus after a run.
-   */
+  /** The numbers on the buttons. They are redrawn only when one changes, so that they keep the focus after a run. */
   counts: string;
   turn: TurnWork;
 }

@@ -28,9 +28,7 @@ export const workView = (): Readonly<WorkView> => view;
 export const workChanges = (): Readonly<WorkChanges> | null => changes;
 /** Called when the place or the changes were read, or emptied because another conversation was opened. */
 export const onWorkChanged = changed.add;
-/**
- * Called when another conversation is opened. Reopening the same one doesn't count, nor does a new one getting its id.
- */
+/** Called when another conversation is opened, but not when the same one is reopened or a new one gets its id. */
 export const onWorkLeft = left.add;
 
 export function startPlace() {

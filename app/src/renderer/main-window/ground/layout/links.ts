@@ -1,5 +1,4 @@
-// The window never follows a link itself. Web addresses open beside the chat or in the system's browser, others
-// nowhere.
+// The window never follows a link itself. A web address opens beside the chat or in the system's browser, others don't.
 import { qv2 } from '../../../shared/qv2.ts';
 import { t } from '../../../words/lookup.ts';
 import { showPassingNotice } from './notices.ts';
@@ -11,9 +10,7 @@ export function startLinks() {
   document.addEventListener('auxclick', (event) => event.button === 1 && followLink(event));
 }
 
-/**
- * From now on, a plain click on a link in the conversation calls `open`, unless the link is marked `rel="external"`.
- */
+/** From now on, a plain click on a link in the conversation calls `open`, unless the link has `rel="external"`. */
 export function previewLinksWith(open: (address: string) => void) {
   preview = open;
 }

@@ -88,9 +88,7 @@ export function refreshWith(read: () => unknown) {
   untilPanelLeaves(() => (refreshInPlace = undefined));
 }
 
-/**
- * From now on, the menu, the palette, links and the refresh button can open the panel. `key` is the name of its view.
- */
+/** From now on, menu, palette, links and the refresh button can open the panel. `key` is the name of its view. */
 export function offerPanel(id: DestinationId, open: () => unknown, key = commandOf(id).label) {
   VIEW_REFRESH[key] = open;
   destinations.offer(id, open);

@@ -23,9 +23,7 @@ export interface Places {
   openUpdates(): unknown;
 }
 
-/**
- * True once the main view is shown and its first agent is open. A panel that opened earlier would be closed by that.
- */
+/** True once the main view is shown and its first agent is open, which would close a panel that opened earlier. */
 let stands = false;
 /** What to open once that is possible. Of several clicks, the last one counts. */
 let wish: (() => unknown) | undefined;
@@ -57,9 +55,7 @@ export function startOpenThis(places: Places) {
   );
 }
 
-/**
- * False if the owner only has to sign in again: what they wanted to open then stays. After a sign-out it is dropped.
- */
+/** False if the owner only has to sign in again: what they wanted to open stays. A sign-out drops it. */
 const isSignedOut = () => shownView() === 'view-connect' && !state.user;
 
 function open(go: () => unknown) {

@@ -16,9 +16,7 @@ export interface Renamed {
   agentId: string;
   from: string;
   to: string;
-  /**
-   * The old key had no conversation of its own: only text was written under it, which now belongs to an existing one.
-   */
+  /** The old key had no conversation: only text was written under it, which now belongs to an existing one. */
   isJoined?: boolean;
 }
 

@@ -31,9 +31,7 @@ export function fileCard(url: string, title: string, small: boolean, whyNot?: Wo
   return card;
 }
 
-/**
- * Saves the file to the downloads and opens it. If it could be a program, it is only shown there. True if it was saved.
- */
+/** Saves the file to the downloads and opens it, or shows it there if it could be a program. True if it was saved. */
 export async function openFile(url: string, title = ''): Promise<boolean> {
   const saved = await qv2Here()
     .downloadArtifact({ url, title, save_as: false })

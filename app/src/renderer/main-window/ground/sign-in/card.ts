@@ -43,7 +43,7 @@ export function sayLoginError(sentence: () => string) {
 
 let latest = 0;
 
-/** Returns a function that tells whether this is still the latest attempt. */
+/** Prepares the card for a new attempt. The returned function tells whether that is still the latest one. */
 export function newAttempt() {
   const mine = ++latest;
   showCard();

@@ -1,5 +1,4 @@
-// A grey suggestion after the text of any text box. Tab accepts it, any other key removes it. Typing never waits for
-// it.
+// A grey suggestion after the text of any text box. Tab accepts it, any other key removes it.
 import './suggestions.css';
 import { el } from '../../../../shared/element.ts';
 import { isComposing } from '../../../../shared/keys.ts';
