@@ -1,15 +1,14 @@
-// Every business screen that the main window can open, one row each. A screen exists for the owner once its row has a
-// `load`, such as `load: () => import('./brain/index.ts')`. Nothing of it, not even its sheet, is fetched before it
-// is opened.
+// Every business screen that the main window can open, one row each. The owner sees a screen once its row has a `load`,
+// such as `load: () => import('./brain/index.ts')`. Its code and styles are loaded when it is first opened.
 //
 // To add a screen, copy `api-keys/` and give its row here a `load`. `index.ts` exports `mount(root, ctx)` and `words`
-// and puts the views together; `routes.ts` has all that it asks of the platform, and the readers of the answers;
-// `words.ts` its `wordTable`; then a file for each view, tab or dialog. Rules that can be tried without a page are
-// modules without DOM, such as `social/schedule/planning.ts`. What a screen may use: `host/index.ts`, its context in
+// and puts the views together; `routes.ts` has the platform's routes and the readers of their answers; `words.ts` has
+// its `wordTable`; then there is a file for each view, tab or dialog. Rules that can be tested without a page are
+// modules without DOM, such as `social/schedule/planning.ts`. A screen may use `host/index.ts`, its context in
 // `host/context.ts`, the window's `controls/`, and `kits/`.
 //
-// The row also brings the screen into the walks, the pictures and the bench; `QV_SCREENS=api_keys` narrows each to the
-// screens named.
+// The row also adds the screen to the walks, the pictures and the bench; `QV_SCREENS=api_keys` limits each of these to
+// the screens named.
 import { commandOf, type DestinationId } from '../commands.ts';
 import type { Screen } from './host/context.ts';
 import type { ScreenPaths } from './host/paths.ts';
@@ -33,7 +32,7 @@ export interface ScreenRow {
   chatWith?: Department[];
   /** Creates a marketing agent on first use, where the chat would else open with the manager. */
   makesMarketing?: true;
-  /** Only for a web screen: links to these paths of the platform's website open it there. */
+  /** Only for a web screen: links to these paths of the platform's website open in the screen. */
   paths?: ScreenPaths;
   load?: LoadScreen;
 }

@@ -119,7 +119,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
 
   function paintState() {
     save.disabled = !file || !edits.get(file.path);
-    if (saysChanged === hasChangedBeneath()) return; // repainting the note at each keystroke would have it read out each time
+    if (saysChanged === hasChangedBeneath()) return; // or it would be read out at each keystroke
     saysChanged = !saysChanged;
     const discard = button(t('cr_st_drop_edits'), dropEdits, { kind: 'plain' });
     fill(trouble, saysChanged && troubleNote(t('cr_st_changed_beneath'), discard));
@@ -166,7 +166,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
       file = sent;
       saved = text;
       paintState();
-    } else if (file?.path === own.path) void open(own.path); // the file was opened again during the save, and may show the old text
+    } else if (file?.path === own.path) void open(own.path); // opened again during the save, perhaps with the old text
     onEdit();
   }
 

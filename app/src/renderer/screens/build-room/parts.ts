@@ -1,22 +1,25 @@
-// Small pieces that several views of the room are drawn with. They change in place, so that whatever the owner has
-// selected, opened or is about to press stays.
+// Helpers for several views of the room. They update elements in place, so that selected text, opened parts and buttons
+// under the pointer stay.
 import { searchable } from '../../words/searchable.ts';
 import { fill } from '../host/index.ts';
 import { serverDate } from '../../shared/platform-time.ts';
 
-/** A line that is gone while it has nothing to say. What already stands isn't written again. */
+/** Sets an element's text, and hides the element if the text is empty. Unchanged text isn't written again. */
 export function say(node: HTMLElement, text: string) {
   if (node.textContent !== text) fill(node, text);
   node.hidden = !text;
 }
 
-/** Whether a shown text holds what was typed; nothing typed is in every text. Width and form of letters don't count. */
+/**
+ * Answers a test for texts that contain `query`, whatever the case and width of letters. An empty query matches
+ * everything.
+ */
 export function finder(query: string) {
   const wanted = searchable(query.normalize('NFKC').trim());
   return (text: string) => !wanted || searchable(text.normalize('NFKC')).includes(wanted);
 }
 
-/** "14:05:09" of a platform time; empty for none. */
+/** Such as "14:05:09"; empty without a time. */
 export function clockOf(time: string, language: string): string {
   const date = serverDate(time);
   if (Number.isNaN(date.getTime())) return '';

@@ -1,4 +1,4 @@
-// What the whole room has in common, whichever conversation is open.
+// What all conversations of the build room share.
 import type { MakingContext } from '../kits/making/index.ts';
 import type { drafts } from './conversation/drafts.ts';
 import type { LibraryStore } from './library/store.ts';
@@ -13,7 +13,7 @@ export interface Room extends Access {
   drafts: ReturnType<typeof drafts>;
   /** Every conversation of the account, the open one first. */
   history: Summary[];
-  /** The builder's, once a conversation was read. */
+  /** The builder's id, known once a conversation was read. */
   agentId: string;
 }
 

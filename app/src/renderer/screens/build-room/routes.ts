@@ -1,4 +1,4 @@
-// All that the build room asks of the platform.
+// The routes that the build room calls.
 import { route } from '../../../shared/platform-path.ts';
 import { asRecord, asText, listIn } from '../host/index.ts';
 import type { MakingContext } from '../kits/making/index.ts';
@@ -21,7 +21,7 @@ export interface Opening {
   agentId: string;
   conversation?: Summary;
   conversations?: Summary[];
-  /** Missing where the answer doesn't speak of it. */
+  /** Undefined if the answer has none. */
   workspace?: Workspace;
   messages: Message[];
   events: unknown[];
@@ -34,7 +34,7 @@ export interface Sending {
   conversationId: string;
   requestId: string;
   imageRefs: string[];
-  /** The route of what the owner looks at beside the conversation. */
+  /** The path of the result that is shown beside the conversation. */
   product: string;
 }
 
@@ -53,7 +53,7 @@ export function roomRoutes(ctx: MakingContext) {
     ctx.stream('GET', path, null, onEvent);
 
   return {
-    /** Nothing when the account has no build room. */
+    /** Undefined if the account has no access to the build room. */
     async access(): Promise<Access | undefined> {
       const answer = asRecord(await ctx.get(route`/api/workroom/access`));
       if (answer.enabled !== true) return undefined;
@@ -101,7 +101,7 @@ export function roomRoutes(ctx: MakingContext) {
         conversation: readSummary(answer.conversation),
         messages: readMessages(answer),
         runId: text(answer.run_id),
-        /** Where the message joins work that is under way. */
+        /** Set if the message joins work that is already under way. */
         followUpRunId: text(answer.followup_run_id),
       };
     },
@@ -118,19 +118,19 @@ export function roomRoutes(ctx: MakingContext) {
       };
     },
 
-    /** What happens in all conversations of the account. */
+    /** The event stream of all the account's conversations. */
     news: (after: string, onEvent: (name: string, data: unknown) => void) =>
       stream(route`/api/tandrel/events/stream?after_id=${after || undefined}`, onEvent),
     runEvents: (runId: string, after: string, onEvent: (name: string, data: unknown) => void) =>
       stream(route`/api/tandrel/runs/${runId}/events/stream?after_id=${after || undefined}`, onEvent),
-    /** The next ones after `after`, oldest first. */
+    /** The events after the id `after`, oldest first. */
     async readRunEvents(runId: string, after: string, limit: number) {
       const path = route`/api/tandrel/runs/${runId}/events?after_id=${after || undefined}&limit=${limit}`;
       return listIn(await ctx.get(path), 'events').toReversed();
     },
     job: async (jobId: string) => readJob(await ctx.get(route`/api/tandrel/child-jobs/${jobId}`)),
 
-    /** True when part of the work may still go on. */
+    /** True if part of the work may continue. */
     stopRun: async (agentId: string, runId: string) =>
       asRecord(await ctx.call('SET', route`/api/agents/${agentId}/runs/${runId}/cancel`, { note: '' }))
         .unconfirmed === true,
@@ -142,7 +142,7 @@ export function roomRoutes(ctx: MakingContext) {
       const task = asRecord(answer.continuation_task);
       return {
         status: text(asRecord(answer.approval).status).toLowerCase(),
-        /** The run in which the work goes on. */
+        /** The run that continues the work. */
         runId: firstText(
           answer.live_run_id,
           asRecord(task.metadata).run_id,
@@ -152,7 +152,7 @@ export function roomRoutes(ctx: MakingContext) {
       };
     },
 
-    /** How many pages an app has that its visitors can open. */
+    /** How many pages an app has for its visitors. */
     async countPages(appId: string) {
       const answer = await ctx.get(route`/api/appfiles/tree?t=${Date.now()}`, { 'X-App-Id': appId });
       const pages = Object.keys(asRecord(asRecord(answer).pages));

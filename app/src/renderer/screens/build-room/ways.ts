@@ -1,4 +1,4 @@
-// What the views of the room ask of it.
+// What views may ask of the room around them.
 import { qv2 } from '../../shared/qv2.ts';
 import { openAddress } from '../host/index.ts';
 import { errorText, toast, type MakingContext } from '../kits/making/index.ts';
@@ -8,17 +8,17 @@ export type LibraryTab =
   'conversations' | 'messages' | 'templates' | 'results' | 'report' | 'notebook' | 'activity';
 
 export interface Ways {
-  /** Puts a text into the message box, unsent. What stood there can be brought back. */
+  /** Puts a text into the message box without sending it. The previous text can be restored. */
   compose(text: string): void;
-  /** Beside the conversation. */
+  /** Opens the result beside the conversation. */
   showResult(result: Result): void;
   showActivity(): void;
   openLibrary(tab: LibraryTab): void;
-  /** False when the owner would rather stay. Empty is a new conversation. */
+  /** Answers false if the owner decides to stay. An empty id starts a new conversation. */
   choose(conversationId: string): Promise<boolean>;
 }
 
-/** Outside the room: in a screen of ours, else signed in to the platform, else in the owner's browser. */
+/** Opens a result outside the room: in one of our screens, else signed in on the platform, else in the browser. */
 export async function openOutside(ctx: MakingContext, result: Result) {
   const { page } = result;
   if (page) return ctx.handoff(page.screen, result.kind === 'campaign_draft' ? result.path : undefined);

@@ -1,4 +1,4 @@
-// What outside clients have called lately.
+// The latest calls by outside clients.
 import { busyButton } from '../../controls/busy-button.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import {

@@ -1,4 +1,4 @@
-// Every token and connected app that reaches the account, with the clients seen on it.
+// All tokens and connected apps with access to the account, and the clients that used them.
 import { busyButton } from '../../controls/busy-button.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { route } from '../../../shared/platform-path.ts';

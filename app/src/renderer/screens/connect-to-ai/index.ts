@@ -1,4 +1,4 @@
-// How outside AI clients reach the account: a token for one is made here, and those that exist are revoked.
+// How outside AI clients reach the account: create a token for one, and revoke existing tokens.
 import './mcp-access.css';
 import { busyButton } from '../../controls/busy-button.ts';
 import { h, openAddress, type MountedScreen, type ScreenContext } from '../host/index.ts';
@@ -44,7 +44,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       { id: 'connections', label: t('mcp.tokens.title'), node: tokens.node },
       { id: 'activity', label: t('mcp.audit.title'), node: calls.node },
     ].map((tab) => ({ ...tab, paint: (panel: HTMLElement) => panel.append(tab.node) })),
-    // a client may have called since
+    // a client may have made calls meanwhile
     ({ id }) => void (id === 'connections' ? tokens : id === 'activity' ? calls : undefined)?.reload(),
   );
   root.append(h('.ns-page.mcp', intro, frame.node));

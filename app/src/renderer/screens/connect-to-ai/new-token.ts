@@ -1,5 +1,5 @@
-// Makes a token: for every app or one, with the permissions that are ticked. Its value is shown once, in a block for the
-// AI client, and kept nowhere.
+// Creates a token for all apps or for one, with the ticked permissions. Its value is shown once, in a text for the AI
+// client, and stored nowhere.
 import { isUnderWay } from '../../shared/under-way.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { choiceButtons } from '../../controls/choice-buttons.ts';
@@ -134,7 +134,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
     submit.disabled = isMaking ? !isUnderWay(submit) : mode === 'app' && !chosenApp();
   }
 
-  /** The text for the AI client is empty when the token didn't arrive. */
+  /** `text` is empty if the answer with the token was lost. */
   const making = openOrder<{ text: string; name: string }>(ofAccount(ctx), 'token', {
     isOnlyHere: true,
     changed: paintSummary,
@@ -182,7 +182,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
     return isMade;
   }
 
-  /** Written for the AI client, in the language that all of them read. */
+  /** Written for the AI client, so always in English. */
   function connectionText(token: string, reached: string, scopes: string[]) {
     const server = { url: endpoint, headers: { Authorization: `Bearer ${token}` } };
     return [
@@ -256,7 +256,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
   });
   return {
     node,
-    /** A token for every app can be made all the same. */
+    /** A token for all apps can still be created. */
     appsFailed(retry: () => Promise<void>) {
       reaches.node.ariaBusy = null;
       fill(

@@ -1,4 +1,4 @@
-// What a token may do, in the groups that the owner ticks. A selection keeps the order of its scopes.
+// The permissions (scopes) of a token, in the groups that the owner ticks. A selection keeps the order of its scopes.
 
 export type Mode = 'account' | 'app';
 
@@ -40,12 +40,12 @@ export type Group = (typeof GROUPS)[number];
 const scopesOf = (groups: Group[]) => groups.flatMap(({ scopes }) => scopes);
 
 const ALL = scopesOf(GROUPS);
-/** The platform refuses the others on a token for one app. */
+/** The only scopes that the platform accepts for a token for one app. */
 const APP = scopesOf(GROUPS.filter(({ accountOnly }) => !accountOnly));
 
 export const allowedFor = (mode: Mode) => (mode === 'account' ? ALL : APP);
 
-/** Reaches customers or money, so that it is chosen by hand only. */
+/** These reach customers or money, so they are never selected by default. */
 const OPT_IN = scopesOf(
   GROUPS.filter(({ id }) =>
     ['contracts', 'contractsSend', 'payments', 'membersVerify', 'membersBlock', 'lodging'].includes(id),
@@ -65,21 +65,21 @@ export const PRESETS = {
   full: ALL,
 };
 
-/** Those that the mode allows, each once. */
+/** The scopes that the mode allows, without duplicates. */
 export const fitting = (scopes: string[], mode: Mode) =>
   [...new Set(scopes)].filter((scope) => allowedFor(mode).includes(scope));
 
 export const isFull = (scopes: string[], mode: Mode) =>
   allowedFor(mode).every((scope) => scopes.includes(scope));
 
-/** Of a ticked group all goes; of any other all comes. */
+/** Unticks a fully ticked group; otherwise ticks all of it. */
 export function toggleGroup(selected: string[], { scopes }: Group, mode: Mode): string[] {
   const own = fitting(selected, mode);
   if (scopes.every((scope) => own.includes(scope))) return own.filter((scope) => !scopes.includes(scope));
   return fitting([...own, ...scopes], mode);
 }
 
-/** The picks that still fit stay; when none does, all that the new mode allows. */
+/** Keeps the selected scopes that the new mode allows. If none is left, selects all that it allows. */
 export function switchMode(selected: string[], next: Mode): string[] {
   if (next === 'account' && DEFAULT_APP.every((scope) => selected.includes(scope)))
     return [...DEFAULT_ACCOUNT];
@@ -89,7 +89,7 @@ export function switchMode(selected: string[], next: Mode): string[] {
 
 export type Access =
   | { level: 'none' | 'full' | 'read' }
-  /** Some groups, and how many scopes belong to none. */
+  /** Some groups, and the number of scopes outside any group. */
   | { level: 'some'; groups: Group['id'][]; others: number };
 
 export function accessOf(given: string[], isOneApp: boolean): Access {

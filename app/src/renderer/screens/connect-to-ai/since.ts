@@ -8,7 +8,7 @@ const UNITS = [
   ['minute', 60],
 ] as const;
 
-/** How long ago, in the largest unit that fits; after 30 days the date. Both times are seconds. */
+/** How long ago, in the largest fitting unit; after 30 days the date. `at` and `now` are in seconds. */
 export function sinceText(at: number, now: number, language = lookupLanguage()): string {
   const past = Math.max(0, now - at);
   if (past >= 30 * 86_400) return fmtDate(new Date(at * 1000), { dateStyle: 'medium' });

@@ -1,4 +1,4 @@
-// The ways to reach the account: one row for each token, and one for all tokens that an app's connection has had.
+// Access to the account as rows: one for each token, and one for all the tokens of a connected app.
 import { asList, asNumber, asRecord, asText } from '../host/readers.ts';
 
 export interface Client {
@@ -15,7 +15,7 @@ export type TokenRow = ReturnType<typeof rowOf>;
 const ORDER = ['active', 'expired', 'revoked', 'replaced'];
 const rank = (status: string) => ORDER.indexOf(status) + 1 || 9;
 
-/** Times are seconds; 0 is none. */
+/** Times are in seconds; 0 means none. */
 export function readToken(entry: unknown) {
   const one = asRecord(entry);
   const connection = asRecord(one.connection);
@@ -69,7 +69,7 @@ export function tokenRows(tokens: Token[], now: number): TokenRow[] {
     .toSorted((a, b) => byState(a.token, b.token));
 }
 
-/** Of several tokens the newest working one stands for all. */
+/** `tokens` begins with the newest active one, which represents the row. */
 function rowOf(key: string, tokens: Token[], now: number) {
   const token = tokens[0]!;
   const { isOAuth, connection } = token;

@@ -1,4 +1,4 @@
-// The design library: the owner picks a look, and the app builder opens with it.
+// The design library: the owner picks a style, and the app builder starts a new app with it.
 import './design.css';
 import { screen } from '../kits/making/index.ts';
 import { buildLibrary } from './library.ts';

@@ -1,4 +1,4 @@
-// Every style that a new app can begin with: those of the app at once, and the platform's newest over them.
+// All styles that a new app can begin with: at once those shipped with the app, then the platform's latest.
 import { oldNote } from '../../controls/old-note.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
 import { whenIdle } from '../../shared/when-idle.ts';
@@ -12,12 +12,12 @@ import { categoryHint, categoryName, t } from './words.ts';
 
 const LIST_KEY = 'design:list';
 const ALL = 'all';
-/** More than any window shows: the others follow the first picture. */
+/** More cards than a window shows. The others are added after the first paint. */
 const FIRST_CARDS = 12;
 
 export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
   let styles = ctx.cached<DesignStyle[]>(LIST_KEY) ?? mergedStyles(catalog);
-  /** By their styles' records, so that a card stays while its style is the same. */
+  /** By the JSON of their styles, so that unchanged styles keep their cards. */
   let cards = new Map<string, HTMLElement>();
   let mostCards = FIRST_CARDS;
   let category = ALL;
@@ -97,7 +97,7 @@ export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
 
   function narrow() {
     let found = 0;
-    // not `cards`: one that looks the same as before has stayed in the page
+    // not `cards`: if a new card looks like the old one, the old one has stayed in the page
     const nodes = [...grid.children] as HTMLElement[];
     for (const [at, style] of styles.entries()) {
       const isFound = (category === ALL || style.category === category) && matches(style, query);

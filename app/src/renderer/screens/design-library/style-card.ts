@@ -1,4 +1,4 @@
-// A style as its own small page, in its own colors, with the way to an app that looks so.
+// The card of a style: a small preview in its colours, and a button that starts an app with it.
 import { h } from '../host/index.ts';
 import { button } from '../kits/making/index.ts';
 import { drawnColors, type DesignStyle } from './styles.ts';

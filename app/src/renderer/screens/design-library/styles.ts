@@ -1,9 +1,9 @@
-// The styles of the library: what comes with the app, under what the platform says of them now. The live list may hold names
-// in Hebrew, prompts in the place of descriptions, palettes as text and anything else.
+// The styles of the library: those shipped with the app, updated with the platform's list. That list may hold Hebrew
+// names, prompts instead of descriptions, palettes as text, and other surprises.
 import { asRecord, asText } from '../host/index.ts';
 import { searchable } from '../../words/searchable.ts';
 
-/** As it is handed to the app builder; fields that nobody here knows travel along. */
+/** Passed on to the app builder, together with fields that are unknown here. */
 export interface DesignStyle {
   id: string;
   name: string;
@@ -17,7 +17,7 @@ export interface DesignStyle {
 
 type Entry = Record<string, unknown>;
 
-/** In the order of `shipped`, then what only the platform has. */
+/** In the order of `shipped`, followed by styles that only the platform has. */
 export function mergedStyles(shipped: readonly Entry[], live: unknown[] = []): DesignStyle[] {
   const byId = new Map(shipped.map((entry) => [asText(entry.id), { entry, own: entry }]));
   for (const update of live.map(asRecord)) {
@@ -29,7 +29,7 @@ export function mergedStyles(shipped: readonly Entry[], live: unknown[] = []): D
   return [...byId.values()].map(({ entry, own }) => normalized(entry, own));
 }
 
-/** `own` is the shipped entry, which also serves where the platform's field can't be shown. */
+/** `own` is the shipped entry, used where the platform's field can't be shown. */
 function normalized(entry: Entry, own: Entry): DesignStyle {
   const text = [
     ...[entry.id, entry.name, own.name, entry.description, entry.category, entry.category_id],
@@ -54,7 +54,7 @@ function normalized(entry: Entry, own: Entry): DesignStyle {
   };
 }
 
-/** Names stay in English. */
+/** Names are always in English, so Hebrew ones are replaced. */
 function nameOf(entry: Entry, own: Entry) {
   const given = asText(entry.name) || asText(own.name);
   if (given && !/[\u0590-\u05ff]/.test(given)) return given;
@@ -75,7 +75,7 @@ function descriptionOf(given: string, shipped: string) {
   return plain ?? (cleanedPrompt(given) || cleanedPrompt(shipped) || given || shipped);
 }
 
-/** The purpose that a prompt names, as a sentence. */
+/** Turns a prompt into a description: the purpose that it names. */
 export function cleanedPrompt(prompt: string): string {
   const [, purpose] = /\bPURPOSE\s*:(.*?)(?=\n\s*[-*]\s*[A-Z ]+:|$)/is.exec(prompt) ?? [];
   const rest = prompt.replace(/\bDESIGN STYLE\s*:.*$/im, '');
@@ -123,7 +123,7 @@ function emojiFor(text: string) {
 
 const usualColors = { primary: '#8B5CF6', secondary: '#22D3EE', bg: '#070713', text: '#F8FAFC' };
 
-/** Four colors that can be drawn, whatever the palette holds. */
+/** Four valid colours: missing or invalid ones get a default. */
 export function drawnColors(palette: DesignStyle['palette']): typeof usualColors {
   const entries = Object.entries(usualColors).map(([name, usual]) => {
     const color = asText(palette[name]);
@@ -134,7 +134,7 @@ export function drawnColors(palette: DesignStyle['palette']): typeof usualColors
 
 const ORDER = ['website', 'landing', 'system', 'webapp', 'game', '3d', 'sales'];
 
-/** The categories that have styles, the usual ones first, each with its count. */
+/** The categories that have styles, with their counts. Those in `ORDER` come first. */
 export function categoriesOf(styles: DesignStyle[]): [key: string, count: number][] {
   const counts = new Map<string, number>();
   for (const { category } of styles) counts.set(category, (counts.get(category) ?? 0) + 1);
@@ -142,6 +142,6 @@ export function categoriesOf(styles: DesignStyle[]): [key: string, count: number
   return [...ORDER, ...others].flatMap((key) => (counts.has(key) ? [[key, counts.get(key)!]] : []));
 }
 
-/** `search` is `searchable`. */
+/** `search` must have gone through `searchable`. */
 export const matches = ({ name, id, description, category }: DesignStyle, search: string) =>
   searchable(`${name} ${id} ${description} ${category}`).includes(search);

@@ -5,7 +5,7 @@ import english from './words/en.json';
 export const words = wordTable(english, (language) => import(`./words/${language}.json`), makingWords);
 export const { t } = words;
 
-/** A category that only the platform knows is called by its key. */
+/** A category without a translation is shown by its key. */
 export function categoryName(key: string): string {
   if (key === 'system') return t('w:accountSidebar.systems');
   const word = `w:designLibrary.category.${key || 'other'}`;

@@ -1,4 +1,4 @@
-// All public apps as cards, narrowed by a search.
+// All public apps as cards, with a search.
 import { longList } from '../../shared/long-list.ts';
 import { emptyNote, fill, h, loadedView, skeletons, type ScreenContext } from '../host/index.ts';
 import { appCard } from './app-card.ts';
@@ -15,7 +15,7 @@ export function appList(ctx: ScreenContext, { onCount, onPick }: Listener) {
   const grid = h('ul.ns-cards');
   const note = h('div', { role: 'status' });
   const content = h('div', grid, note);
-  /** A card stays while its app is the same, so that no picture blinks. */
+  /** The cards of unchanged apps are reused, so that their images don't flicker. */
   const cards = longList<PublicApp>(grid, (app) => appCard(ctx, app, () => onPick(current(app))));
   let apps: PublicApp[] = [];
   let search = '';

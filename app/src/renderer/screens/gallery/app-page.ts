@@ -1,4 +1,4 @@
-// One app's own page. It shows the listed app at once, and then what the platform says of it.
+// The page of one app. It shows the data from the list at once, then the platform's latest.
 import { backButton } from '../../controls/back-button.ts';
 import { button } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';
@@ -82,7 +82,7 @@ export function appPage(ctx: ScreenContext, listed: PublicApp, remixing: Remixin
     node: h('.ns-stack', back, view.node),
     focus: () => back.focus({ preventScroll: true }),
     reload: view.reload,
-    /** Nothing once the platform has said that it is gone. */
+    /** Undefined if the platform says that the app is gone. */
     app: () => app,
     showRemix(now?: RemixTrouble) {
       trouble = now;

@@ -1,4 +1,4 @@
-// What an app's card and its page show alike.
+// Parts that an app's card and its page share.
 import { button } from '../../shared/element.ts';
 import { formatNumber } from '../../words/figures.ts';
 import { h, openAddress, type ScreenContext } from '../host/index.ts';

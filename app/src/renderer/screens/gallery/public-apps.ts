@@ -1,4 +1,4 @@
-// A public app as the gallery knows it, and what follows from its record.
+// The gallery's record of a public app, and what is worked out from it.
 import { serverDate } from '../../shared/platform-time.ts';
 import { searchable } from '../../words/searchable.ts';
 import { asNumber, asRecord, asText } from '../host/readers.ts';
@@ -16,7 +16,7 @@ export function readApp(answer: unknown) {
     gallery_summary: asText(app.gallery_summary),
     gallery_category: asText(app.gallery_category),
     gallery_url: asText(app.gallery_url),
-    /** Without one the app can't be opened. */
+    /** If it is empty, the app can't be opened. */
     address: asText(app.published_url) || asText(app.preview_url),
     thumbnail: !!app.thumbnail,
     logo: !!app.logo,
@@ -34,15 +34,15 @@ export function matches(
   return [name, tagline, description, gallery_category].some((text) => searchable(text).includes(wanted));
 }
 
-/** Anything but a path, glued to the origin, could make it another site's address. */
+/** Accepts only a path: other text behind the origin could lead to another site. */
 export const shareLink = ({ gallery_url, slug }: PublicApp, webBase: string) =>
   webBase + (/^\/(?!\/)/.test(gallery_url) ? gallery_url : `/gallery/${slug}`);
 
-/** The count after a remix, when the platform told `answered`. */
+/** `answered` is the count in the platform's answer, which may lack it. */
 export const countAfterRemix = ({ remix_count }: PublicApp, answered: number) =>
   Number.isFinite(answered) && answered > 0 ? answered : remix_count + 1;
 
-/** In whole units, rounded down; 0 minutes also for the future. Nothing for what is no time. */
+/** In whole units, rounded down; 0 minutes for a time in the future. Undefined for an invalid time. */
 export function timeSince(time: string, now = Date.now()) {
   const minutes = Math.max(0, Math.floor((now - serverDate(time).getTime()) / 60_000));
   if (Number.isNaN(minutes)) return undefined;

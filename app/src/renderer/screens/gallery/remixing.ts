@@ -1,11 +1,12 @@
-// Making the owner a copy of an app and opening its editor. One remix runs at a time, and it outlives the page and the screen.
+// Copies an app for the owner (a "remix") and opens the copy's editor. One remix runs at a time, and continues when the
+// screen is left.
 import { qv2 } from '../../shared/qv2.ts';
 import type { ScreenContext } from '../host/index.ts';
 import { countAfterRemix, type PublicApp } from './public-apps.ts';
 import { editorPath, remixApp } from './routes.ts';
 import { t } from './words.ts';
 
-/** With `madeId` the copy exists, and only its editor is missing: another remix would make a second app. */
+/** `madeId` is set if the copy exists but its editor didn't open. Another remix would then create a second copy. */
 export interface RemixTrouble {
   text: string;
   madeId?: string;

@@ -6,7 +6,7 @@ import { readApp, type PublicApp } from './public-apps.ts';
 
 export const listApps = async ({ get }: ScreenContext) => asList(await get('/api/apps/public')).map(readApp);
 
-/** Nothing when there is no such app; any other failure stays one. */
+/** Undefined if the app doesn't exist; other failures are thrown. */
 export async function findApp({ get }: ScreenContext, slug: string) {
   try {
     return readApp(await get(route`/api/apps/public/${slug}`));
@@ -33,7 +33,7 @@ export async function remixApp(ctx: ScreenContext, { id, remix_count: count }: P
   );
 }
 
-/** An update gives a new address, so that no older picture is shown. */
+/** The address changes with each update, so that no outdated picture comes from the cache. */
 export const screenshotPath = ({ id, updated_date }: PublicApp) =>
   route`/api/apps/${id}/thumbnail.png?v=${updated_date || id}`;
 

@@ -1,4 +1,4 @@
-// The ideas on show: pages of the library under one filter, and before them those that were generated.
+// The ideas on display: pages of the library under one filter, with generated ideas before them.
 import type { AppIdea, Category } from './ideas.ts';
 
 export const PAGE = 60;
@@ -17,10 +17,10 @@ export interface IdeasState {
 
 export type HeldIdeas = ReturnType<typeof heldIdeas>;
 
-/** An idea that was generated, and the filter under which that was. */
+/** A generated idea, and the filter that was active at the time. */
 export type Generated = [idea: AppIdea, filter?: Category];
 
-/** `begin` is a screen's `newest()`. The platform gives nobody the same `generated` ones again, so they stay. */
+/** `begin` is a screen's `newest()`. `generated` ideas are kept, because the platform never returns them again. */
 export function heldIdeas(
   source: IdeaSource,
   begin: () => () => boolean,
@@ -28,9 +28,9 @@ export function heldIdeas(
   generated: Generated[] = [],
 ) {
   const state: IdeasState = { ideas: [], hasMore: true };
-  /** How many of the ideas came from the library. */
+  /** How many ideas were read from the library. */
   let offset = 0;
-  /** A filter shows those of its category, and those that were generated under it. */
+  /** Generated ideas of the filter's category, and those that were generated under the filter. */
   const generatedFor = (filter?: Category) =>
     generated.flatMap(([idea, under]) => (!filter || [idea.category, under].includes(filter) ? [idea] : []));
 
@@ -56,7 +56,10 @@ export function heldIdeas(
     change({ loading: undefined, ideas, hasMore: page.length >= PAGE });
   }
 
-  /** When it fails, the ideas of the same filter stay and go on where they ended; of another filter only the generated ones do. */
+  /**
+   * If this fails under the same filter, all ideas stay and `more` continues after them. Under a new filter only the
+   * generated ideas are left.
+   */
   function start(filter: Category | undefined) {
     if (filter !== state.filter) {
       offset = 0;
@@ -69,7 +72,7 @@ export function heldIdeas(
     if (!state.loading && state.hasMore) await load('further');
   }
 
-  /** They belong to the filter that is open when they come. */
+  /** Adds generated ideas, which count for the filter that is active now. */
   function take(made: AppIdea[]) {
     generated.unshift(...made.map((idea): Generated => [idea, state.filter]));
     change({ ideas: [...made, ...state.ideas] });

@@ -1,4 +1,4 @@
-// The cards of the ideas, with their count above and the way to more below.
+// The cards of the ideas, with their count above and a button for more below.
 import { iconEl } from '../../look/icons.ts';
 import { button } from '../../shared/element.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
@@ -15,7 +15,7 @@ export function ideaList(held: HeldIdeas, open: (idea: AppIdea) => void) {
   const empty = h('p.empty', t('empty'));
   const more = button('ideas-more', '', held.more);
   const content = h('.ns-stack', count, grid, empty, more);
-  /** A card is made once, however long the list grows. */
+  /** Cards are built once, so that a growing list doesn't rebuild them. */
   const cards = new WeakMap<AppIdea, HTMLElement>();
 
   function cardOf(idea: AppIdea) {
@@ -35,7 +35,7 @@ export function ideaList(held: HeldIdeas, open: (idea: AppIdea) => void) {
 
     const last = grid.lastElementChild;
     replaceRows(grid, ideas.map(cardOf), 'idea');
-    // the keyboard goes on among the new cards, not below them
+    // keyboard users go on at the first new card, not below the new ones
     if (more === document.activeElement && !loading && !trouble)
       ((last?.nextElementSibling ?? last) as HTMLElement | null)?.focus({ preventScroll: true });
     more.hidden = !hasMore || !n;

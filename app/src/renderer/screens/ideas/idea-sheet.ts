@@ -1,4 +1,5 @@
-// One idea in full, and its way into the composer. Sending it is left to the owner.
+// One idea in full, with a button that puts its prompt into the chat's message box. The owner decides whether to send
+// it.
 import { busyButton } from '../../controls/busy-button.ts';
 import { badge, fill, h, type ScreenContext } from '../host/index.ts';
 import { aspects, composedPrompt, marks, type AppIdea } from './ideas.ts';

@@ -1,7 +1,7 @@
-// An idea for an app as the screen knows it, and the texts made of it.
+// The record of an app idea, and texts made from it.
 import { asList, asRecord, asText } from '../host/readers.ts';
 
-/** The categories in the order of their chips, each with its mark. */
+/** The categories in the order of their buttons, each with its emoji. */
 export const marks = {
   saas: '🚀',
   marketplace: '🏪',
@@ -30,7 +30,7 @@ export const categories = Object.keys(marks) as Category[];
 
 export type AppIdea = ReturnType<typeof readIdea>;
 
-/** An idea has a Hebrew and an English title; every language but Hebrew takes the English one. */
+/** Ideas have a Hebrew and an English title. Every language but Hebrew shows the English one. */
 export function readIdea(answer: unknown, language: string) {
   const idea = asRecord(answer);
   const [hebrew, english] = [asText(idea.title), asText(idea.title_en)];
@@ -48,11 +48,11 @@ export function readIdea(answer: unknown, language: string) {
 
 const CONCEPT_ON_CARD = 160;
 
-/** Half of a character that the cut has split goes too. */
+/** Also removes half a character if the cut has split one. */
 export const shortConcept = ({ idea }: AppIdea) =>
   idea.length > CONCEPT_ON_CARD ? `${idea.slice(0, CONCEPT_ON_CARD).replace(/[\ud800-\udbff]$/, '')}…` : idea;
 
-/** What an idea's sheet and its prompt tell, in this order. Each is also the key of its word. */
+/** The parts of an idea that its sheet and its prompt contain, in this order. Each is also the key of its label. */
 export const aspects = ['problem', 'idea', 'monetization'] as const;
 
 export function composedPrompt(

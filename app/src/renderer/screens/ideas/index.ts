@@ -1,4 +1,4 @@
-// Ideas for apps: the platform's library by category, and new ones for a direction that the owner names.
+// Ideas for apps: the platform's library by category, and new ones generated for a topic that the owner enters.
 import './ideas.css';
 import { keepFields } from '../../controls/kept-fields.ts';
 import { troubleNote } from '../../controls/old-note.ts';
@@ -14,7 +14,7 @@ import { t } from './words.ts';
 
 export { words } from './words.ts';
 
-/** How near the end of the list the next page is asked for, in pixels. */
+/** The next page is loaded at this distance from the end of the list, in pixels. */
 const NEAR_END = 400;
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
@@ -55,7 +55,10 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   return { refresh, placeOf };
 }
 
-/** Who comes back while ideas are made sees so, and gets them. */
+/**
+ * The form that generates ideas. This continues when the screen is left: an owner who returns sees its progress and
+ * gets the ideas.
+ */
 function directionForm(
   ctx: ScreenContext,
   { take, fail, forgetTrouble }: HeldIdeas,
@@ -83,7 +86,7 @@ function directionForm(
       return isDone;
     });
     paint();
-    // a disabled box has let go of the focus
+    // the box lost the focus while it was disabled
     if (document.activeElement === document.body) box.focus({ preventScroll: true });
   }
 
@@ -127,7 +130,7 @@ function troubleBox(ctx: ScreenContext, held: HeldIdeas, reload: () => unknown) 
     paint() {
       const { trouble, ideas } = held.state;
       node.hidden = !trouble;
-      // a generation is tried again by its own button; loading anew would drop the ideas generated before
+      // a failed generation is repeated with its own button, not by loading the list again
       retry.hidden = trouble?.key === 'generate_failed' && ideas.length > 0;
       sentence.textContent = trouble ? ctx.errorText(trouble.failure, t(trouble.key)) : '';
     },

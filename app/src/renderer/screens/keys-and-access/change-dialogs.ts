@@ -1,4 +1,4 @@
-// Sharing a secret and replacing its value. After a failed save the dialog stays, with what was ticked or typed.
+// The dialogs that share a secret or replace its value. After a failed save they stay open with the owner's input.
 import { route } from '../../../shared/platform-path.ts';
 import { whileBusy } from '../../controls/busy-button.ts';
 import type { Kept } from '../../controls/kept-fields.ts';
@@ -19,11 +19,11 @@ import { code, t, tNodes } from './words.ts';
 
 interface Around {
   onSaved(): unknown;
-  /** For a failure that comes after its dialog was closed. */
+  /** Reports a failure that arrives after the dialog was closed. */
   sayFailed(why: string): void;
 }
 
-/** Nothing can be ticked before the stored grants are read. */
+/** Saving is disabled until the current grants were read. */
 export function openGrant(ctx: ScreenContext, { id, name }: CloudSecret, around: Around) {
   let before: Grants | undefined;
   const grants = keptGrants();
@@ -72,7 +72,7 @@ interface Change {
   keeps?: Kept;
 }
 
-/** Its saving button is disabled until the caller has something to save. */
+/** The save button is disabled until the caller enables it. */
 function openChange(ctx: ScreenContext, { onSaved, sayFailed }: Around, change: Change) {
   const line = statusLine();
   const submit = h('button.primary', { type: 'submit', disabled: true }, change.label);

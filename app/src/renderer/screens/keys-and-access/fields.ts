@@ -1,7 +1,10 @@
 import { h } from '../host/index.ts';
 import { t } from './words.ts';
 
-/** Its text reads left to right and its placeholder as the page does. Nothing is filled in, corrected or remembered. */
+/**
+ * The text reads left to right, the placeholder in the page's direction. The browser doesn't fill in, correct or
+ * remember the text.
+ */
 export const codeField = (placeholder: string, autocomplete = 'off') =>
   h('input.vault-code', { placeholder, ariaLabel: placeholder, autocomplete, spellcheck: 'false' });
 

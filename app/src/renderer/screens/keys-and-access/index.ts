@@ -1,4 +1,5 @@
-// The owner's secrets on the platform: added once, shared with agents and apps, replaced, revoked. A value never comes back.
+// The owner's secrets on the platform: add, share with agents and apps, replace, revoke. A stored value can't be read
+// back.
 import './key-vault.css';
 import { iconEl } from '../../look/icons.ts';
 import { button } from '../../shared/element.ts';

@@ -1,4 +1,4 @@
-// All that this screen asks of the platform, and the records it makes of the answers. No answer holds a value.
+// The routes that this screen calls, and the records made from the answers. No answer contains a secret's value.
 import { route } from '../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText, type ScreenContext } from '../host/index.ts';
 
@@ -15,7 +15,7 @@ export interface CloudSecret {
 }
 
 export interface SecretUse {
-  /** An agent or an app. */
+  /** The id of the agent or app that used the secret. */
   target_id: string;
   tool: string;
   host: string;
@@ -23,7 +23,7 @@ export interface SecretUse {
   created_at: string;
 }
 
-/** A preview is a piece of the value, so it comes apart from the records, which are remembered on the disk. */
+/** A preview is a part of the value, so previews are kept apart from the records, which are remembered on the disk. */
 export async function listSecrets(ctx: ScreenContext) {
   const entries = asList(asRecord(await ctx.get('/api/connections/secrets')).secrets).map(asRecord);
   return {

@@ -1,4 +1,4 @@
-// Adds a secret. What was typed stays until it is saved or the owner cancels.
+// The form that adds a secret. The input stays until it is saved or cancelled.
 import { isUnderWay } from '../../shared/under-way.ts';
 import { whileSent } from '../../controls/held-form.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
@@ -48,7 +48,7 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
     name.focus();
   }
 
-  /** A save that has left can't be taken back, and its failure needs the form. */
+  /** A save under way can't be cancelled, and a failure needs the form. */
   function cancel() {
     if (!isUnderWay(submit)) close();
   }
@@ -66,7 +66,7 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
     void whileSent(submit, () => kept.save(save));
   }
 
-  /** The platform gives a secret of that name the new value, and nobody can read the old one back. */
+  /** Adding a secret under an existing name replaces that secret's value for good, so the owner is asked first. */
   async function mayTakeName(wanted: string) {
     const known = (await listSecrets(ctx)).secrets.find((secret) => secret.name === wanted);
     if (!known) return true;
@@ -99,7 +99,7 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
     }
   }
 
-  // never the value
+  // the value is never kept
   const kept = keepFields(node, { ...ctx.copyOf('secret'), fields: { name, description } });
   return { node, open };
 }

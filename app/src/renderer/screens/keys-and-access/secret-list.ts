@@ -1,4 +1,4 @@
-// The secrets by name, with who may use each and when it was used. A revoked one keeps its row and all its buttons.
+// The secrets by name, with who may use them and when they were used. Revoked secrets keep their rows and buttons.
 import { literal, panelRow, panelRows } from '../../controls/panel-parts.ts';
 import { endCopies } from '../../controls/working-copy.ts';
 import { iconEl } from '../../look/icons.ts';

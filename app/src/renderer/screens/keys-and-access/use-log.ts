@@ -1,4 +1,4 @@
-// Who used a secret, with what, and where it went.
+// The log of a secret: who used it, with which tool, and where it was sent.
 import { literal } from '../../controls/panel-parts.ts';
 import { badge, emptyNote, fmtDate, h, loadedView, type ScreenContext } from '../host/index.ts';
 import { readAgents, readOwnedApps, type Named } from '../kits/account/index.ts';
@@ -6,7 +6,7 @@ import { listUses, type CloudSecret, type SecretUse } from './routes.ts';
 import { code, t, tNodes } from './words.ts';
 
 export function openUses(ctx: ScreenContext, { id, name }: CloudSecret) {
-  // the log matters more than its names: without them it shows the ids
+  // if the names can't be read, the log shows ids
   const namesOf = (pool: Promise<Named[]>) => pool.catch(() => []);
   const log = loadedView(ctx, {
     load: () => Promise.all([listUses(ctx, id), namesOf(readAgents(ctx)), namesOf(readOwnedApps(ctx))]),

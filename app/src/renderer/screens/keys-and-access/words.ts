@@ -5,5 +5,5 @@ import english from './words/en.json';
 export const words = wordTable(english, (language) => import(`./words/${language}.json`), accountWords);
 export const { t, tNodes } = words;
 
-/** A name of the owner's or the platform's inside a sentence. */
+/** A name inside a sentence, set as code. */
 export const code = (name: string) => h('code', { dir: 'ltr' }, name);

@@ -1,4 +1,4 @@
-// Ends the renewal of a subscription. It leaves once: after an answer that was lost nobody knows whether it is done.
+// Cancels the renewal of a subscription. This is sent only once: after a lost answer nobody knows whether it is done.
 import { busyButton } from '../../controls/busy-button.ts';
 import { h, ofAccount, openOrder, type ScreenContext } from '../host/index.ts';
 import { field } from '../kits/account/index.ts';
@@ -14,7 +14,7 @@ interface Around {
 export function cancelRenewal(ctx: ScreenContext, { say, onCanceled }: Around) {
   const node = busyButton('danger', t('acc_plan_cx_open'), ask);
   node.hidden = true;
-  let isUncertain = false; // for as long as the screen is open
+  let isUncertain = false; // kept while the screen is open
 
   const order = openOrder<Awaited<ReturnType<typeof cancelSubscription>>>(ofAccount(ctx), 'cancellation', {
     changed: lock,
@@ -56,7 +56,7 @@ export function cancelRenewal(ctx: ScreenContext, { say, onCanceled }: Around) {
     return withUntil(done, t('acc_plan_cx_until'), date);
   }
 
-  /** Only a linked subscription that runs can be ended here. */
+  /** Only an active subscription that the payment provider knows can be cancelled here. */
   function follow({ customer_linked, subscription_status }: BillingStatus) {
     node.hidden = !customer_linked || !ACTIVE.includes(subscription_status);
   }
@@ -64,7 +64,7 @@ export function cancelRenewal(ctx: ScreenContext, { say, onCanceled }: Around) {
   return { node, follow };
 }
 
-/** Some languages put no blank between sentences, and a translation may have lost its place for the date. */
+/** Joins two sentences. Some languages put no space between them, and a translation may lack the place for the date. */
 export function withUntil(done: string, until: string, date: string): string {
   const filled = until.includes('{date}') ? until.replace('{date}', date) : `${until} ${date}.`;
   return `${done}${done.endsWith('。') ? '' : ' '}${filled}`;

@@ -1,4 +1,4 @@
-// What was charged, as the platform orders it.
+// The past charges, in the platform's order.
 import { panelRows } from '../../controls/panel-parts.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { badge, emptyNote, h, loadedView, type ScreenContext } from '../host/index.ts';

@@ -1,4 +1,4 @@
-// Plan and usage: what the owner pays for, what is left of it, and the way to the pages where money moves.
+// Plan and usage: the owner's plan, the credits left, and buttons to the pages where they pay.
 import './plan.css';
 import type { AccountPlanSummary } from '../../../shared/records/basics.ts';
 import { busyButton, whileBusy } from '../../controls/busy-button.ts';
@@ -17,7 +17,7 @@ export { words } from './words.ts';
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   let account: AccountPlanSummary | undefined;
   let billing: BillingStatus | undefined;
-  /** A page of the payment provider was opened from here. */
+  /** A page of the payment provider was opened, so everything is read again when the owner returns. */
   let away = false;
 
   const line = statusLine();
@@ -28,7 +28,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     status(line, text, kind);
   }
 
-  /** The caller keeps the button busy. */
+  /** Opens the payment portal. The caller marks the button as busy. */
   async function openPortalFrom(pressed: HTMLElement) {
     say('');
     const words = pressed.textContent;
@@ -77,11 +77,11 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     if (account) head.paint(account, answer);
   }
 
-  /** Without it the head still stands; only the next charge and the way to cancel it are missing. */
+  /** If this fails, only the next charge and the cancel button are missing. */
   const loadBilling = () => ctx.cached('billing', () => readBilling(ctx), takeBilling).catch(() => {});
 
   const manage = busyButton('', t('billingPage.manageSubscription'), () => openPortalFrom(manage));
-  /** The first tab says how it went. */
+  /** Selects the first tab, which shows how it went. */
   function openInvoices() {
     sections.select('plan');
     return whileBusy(manage, () => openPortalFrom(manage));

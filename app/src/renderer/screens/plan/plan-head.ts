@@ -1,4 +1,4 @@
-// The plan and its credits, as the sidebar shows them too, with the next renewal and a payment that failed.
+// The plan and its credits, the next renewal, and a warning if a payment has failed.
 import type { AccountPlanSummary } from '../../../shared/records/basics.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { creditLevel } from '../../shared/credit-level.ts';

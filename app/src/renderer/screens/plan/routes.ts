@@ -1,10 +1,10 @@
-// All that this screen asks of the platform. The portal for payments is opened by kits/plan-rules.
+// The routes that this screen calls. The payment portal is opened by kits/plan-rules.
 import { asNumber, asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
 
 export interface BillingStatus {
   subscription_status: string;
   current_period_end: string;
-  /** Of the next charge. */
+  /** The amount of the next charge. */
   renewal_amount: number;
   billing_interval: string;
   currency: string;
@@ -48,7 +48,7 @@ export async function readHistory(ctx: ScreenContext): Promise<BillingHistoryEnt
     }));
 }
 
-/** Fails unless the platform says that it is done. `ended_at` is set when the subscription ended at once. */
+/** Fails unless the platform confirms it. `ended_at` is set if the subscription ended at once. */
 export async function cancelSubscription(ctx: ScreenContext, reason: string) {
   const body = { confirm: true, reason };
   const answer = asRecord(await ctx.api('SET', '/api/auth/billing/cancel-subscription', body));

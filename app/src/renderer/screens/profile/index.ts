@@ -1,4 +1,4 @@
-// The owner's account: who they are, how they sign in, from where their apps send, and their data.
+// The owner's account: profile, security, email senders, email recipients, and data.
 import './profile.css';
 import { h, loadedView, type MountedScreen, type ScreenContext } from '../host/index.ts';
 import { tabs } from '../kits/account/index.ts';

@@ -1,13 +1,13 @@
-// The owner's profile, which the details and the password share.
+// The owner's profile, which the tabs for details and security share.
 import { asRecord, asText, type ScreenContext } from '../host/index.ts';
 
 export interface AccountProfile {
   full_name: string;
   email: string;
   picture_url: string;
-  /** "email" for an account with a password of its own, else the outside provider. */
+  /** "email" for an account with its own password, else the name of the outside provider. */
   auth_provider: string;
-  /** Nothing while the platform doesn't tell. */
+  /** Undefined if the platform doesn't tell. */
   has_password?: boolean;
   plan_label: string;
   role: string;
@@ -42,7 +42,7 @@ function readProfile(answer: unknown): AccountProfile {
 
 export const loadProfile = async (ctx: ScreenContext) => readProfile(await ctx.get('/api/auth/profile'));
 
-/** Answers the fields that the platform has sent back. */
+/** Answers only the fields that the platform has sent back. */
 export const saveProfile = async (ctx: ScreenContext, change: ProfileChange) => {
   const answer = asRecord(await ctx.api('PUT', '/api/auth/profile', change));
   const read = readProfile(answer);
@@ -65,14 +65,14 @@ export function profileRecord(readAgain: () => Promise<AccountProfile>) {
   return {
     take,
     merge: (change: Partial<AccountProfile>) => known && take({ ...known, ...change }),
-    /** Runs now, if the record is known, and at each of its changes. */
+    /** Runs `listener` at once if the profile is known, and after each change. */
     follow(listener: (profile: AccountProfile) => void) {
       listeners.push(listener);
       if (known) listener(known);
     },
     /**
-     * A change replaces the whole record, so it begins with what the platform holds now: the name may have been changed in
-     * Settings meanwhile. Nothing when it can't be read.
+     * Reads the profile again; undefined if that fails. A save replaces the whole record, so it must start from the
+     * latest: the name may have been changed in Settings.
      */
     fresh: () => readAgain().catch(() => undefined),
   };

@@ -1,4 +1,4 @@
-// A suggestion to the makers, with pictures, and how the earlier ones stand.
+// Suggestions to the makers of the app, with pictures, and the state of earlier ones.
 import './support.css';
 import { whileBusy } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
@@ -138,7 +138,7 @@ function requestRow(
   );
 }
 
-/** The page may not fetch a data address, so its bytes are read here. */
+/** Decodes the data address by hand, because the page may not fetch it. */
 async function savePicture(ctx: ScreenContext, name: string, address: string) {
   try {
     const text = atob(address.slice(address.indexOf(',') + 1));

@@ -1,4 +1,4 @@
-// Answers to common questions, a letter to the support team, and what they have answered.
+// Answers to common questions, a form that writes to the support team, and its replies.
 import './support.css';
 import { whileBusy } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
@@ -156,6 +156,6 @@ function ticketRow(
 
 function categoryWords(category: string) {
   if (category === 'done_for_you') return 'Done For You';
-  if (category === 'feedback') return t('helpPage.category.feature'); // as a suggestion from the Ideas page is stored
+  if (category === 'feedback') return t('helpPage.category.feature'); // suggestions are stored as feedback
   return isCategory(category) ? t(`helpPage.category.${category}`) : category;
 }

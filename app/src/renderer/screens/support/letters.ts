@@ -1,5 +1,5 @@
-// A letter from a form to its arrival: it leaves once, also when the owner looks elsewhere meanwhile, and what has arrived
-// no longer stands in the form as if it hadn't, also after a restart.
+// Sends what was written in a form to the support team, only once, even if the screen is left meanwhile. Text that has
+// arrived is removed from the form, also after a restart.
 import { holdFields } from '../../controls/held-form.ts';
 import { keepFields, type Kept } from '../../controls/kept-fields.ts';
 import { asList, openOrder, type ScreenContext } from '../host/index.ts';
@@ -7,17 +7,17 @@ import { findTicket, sendTicket, type SupportTicket } from './tickets.ts';
 
 interface LetterForm extends Pick<Kept, 'fields'> {
   node: HTMLElement;
-  /** What stands in the fields. */
+  /** The letter made from the fields. */
   letter(): Parameters<typeof sendTicket>[1];
-  /** The form is empty again. */
+  /** Runs when the letter has arrived. */
   arrived(): void;
   failed(failure: unknown): void;
 }
 
 export function openLetters(ctx: ScreenContext, name: string, { node, fields, ...form }: LetterForm) {
   /**
-   * Set once the letter has left: the tickets that were there before. It's kept with the letter, which may have arrived
-   * without an answer.
+   * The references of the tickets that existed before the letter was sent; undefined before sending. Kept with the
+   * letter, which may have arrived although no answer came.
    */
   let before: string[] | undefined;
   const left = {
@@ -38,7 +38,7 @@ export function openLetters(ctx: ScreenContext, name: string, { node, fields, ..
     kept.fill(kept.value());
   }
 
-  ctx.later(0, hold); // who comes back finds it on its way
+  ctx.later(0, hold); // a letter from an earlier visit may still be on its way
   return {
     send(listed: SupportTicket[] = []) {
       const letter = form.letter();
@@ -48,7 +48,10 @@ export function openLetters(ctx: ScreenContext, name: string, { node, fields, ..
         return kept.send(() => sendTicket(ctx, letter, refs).then(end));
       });
     },
-    /** The list may hold by now what got no answer. What the owner has changed since is another letter. */
+    /**
+     * Call this with each new list, which may hold a letter that got no answer. If the owner has changed the text
+     * since, it counts as another letter.
+     */
     listed(now: SupportTicket[]) {
       if (!before || order.isUnderWay() || !findTicket(now, form.letter(), before)) return;
       end();

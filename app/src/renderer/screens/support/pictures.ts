@@ -1,4 +1,4 @@
-// The pictures of a suggestion, from the owner's files until they are sent.
+// The pictures attached to a suggestion, until it is sent.
 import { button } from '../../shared/element.ts';
 import { fixed, inUnit } from '../../words/figures.ts';
 import { fill, h, type ScreenContext } from '../host/index.ts';
@@ -31,7 +31,7 @@ export function pictureChoice(ctx: ScreenContext) {
     line,
     cards,
   );
-  /** They wait while the owner looks elsewhere. */
+  /** Kept when the screen is left. */
   const chosen = ctx.begun<{ pictures: Picture[] }>('pictures', { pictures: [] });
 
   async function take(files: File[]) {

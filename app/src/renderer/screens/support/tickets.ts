@@ -1,4 +1,4 @@
-// What the owner has asked of the support team. Help and suggestions read the same list.
+// The owner's requests to the support team. The screens for help and suggestions read the same list.
 import { orFound } from '../../shared/unanswered.ts';
 import { asList, asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
 
@@ -16,13 +16,13 @@ export interface SupportTicket {
 export const CATEGORIES = ['general', 'bug', 'billing', 'feature'] as const;
 export type Category = (typeof CATEGORIES)[number];
 
-/** With their pictures, which a remembered list doesn't keep. */
+/** Includes the pictures, which a remembered list leaves out. */
 export const readTickets = async (ctx: ScreenContext): Promise<SupportTicket[]> =>
   listIn(await ctx.get('/api/auth/support'), 'tickets')
     .map(asRecord)
     .map(readTicket);
 
-/** `before` names those that were there already. */
+/** `before` holds the references of earlier tickets, to find the new one if the answer is lost. */
 export function sendTicket(
   ctx: ScreenContext,
   ticket: Pick<SupportTicket, 'category' | 'subject' | 'message'>,
@@ -36,7 +36,7 @@ export function sendTicket(
   );
 }
 
-/** Among those that were sent since. */
+/** Finds the ticket among those that aren't in `before`. */
 export const findTicket = (
   now: SupportTicket[],
   { subject, message }: Pick<SupportTicket, 'subject' | 'message'>,
@@ -46,7 +46,7 @@ export const findTicket = (
 
 const readTicket = (ticket: Record<string, unknown>): SupportTicket => ({
   ticket_ref: asText(ticket.ticket_ref),
-  // older ones have other names
+  // older tickets use other names
   subject: asText(ticket.subject) || asText(ticket.title),
   message: asText(ticket.message) || asText(ticket.description),
   status: asText(ticket.status),
@@ -56,7 +56,7 @@ const readTicket = (ticket: Record<string, unknown>): SupportTicket => ({
   attachments: readAttachments(ticket.attachments),
 });
 
-/** Only pictures that stand in the address itself; it leads nowhere else. Some come as JSON text. */
+/** Accepts only images contained in a data address, never a link. Some lists come as JSON text. */
 export function readAttachments(given: unknown): SupportTicket['attachments'] {
   return asList(typeof given === 'string' ? parsed(given) : given)
     .map(asRecord)
@@ -72,7 +72,7 @@ function parsed(text: string): unknown {
   }
 }
 
-/** Without the priority that some begin with, and cut to a glance. */
+/** Removes the priority with which some messages begin, and shortens the text. */
 export function summaryOf(message: string): string {
   const text = message.replace(/^\[Priority:[^\]]*\]\s*/i, '').trim();
   return text.length > 120 ? `${text.slice(0, 120)}…` : text;

@@ -1,4 +1,4 @@
-// The owner's systems as the dashboard lists them, and how they are narrowed and sorted.
+// The owner's systems as the dashboard lists them, and how they are filtered and sorted.
 import { asNumber, asRecord, asText, listIn } from '../host/index.ts';
 
 export interface DashboardSystem {
@@ -13,14 +13,14 @@ export interface DashboardSystem {
   visitors_7d: number;
   visitors_30d: number;
   online_now: number;
-  /** People who can use it, and those who were invited. */
+  /** How many people can use it, and how many were invited. */
   shared_with: number;
   shared_pending: number;
 }
 
 export interface Dashboard {
   systems: DashboardSystem[];
-  /** Of the whole account. What the platform leaves out is counted. */
+  /** Totals of the whole account. Those that the platform omits are counted here. */
   summary: { total_systems: number; published_systems: number; visitors_30d: number; online_now: number };
 }
 
@@ -105,7 +105,10 @@ export const isNarrowed = ({ search, filters }: Narrowing) =>
   !!search.trim() ||
   Object.entries(DEFAULT_FILTERS).some(([name, usual]) => filters[name as keyof Filters] !== usual);
 
-/** Asked of every system at every letter. A field of one line can't hold the break between the texts. */
+/**
+ * Remembered, because each keystroke searches every system. The line breaks keep a search from matching across two
+ * texts.
+ */
 const searchTexts = new WeakMap<DashboardSystem, string>();
 
 function searchText(system: DashboardSystem): string {
@@ -129,7 +132,7 @@ export function matches(system: DashboardSystem, state: TabState, { search, filt
   );
 }
 
-/** Both ends belong to it. A bound that is no number sets none. */
+/** Both ends are included. A bound that isn't a number is ignored. */
 function inRange(value: number, lower: string, upper: string) {
   const bound = (text: string, none: number) =>
     text.trim() && Number.isFinite(Number(text)) ? Number(text) : none;
@@ -137,12 +140,12 @@ function inRange(value: number, lower: string, upper: string) {
 }
 
 export interface Sort {
-  /** Empty for the platform's own order. */
+  /** Empty for the platform's order. */
   key: SortKey | '';
   isDescending: boolean;
 }
 
-/** Systems that compare alike keep the platform's order, also in a descending list. */
+/** Equal systems keep the platform's order, also in a descending list. */
 export function sorted(
   systems: DashboardSystem[],
   { key, isDescending }: Sort,

@@ -1,4 +1,4 @@
-// What narrows the list besides the search. A change counts at once; the panel itself stays as it is.
+// The filters beside the search. A change applies at once, without repainting the panel.
 import { button } from '../../shared/element.ts';
 import { h, repaint } from '../host/index.ts';
 import { field } from '../kits/account/index.ts';
@@ -40,7 +40,7 @@ export function filterPanel(filters: Filters, onChange: () => void, onClear: () 
     return box;
   }
 
-  /** For the systems that came, whose roles can be chosen. */
+  /** Builds the panel again for new systems, because it offers their roles. */
   function build(systems: DashboardSystem[]) {
     const all = t('systemsDashboard.all');
     const roles = [...new Set(systems.map(({ access_role }) => access_role))].sort();

@@ -1,4 +1,4 @@
-// All systems of the account: how they stand, who visits them, and who else may use them.
+// All systems of the account: their state, their visitors, and who else may use them.
 import './systems.css';
 import { route } from '../../../shared/platform-path.ts';
 import { tabBar } from '../../controls/tabs.ts';
@@ -39,7 +39,7 @@ import { t } from './words.ts';
 
 export { words } from './words.ts';
 
-/** Rows that are added at a time, once the end of the list is near. */
+/** How many rows are added when the end of the list comes near. */
 const PAGE = 60;
 const NEAR_END = 800;
 
@@ -54,12 +54,12 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const sort: Sort = { key: '', isDescending: false };
   let dashboard: Dashboard | undefined;
   let state: TabState = 'all';
-  /** The system that the owner last acted on, and whether its sharing is open. */
+  /** The id of the system that the owner acted on last. */
   let focus = '';
   let shown: DashboardSystem[] = [];
   let room = PAGE;
   let isSharing = false;
-  /** A row stays for as long as its system is the same, so that a search moves rows and builds none. */
+  /** The rows of unchanged systems are reused, so that a search only moves rows. */
   const rows = new Map<string, { system: DashboardSystem; row: HTMLElement }>();
 
   const counts = { all: h('span'), published: h('span'), draft: h('span') };
@@ -130,7 +130,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     }
   }
 
-  /** Another view of the list begins at its start. */
+  /** A changed search, filter or order shows the list from its start. */
   function narrow() {
     room = PAGE;
     paint();
@@ -204,7 +204,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     };
   }
 
-  /** The row follows what the dialog has learned. */
+  /** Updates the row with the people that the dialog has read. */
   function syncSharing(id: string, people: Collaborator[]) {
     if (!dashboard) return;
     const shared_with = people.filter(({ isActive }) => isActive).length;

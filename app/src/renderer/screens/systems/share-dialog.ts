@@ -1,4 +1,4 @@
-// The dialog in which a system is shared: people with their roles, invitations, and a link that lets others in.
+// The dialog that shares a system: people with their roles, invitations, and a link with which others can join.
 import { route } from '../../../shared/platform-path.ts';
 import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';
@@ -25,7 +25,7 @@ const SHARE_REFUSAL_KEYS = new Map<string, Parameters<typeof t>[0]>([
   ['Collaborator not found', 'systemsDashboard.errPersonGone'],
 ]);
 
-/** `onPeople` hears every list of people that is known to be true. */
+/** `onPeople` runs with each list of people that the platform has confirmed. */
 export function openShareDialog(
   ctx: ScreenContext,
   system: DashboardSystem,
@@ -60,7 +60,7 @@ export function openShareDialog(
       status(line, why, 'error');
     }
     paint();
-    email.focus(); // absent where the owner can only look
+    email.focus(); // missing if the owner may only look
   }
 
   function take(answer: AppSharing) {
@@ -88,7 +88,7 @@ export function openShareDialog(
       await work(sharing);
     } catch (failure) {
       const known = SHARE_REFUSAL_KEYS.get(readFailure(failure).message);
-      const mayBeDone = isUnsure(failure); // it may have been done: what is shown has to be true
+      const mayBeDone = isUnsure(failure); // the change may have been made, so read what is true now
       if (mayBeDone) await readSharing(ctx, id).then(take, () => {});
       status(line, mayBeDone ? ctx.errorText(failure) : t(known ?? refused), 'error');
     }
@@ -109,7 +109,7 @@ export function openShareDialog(
       kept!.end();
       takePeople(people ?? collaborators);
       notice(t(isSent ? 'systemsDashboard.noticeEmailSent' : 'systemsDashboard.noticeAccessAdded'), 2600);
-    }).then(() => email.focus()); // for the next one, or to mend this one
+    }).then(() => email.focus()); // to add the next person, or to correct this address
 
   const setRole = (person: Collaborator, next: string) =>
     shareCall('systemsDashboard.errRole', async (sharing) => {

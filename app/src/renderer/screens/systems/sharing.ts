@@ -1,4 +1,4 @@
-// Who may use a system: read when its dialog opens, and changed one call at a time.
+// Who may use a system. It is read when its dialog opens, and changed by one call at a time.
 import { route } from '../../../shared/platform-path.ts';
 import { orFound } from '../../shared/unanswered.ts';
 import { asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
@@ -7,7 +7,7 @@ export interface Collaborator {
   id: string;
   email: string;
   role: 'editor' | 'viewer';
-  /** Otherwise they are invited. */
+  /** False for a person who was invited and hasn't joined yet. */
   isActive: boolean;
 }
 
@@ -33,7 +33,7 @@ export async function readSharing(ctx: ScreenContext, id: string): Promise<AppSh
   };
 }
 
-/** These answer the people, or nothing when the platform told none. */
+/** This and the next two answer the new list of people, or nothing if the platform sent none. */
 export function invite(ctx: ScreenContext, id: string, email: string, role: string) {
   const path = route`/api/apps/${id}/share/collaborators`;
   return orFound(

@@ -1,4 +1,4 @@
-// One system: how it stands, who visits it, and what can be done with it.
+// One system: its state, its visitors and its actions.
 import { button } from '../../shared/element.ts';
 import { formatNumber } from '../../words/figures.ts';
 import { badge, h } from '../host/index.ts';

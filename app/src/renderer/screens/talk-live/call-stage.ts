@@ -1,4 +1,4 @@
-// The call as the owner sees it: who speaks, what was said, what is being built, and what waits for a decision.
+// The view of a call: who is speaking, the transcript, a running build, and requests for approval.
 import { busyButton } from '../../controls/busy-button.ts';
 import { shortAtFirst } from '../../controls/short-at-first.ts';
 import { h, type Child, type ScreenContext } from '../host/index.ts';
@@ -94,7 +94,7 @@ export function callStage({ ctx, part, call, builds, relay, choices }: Parts) {
   function paintTranscript() {
     const lines = call.transcript();
     transcript.hidden = !lines.length;
-    // the lines only grow, so that a text being read or selected stays where it is
+    // rows are only updated or added, so that a text being read or selected stays in place
     while (transcript.childElementCount > lines.length) transcript.lastElementChild?.remove();
     for (const [at, { role, text }] of lines.entries()) {
       const row = transcript.children[at] ?? transcript.appendChild(h('p', { dir: 'auto' }));
@@ -108,7 +108,7 @@ export function callStage({ ctx, part, call, builds, relay, choices }: Parts) {
     node,
     paintStatus,
     paintTranscript,
-    /** All but the parts, which draw themselves. */
+    /** Paints everything but the parts, which paint themselves. */
     paint() {
       paintStatus();
       paintTranscript();

@@ -1,4 +1,4 @@
-// What the owner chooses before a call: its kind, the agent, who decides, and how the model sounds.
+// The choices before a call: its kind, the agent, how approvals are decided, and how the model sounds.
 import { loadingNote } from '../../controls/load-notes.ts';
 import { h, type Child } from '../host/index.ts';
 import type { Persona } from './call/instructions.ts';
@@ -13,7 +13,7 @@ const DECIDING = ['voice', 'click'] as const;
 export interface Choices {
   mode: (typeof MODES)[number];
   agent: string;
-  /** How a pending action of the agent is decided. */
+  /** How the owner decides on the agent's requests for approval. */
   approvalMode: (typeof DECIDING)[number];
   persona: Persona;
   voice: (typeof VOICES)[number];
@@ -22,7 +22,7 @@ export interface Choices {
 interface Options {
   agents: Agent[];
   hasMeeting: boolean;
-  /** What is still being read may bring more to choose from. */
+  /** Agents and settings are still being read, so more choices may appear. */
   isLoading: boolean;
   hasFailed: boolean;
 }

@@ -1,4 +1,5 @@
-// Talk live: a call with a realtime model that builds an app, speaks with an agent or chats, or a meeting of agents.
+// Talk live: a voice call with a realtime model that builds an app, speaks with an agent or chats, or a meeting of
+// agents.
 import './voice-talk.css';
 import { busyButton } from '../../controls/busy-button.ts';
 import { failedNote } from '../../controls/load-notes.ts';
@@ -28,7 +29,7 @@ import { t } from './words.ts';
 
 export { words } from './words.ts';
 
-/** Another screen may open it with `{ mode: 'agent', agent: id }`. */
+/** Another screen may open this one with `{ mode: 'agent', agent: id }`. */
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const wish = asRecord(ctx.argument);
   const choices: Choices = {
@@ -150,7 +151,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   }
 
   let isDue = false;
-  /** A build tells many small things a second. */
+  /** A build reports many small changes a second, so several are painted at once. */
   function paintSoon() {
     if (isDue || ctx.signal.aborted) return;
     isDue = true;
@@ -196,7 +197,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     isLoading = false;
     if (roster.status === 'fulfilled') agents = roster.value;
     else loadFailure = roster.reason;
-    // a platform that doesn't tell of meetings offers none
+    // if the settings can't be read, no meetings are offered
     if (config.status === 'fulfilled') meetingConfig = config.value;
     choices.agent ||= agents[0]?.id ?? '';
     paint();

@@ -1,12 +1,15 @@
 import { whenDifferent } from '../../shared/when-different.ts';
 import { h, repaint, type Child } from '../host/index.ts';
 
-/** Pieces of a view that are drawn again only when a fact of theirs has changed, so that no button goes under the pointer. */
+/**
+ * Parts of a view that are painted again only when their data has changed, so that no button disappears under the
+ * pointer.
+ */
 export function openParts() {
   const all: (() => void)[] = [];
   return {
     part(spec: string, facts: () => unknown, make: () => Child): HTMLElement {
-      const node = h(spec, { tabIndex: -1 }); // it holds the focus when the control that had it is gone
+      const node = h(spec, { tabIndex: -1 }); // takes the focus if the focused control disappears
       const when = whenDifferent();
       all.push(() => when(facts(), () => repaint(node, make)));
       return node;

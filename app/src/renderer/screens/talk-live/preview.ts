@@ -1,4 +1,4 @@
-// Beside a building call: how the app comes about, and the way to see it.
+// Beside a call that builds an app: the progress of the build, and a button that shows the app.
 import { shortened } from '../../../shared/cut.ts';
 import { iconEl } from '../../look/icons.ts';
 import { plainText } from '../../shared/plain-text.ts';

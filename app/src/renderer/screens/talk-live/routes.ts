@@ -1,4 +1,4 @@
-// All that the screen asks of the platform, and the records it makes of the answers.
+// The routes that this screen calls, and the records made from the answers.
 import { agentNameText } from '../../../shared/agent-role-text.ts';
 import { route } from '../../../shared/platform-path.ts';
 import type { PendingApproval } from '../../../shared/records/waiting.ts';
@@ -12,7 +12,7 @@ export interface Agent {
 }
 
 export interface VoiceSession {
-  /** Left out where the platform composes them from the agent. */
+  /** Missing for an agent, whose instructions are composed by the platform. */
   instructions?: string;
   voice: string;
   mode: 'build' | 'agent' | 'chat';
@@ -71,7 +71,7 @@ export function voiceCalls({ api, get, stream }: ScreenContext) {
         }));
     },
 
-    /** A key that opens one call. */
+    /** A key that allows one call. */
     async mintKey(session: VoiceSession) {
       const { value, model } = asRecord(await api('ASK', '/api/voice/session', session));
       return { key: asText(value), model: asText(model) || 'gpt-realtime' };
@@ -102,7 +102,7 @@ export function voiceCalls({ api, get, stream }: ScreenContext) {
       stream(route`/api/generate/job/${job}/stream`, onEvent),
     reportBuild: (report: BuildReport) => api('ASK', '/api/voice/log', report),
 
-    /** What the agent says to a message, and the conversation in which it was said. */
+    /** Sends a message to an agent. Answers its reply and the id of the conversation. */
     async tellAgent(agent: string, message: string, conversation?: string) {
       const answer = asRecord(
         await api('POST', route`/api/agents/${agent}/chat`, {
@@ -140,7 +140,7 @@ export function voiceCalls({ api, get, stream }: ScreenContext) {
   };
 }
 
-/** The platform answers in several shapes; the first that holds words counts. */
+/** The platform's answers have several formats. The first text found counts. */
 function replyIn(answer: Record<string, unknown>): string {
   const last = asList(answer.messages)
     .map(asRecord)

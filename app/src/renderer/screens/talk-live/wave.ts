@@ -1,11 +1,14 @@
-// Who is speaking: bars that follow the owner's voice, or move by themselves.
+// Bars that show who is speaking: they follow the owner's voice, or move by themselves.
 import { h, type ScreenContext } from '../host/index.ts';
 import type { Status } from './call/index.ts';
 
 const BARS = 36;
 const MIDDLE = (BARS - 1) / 2;
 
-/** How high bar `at` stands in frame `frame`, from 0.05 to 1. `pitches` are the owner's, from low to high. */
+/**
+ * The height of bar `at` in frame `frame`, from 0.05 to 1. `pitches` are the levels of the owner's voice, from low
+ * tones to high ones.
+ */
 function barHeight(at: number, frame: number, isSpeaking: boolean, pitches?: Uint8Array): number {
   const away = Math.abs(at - MIDDLE);
   const shape = 0.55 + 0.45 * Math.cos((away / MIDDLE) * 1.45);

@@ -1,4 +1,4 @@
-// One read of the catalogue behind several tabs. Each of them shows it waiting, answered or failed.
+// Reads the plans once for several tabs. Each tab shows whether they are being read, were read or have failed.
 import { busyButton } from '../../controls/busy-button.ts';
 import { oldNote } from '../../controls/old-note.ts';
 import { errorText, fill, h, type Child, type ScreenContext } from '../host/index.ts';
@@ -18,13 +18,13 @@ export function catalogueRead(ctx: ScreenContext, onAnswer: (catalogue: PlanCata
 
   function paint(catalogue: PlanCatalogue) {
     const text = JSON.stringify(catalogue);
-    if (text === painted) return; // an answer like the one on show moves nothing
+    if (text === painted) return; // the same answer again needs no repaint
     painted = text;
     onAnswer(catalogue);
   }
 
   async function read() {
-    const isNewest = begin(); // an older answer may name the plan from before a change
+    const isNewest = begin(); // an older answer may still name the previous plan
     fresh = undefined;
     try {
       const answer = await ctx.cached(
@@ -42,12 +42,12 @@ export function catalogueRead(ctx: ScreenContext, onAnswer: (catalogue: PlanCata
     }
   }
 
-  /** Shares a read that is under way. */
+  /** Joins a read that is under way. */
   const load = () => (underWay ??= read().finally(() => (underWay = undefined)));
   const tryLoad = () =>
     load().then(
       () => {},
-      () => {}, // the parts say so
+      () => {}, // the tabs show the failure
     );
 
   const failedNote = () =>
@@ -61,11 +61,11 @@ export function catalogueRead(ctx: ScreenContext, onAnswer: (catalogue: PlanCata
       return tryLoad();
     },
     fresh: async () => fresh ?? load(),
-    /** `content` keeps itself up to date. */
+    /** `content` must update itself. */
     part(content: HTMLElement, waiting: Child): HTMLElement {
       const node = h('div');
       function paintPart() {
-        if (painted && !why && node.childNodes.length === 1 && node.contains(content)) return; // it may hold the focus
+        if (painted && !why && node.childNodes.length === 1 && node.contains(content)) return; // not replaced: it may hold the focus
         if (painted) fill(node, why && oldNote(why, tryLoad), content);
         else fill(node, why ? failedNote() : waiting);
       }

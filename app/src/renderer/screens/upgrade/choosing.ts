@@ -1,4 +1,5 @@
-// From a plan that the owner pressed to the payment page, the portal or the changed plan. One choice runs at a time.
+// Takes the owner from a plan's button to the payment page, the payment portal or the changed plan. One choice runs at
+// a time.
 import { h, paymentPage, readFailure, type ScreenContext } from '../host/index.ts';
 import {
   count,
@@ -15,9 +16,9 @@ import { currentPlan, isUpgrade, pricesOf, type Upgrade } from './state.ts';
 import { t } from './words.ts';
 
 interface Around {
-  /** What is remembered is only for looking at. */
+  /** Never the remembered one, which is only for display. */
   freshCatalogue(): Promise<PlanCatalogue>;
-  /** The plan is another one now. */
+  /** The owner has another plan now. */
   onChanged(): void;
 }
 
@@ -92,7 +93,7 @@ export function planChoice(ctx: ScreenContext, up: Upgrade, { freshCatalogue, on
     });
   }
 
-  /** A running subscription is made smaller where it is paid. */
+  /** A running subscription is reduced in the portal of the payment provider. */
   async function leaveToPortal() {
     try {
       await openPortal(ctx);
@@ -104,7 +105,7 @@ export function planChoice(ctx: ScreenContext, up: Upgrade, { freshCatalogue, on
   }
 }
 
-/** What the button of a plan says. */
+/** The label of a plan's button. */
 export function choiceWords(up: Upgrade, plan: PlanRecord): string {
   if (plan.id === currentPlan(up)) return t('dom.upgrade.052');
   const name = planName(plan);

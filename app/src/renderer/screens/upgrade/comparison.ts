@@ -1,4 +1,5 @@
-// Everything that a plan has and lacks, group by group, so that cards side by side read row by row.
+// All features, whether a plan has them or not, in the same rows for every plan, so that cards side by side can be
+// compared.
 import { iconEl } from '../../look/icons.ts';
 import { formatNumber } from '../../words/figures.ts';
 import { h, type Child } from '../host/index.ts';
@@ -43,7 +44,7 @@ export function matrix(plan: PlanRecord): HTMLElement[] {
 const row = (mark: Mark, label: string, end: Child) =>
   h('li', { class: `upgrade-${mark}` }, iconEl(MARKS[mark], 13), h('span', label), end);
 
-/** "20 GB" keeps its order in any text. */
+/** Keeps the order of "20 GB" in right-to-left text. */
 const figure = (text: string) => h('b', { dir: 'ltr' }, text);
 const faint = (text: string) => h('span.ns-faint', text);
 const included = () => faint(t('upgrade.clarity.included'));

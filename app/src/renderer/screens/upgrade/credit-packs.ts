@@ -1,4 +1,4 @@
-// Build credits that are bought once. Only one purchase is opened at a time.
+// Packs of build credits, bought once. Only one purchase can be opened at a time.
 import { button } from '../../shared/element.ts';
 import { dollars, formatNumber } from '../../words/figures.ts';
 import { badge, h, paymentPage, repaint } from '../host/index.ts';

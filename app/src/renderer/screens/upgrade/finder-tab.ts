@@ -1,4 +1,4 @@
-// A few questions, and the plan that follows from the answers.
+// A few questions, and the plan that fits the answers.
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { formatNumber } from '../../words/figures.ts';
@@ -35,7 +35,7 @@ export function planFinder(up: Upgrade, { onFit, showCard }: Around) {
   const result = h('section.ns-card.ns-stack', { ariaLive: 'polite', tabIndex: -1 });
   const node = h('.upgrade-finder', questions, result);
 
-  /** Also when the catalogue comes anew: the answers stay. */
+  /** Also runs for a new catalogue, and keeps the answers then. */
   function paint() {
     const plans = up.data?.plans ?? [];
     up.answers ??= defaultAnswers(plans);

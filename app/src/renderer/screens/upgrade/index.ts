@@ -1,4 +1,4 @@
-// The plans side by side, and the ways to another one: the cards, the finder, credit packs, email and WhatsApp.
+// The plans side by side, and the ways to change the plan: cards, finder, credit packs, email and WhatsApp.
 import './upgrade.css';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { button } from '../../shared/element.ts';
@@ -93,7 +93,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
         paint: (panel) => panel.append(catalogue.part(questions.node, loading())),
       },
     ],
-    ({ id }) => id === 'calc' && up.data && finder.paint(), // for the interval that is shown now
+    ({ id }) => id === 'calc' && up.data && finder.paint(), // its prices depend on the billing interval chosen meanwhile
   );
   const creditsTab = sections.node.querySelector<HTMLElement>('[data-tab=credits]')!;
   sections.node.children[1]!.prepend(h('.upgrade-say.acc-say.ns-row', line, billing));
@@ -134,7 +134,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   void loadPacks();
   isAdministrator(ctx).then(
     (isAdmin) => (up.admin = isAdmin),
-    () => {}, // whoever can't be told apart is an owner like others
+    () => {}, // if this can't be read, the owner counts as no administrator
   );
   ctx.whenOutdated((hasReturned) => {
     if (!hasReturned || !up.away) return;

@@ -1,4 +1,4 @@
-// The plans as cards. The largest one comes in tiers and has one card for all of them.
+// The plans as cards. The tiers of the largest plan share one card.
 import { busyButton } from '../../controls/busy-button.ts';
 import { choiceButtons } from '../../controls/choice-buttons.ts';
 import { button } from '../../shared/element.ts';
@@ -36,7 +36,7 @@ export function planCards(up: Upgrade) {
   annualNote.hidden = true;
   let cards: Card[] = [];
 
-  /** Only the prices change, so that the comparisons stand as they were. */
+  /** Changes only the prices, so that opened comparisons stay as they are. */
   function setAnnual(annual: boolean) {
     if (annual === up.annual) return;
     up.annual = annual;
@@ -67,7 +67,7 @@ export function planCards(up: Upgrade) {
     paintPrices();
   }
 
-  /** `tiers` is empty on all cards but the elite one. */
+  /** `tiers` is empty for all cards but the elite one. */
   function planCard(plan: PlanRecord, tiers: PlanRecord[]): Card {
     const isElite = tiers.length > 0;
     const current = currentPlan(up);
@@ -98,7 +98,7 @@ export function planCards(up: Upgrade) {
         dataset: { plan: isElite ? 'elite' : plan.id },
         ariaLabel: planName(plan),
       },
-      // as many parts on every card, so that they stand in line
+      // every card has the same number of parts, so that they align across cards
       h(
         '.ns-row',
         h('h3', h('bdi', planName(plan))),
@@ -124,7 +124,7 @@ export function planCards(up: Upgrade) {
     return { node, paintPrice, openDetails };
   }
 
-  /** On one card as on all. */
+  /** Opens or closes the comparison on all cards. */
   function showDetails(open: boolean) {
     if (open === up.details) return;
     up.details = open;
@@ -163,7 +163,7 @@ export function planCards(up: Upgrade) {
     interval,
     annualNote,
     paint,
-    /** For the countdowns. */
+    /** Called regularly to update the countdowns. */
     paintPrices,
     show(plan: PlanRecord) {
       const name = plan.elite_tier ? 'elite' : plan.id;

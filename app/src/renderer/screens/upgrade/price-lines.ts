@@ -1,4 +1,4 @@
-// How a plan's price, its offer and its monthly allowances read on a card, in the finder and before a payment.
+// A plan's price, its offer and its monthly allowances, as shown on cards, in the finder and before a payment.
 import { dollars, formatNumber } from '../../words/figures.ts';
 import { h, type Child } from '../host/index.ts';
 import { count, pricingCountdown, pricingOffer, type PlanRecord } from '../kits/plan-rules/index.ts';
@@ -27,7 +27,7 @@ export function offerLines(up: Upgrade, plan: PlanRecord, withCountdown: boolean
   );
 }
 
-/** The regular price struck through, then the one that counts. */
+/** The regular price struck through, then the current one. */
 export function priceLine(up: Upgrade, plan: PlanRecord, isFree: boolean): Child {
   if (isFree) return h('p.upgrade-price', h('strong', t('dom.upgrade.006')));
   const prices = pricesOf(up);
@@ -65,7 +65,7 @@ export function summaryBox(plan: PlanRecord): HTMLElement {
   );
 }
 
-/** What leaves the owner's account, now and later. */
+/** What the owner will be charged, now and later. */
 export function chargeBlock(up: Upgrade, plan: PlanRecord): HTMLElement {
   const prices = pricesOf(up);
   const isYearly = up.annual && !prices.isTest(plan);

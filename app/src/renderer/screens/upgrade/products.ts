@@ -1,4 +1,4 @@
-// What plans have besides apps: email and WhatsApp marketing, and the questions that owners ask about prices.
+// Email and WhatsApp marketing, which plans include, and common questions about prices.
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { formatNumber } from '../../words/figures.ts';

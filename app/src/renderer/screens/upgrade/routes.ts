@@ -1,4 +1,4 @@
-// All that this screen asks of the platform. The portal for payments is opened by kits/plan-rules.
+// The routes that this screen calls. The payment portal is opened by kits/plan-rules.
 import { asNumber, asRecord, asText, listIn, readFailure, type ScreenContext } from '../host/index.ts';
 import { ACTIVE, readCatalogue } from '../kits/plan-rules/index.ts';
 
@@ -18,7 +18,7 @@ export interface CreditPackList {
 
 export const readPlans = async (ctx: ScreenContext) => readCatalogue(await ctx.get('/api/auth/plans'));
 
-/** Without packs while none are on sale. */
+/** The list is empty while no packs are on sale. */
 export async function readPacks(ctx: ScreenContext): Promise<CreditPackList> {
   const answer = asRecord(await ctx.get('/api/auth/credit-packs'));
   const packs = answer.enabled === true ? listIn(answer, 'packs').map(asRecord) : [];
@@ -38,7 +38,7 @@ export async function isAdministrator(ctx: ScreenContext): Promise<boolean> {
   return [me.role, asRecord(me.user).role].includes('admin');
 }
 
-/** Fails when it can't be told. An account without any billing has none. */
+/** Fails if this can't be read. An account without any billing has no subscription. */
 export async function hasSubscription(ctx: ScreenContext): Promise<boolean> {
   try {
     const status = asRecord(await ctx.get('/api/auth/billing/status'));
@@ -49,7 +49,7 @@ export async function hasSubscription(ctx: ScreenContext): Promise<boolean> {
   }
 }
 
-/** This and the next answer the address of the payment page, empty when the answer names none. */
+/** Like `beginCreditCheckout`, answers the address of the payment page; empty if the platform names none. */
 export const beginCheckout = (ctx: ScreenContext, target_plan: string, billing_interval: Interval) =>
   ctx.api('ASK', '/api/auth/billing/checkout', { target_plan, billing_interval }).then(readAddress);
 
@@ -58,11 +58,11 @@ export const beginCreditCheckout = (ctx: ScreenContext, pack_id: string) =>
 
 const readAddress = (answer: unknown) => asText(asRecord(answer).checkout_url);
 
-/** Changes it at once, and says whether that was a step down. */
+/** Changes the plan at once. Answers whether this was a downgrade. */
 export const changePlan = async (ctx: ScreenContext, target_plan: string) =>
   asRecord(await ctx.api('POST', '/api/auth/change-plan', { target_plan })).change === 'downgrade';
 
-/** What the platform learns of a choice. Nobody waits for it. */
+/** Reports a choice to the platform, without waiting for the answer. */
 export function track(ctx: ScreenContext, event_name: string, chosen: object) {
   const event = { event_name, ...chosen, page_path: '/upgrade', source: 'desktop' };
   ctx.api('ASK', '/api/auth/billing/track', event).catch(() => {});

@@ -1,4 +1,4 @@
-// What the tabs of this screen share for as long as it is open.
+// The state that the tabs of this screen share.
 import type { ScreenContext } from '../host/index.ts';
 import {
   planRank,
@@ -14,16 +14,16 @@ export interface Upgrade {
   annual: boolean;
   /** The tier that the elite card shows. */
   elite: string;
-  /** The comparison is open, on all cards alike. */
+  /** Whether the comparison is open, on all cards. */
   details: boolean;
-  /** The plan that the finder recommends, once an answer was changed. */
+  /** The id of the plan that the finder recommends. Empty until the owner has changed an answer. */
   fit: string;
   answers?: FinderAnswers;
   admin: boolean;
-  /** A payment page was opened from here. */
+  /** A payment page was opened, so everything is read again when the owner returns. */
   away: boolean;
   say(text: unknown, kind?: '' | 'ok' | 'error', withBilling?: boolean): void;
-  /** Every way to another plan goes through it. */
+  /** Every button that chooses a plan calls this. */
   choose(plan: PlanRecord): Promise<void>;
 }
 

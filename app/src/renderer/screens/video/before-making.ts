@@ -1,8 +1,8 @@
-// What has to be so before a video is made and paid for: a model, its words, its references, its price and the balance.
+// What is checked before a video is made and paid for: model, texts, references, price and balance.
 import { readCredits, type Credits, type Models, type Quote, type Reference } from './records.ts';
 import { hasText, missingCents, modelOf, type Choices, type Texts } from './rules.ts';
 
-/** A price that is being asked for holds the button; one that can't be had doesn't. */
+/** The price of a video. While it is "asked" for, the button is disabled; if it stays "unknown", the button works. */
 export type Priced = { state: 'asked' | 'unknown' } | { state: 'known'; quote: Quote };
 
 interface Order {
@@ -10,7 +10,7 @@ interface Order {
   choices: Choices;
   texts: Texts;
   quote: Priced;
-  /** Changes of the references that are on their way. */
+  /** How many changes of the references are being sent. */
   referencesChanging: number;
   credits: Credits | undefined;
 }
@@ -18,7 +18,7 @@ interface Order {
 const isAvatarVideo = ({ meta, choices }: Pick<Order, 'meta' | 'choices'>) =>
   modelOf(meta, choices).provider === 'heygen';
 
-/** In cents. An admin pays nothing. */
+/** The missing credit, in cents. An admin pays nothing. */
 export const missingFor = ({ quote, credits }: Pick<Order, 'quote' | 'credits'>, isAdmin: boolean) =>
   isAdmin ? 0 : missingCents(quote.state === 'known' ? quote.quote : undefined, credits?.spendableCents ?? 0);
 
@@ -36,7 +36,10 @@ export function canMake(order: Order, isAdmin: boolean): boolean {
 
 const addressesOf = (references: Reference[]) => references.map(({ url }) => url).join('\n');
 
-/** Why it isn't made with these references. `seen` are those that the owner saw at the press, `now` those of the platform. */
+/**
+ * Why the video can't be made with these references. `seen` are those on display at the click, `now` those of the
+ * platform.
+ */
 export function wrongReferences(order: Pick<Order, 'meta' | 'choices'>, seen: Reference[], now: Reference[]) {
   if (isAvatarVideo(order)) return undefined;
   if (addressesOf(seen) !== addressesOf(now)) return 'cr_vd_refs_changed';
@@ -45,7 +48,7 @@ export function wrongReferences(order: Pick<Order, 'meta' | 'choices'>, seen: Re
   return lacksPicture ? 'w:videoStudio.err.needImageForVoice' : undefined;
 }
 
-/** The balance that comes with a video may leave out what there is to buy. */
+/** The balance in the answer to an order may lack packs and offers, so the known ones are kept. */
 export function creditsAfter(known: Credits | undefined, answer: Record<string, unknown>): Credits {
   const told = readCredits(answer);
   return {

@@ -12,7 +12,7 @@ import { topOf } from './top.ts';
 import { waitlist } from './waitlist.ts';
 import { t, words as ownWords } from './words.ts';
 
-/** The form waits this long for its models: it would move under the owner's hands when they come. */
+/** How long the form waits for the list of models. Otherwise it would change while the owner begins to use it. */
 const MODELS_MS = 700;
 
 async function build(root: HTMLElement, ctx: MakingContext) {

@@ -3,11 +3,11 @@ import { asList, asNumber, asRecord, asText, listIn } from '../host/index.ts';
 
 export interface Access {
   allowed: boolean;
-  /** Who isn't allowed may ask to join. */
+  /** Owners without access may ask to join the waiting list. */
   mayJoin: boolean;
   hasAsked: boolean;
   isAdmin: boolean;
-  /** False while the platform has no provider of videos. */
+  /** False if the platform has no provider of videos. */
   isConfigured: boolean;
 }
 
@@ -28,10 +28,10 @@ export interface Model {
   note: string;
   provider: string;
   isSelectable: boolean;
-  /** Nothing: all that are offered. */
+  /** Undefined if the model offers all resolutions. */
   resolutions?: string[];
   resolutionDefault: string;
-  /** The only lengths that it makes. */
+  /** If set, the only lengths that the model makes. */
   durations?: number[];
   least?: number;
   most?: number;
@@ -40,7 +40,7 @@ export interface Model {
 export interface Models {
   models: Model[];
   defaults: { model: string; resolution: string; duration: number };
-  /** Dollars a second, by model and resolution. */
+  /** In dollars per second, by model and resolution. */
   pricing: Record<string, unknown>;
   least: number;
   most: number;
@@ -55,7 +55,7 @@ export interface Models {
 const texts = (value: unknown) => (Array.isArray(value) ? value.map(asText).filter(Boolean) : undefined);
 const optional = (value: unknown) => asNumber(value) || undefined;
 
-/** Of nothing it is what stands there until the platform has answered. */
+/** Without an answer these are the defaults, which are shown until the platform has answered. */
 export function readModels(answer?: unknown): Models {
   const told = asRecord(answer);
   const defaults = asRecord(told.defaults);
@@ -130,7 +130,7 @@ export interface Reference {
 
 export const MOST_PICTURES = 4;
 
-/** At most four pictures and one voice sample, each address once. */
+/** At most four pictures and one voice sample, without duplicates. */
 export function readReferences(list: unknown): Reference[] {
   const kept: Reference[] = [];
   for (const entry of asList(list)) {
@@ -177,7 +177,7 @@ export function readCredits(answer: unknown): Credits {
   };
 }
 
-/** One video, made or on its way. */
+/** One video, finished or being made. */
 export interface Job {
   id: string;
   status: string;
@@ -189,7 +189,7 @@ export interface Job {
   videoUrl: string;
   error: string;
   createdAt: string;
-  /** The clip that a long video is at, from 1, and how many it has. */
+  /** For a long video: the number of the clip being made, from 1, and how many there are. */
   progress?: { current: number; total: number };
   story: string;
   summary: string;
@@ -206,7 +206,7 @@ export interface Job {
   costUsd?: number;
   isCostEstimated: boolean;
   usagePoints: number;
-  /** The concept of a campaign that it was made for. */
+  /** The concept of a campaign that the video was made for. */
   conceptId: string;
 }
 
@@ -290,7 +290,7 @@ export interface Post {
   error: string;
 }
 
-/** Nothing for a video that was never published. */
+/** Undefined if the video was never published. */
 export function readPost(answer: unknown): Post | undefined {
   const { post_id, publish_id, status, platform_status, scheduled_for, platform_post_url, error } =
     asRecord(answer);

@@ -1,4 +1,4 @@
-// All that the video studio asks of the platform.
+// The routes that the video studio calls.
 import { route } from '../../../shared/platform-path.ts';
 import { localTimeZone } from '../../../shared/zoned-time.ts';
 import { newIn, orFound } from '../../shared/unanswered.ts';
@@ -23,7 +23,7 @@ import { writtenClips, type Choices, type Texts } from './rules.ts';
 
 export interface PostRequest {
   caption: string;
-  /** Empty for now. */
+  /** Empty to publish now. */
   scheduledFor: string;
   isPromotional: boolean;
 }
@@ -33,7 +33,7 @@ export function videoRoutes(ctx: MakingContext) {
   const jobs = async () => readJobs(await ctx.get(route`/api/video-studio/jobs?limit=80`));
 
   return {
-    /** A refusal is an answer too: the studio is locked. */
+    /** A refusal means that the studio is locked; other failures are thrown. */
     async access(): Promise<Access> {
       try {
         return readAccess(await ctx.get(route`/api/video-studio/access`));
@@ -96,7 +96,7 @@ export function videoRoutes(ctx: MakingContext) {
       return readReferences(refs ?? [...held, { url, name: file.name, type: kind }]);
     },
 
-    /** Sends what the owner sees, once. `held` are the jobs that were there before. */
+    /** Orders a video, only once. `held` are the earlier jobs, to find the new one if the answer is lost. */
     async generate(choices: Choices, texts: Texts, references: Reference[], held: Job[] | undefined) {
       const { model, resolution, aspect, isManual, isLong } = choices;
       const image_urls = references.filter(({ type }) => type === 'image').map(({ url }) => url);
@@ -123,7 +123,7 @@ export function videoRoutes(ctx: MakingContext) {
             heygen_speed: choices.speed,
             heygen_caption: choices.hasCaptions,
           };
-      // until the platform lists it, the job knows what it was made from
+      // the answer doesn't say what the video is made from, so this is added until the platform lists the job
       const sent = {
         ref_urls: image_urls,
         audio_urls,

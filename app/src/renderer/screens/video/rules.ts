@@ -1,4 +1,4 @@
-// How lengths, prices and models go together.
+// The rules for lengths, prices and models.
 import { serverDate } from '../../shared/platform-time.ts';
 import { dollars } from '../../words/figures.ts';
 import { asFilled } from '../../words/isolated.ts';
@@ -13,7 +13,7 @@ const CLIP_SECONDS = 15;
 
 export const money = (amount = 0) => asFilled(dollars(amount, 2), lookupLanguage());
 
-/** "59s", "1m", "1m 15s". */
+/** Such as "59s", "1m" or "1m 15s". */
 export function seconds(total = 0): string {
   const left = Math.max(0, total);
   if (left < 60) return `${left}s`;
@@ -22,7 +22,7 @@ export function seconds(total = 0): string {
   return rest ? `${minutes}m ${rest}s` : `${minutes}m`;
 }
 
-/** How long ago, as "30s" or "2m 5s"; empty for what is no time. */
+/** The time since then, such as "30s" or "2m 5s"; empty for an invalid time. */
 export function since(time: string, now = Date.now()): string {
   const at = serverDate(time).getTime();
   if (!time || Number.isNaN(at)) return '';
@@ -30,7 +30,7 @@ export function since(time: string, now = Date.now()): string {
   return total < 60 ? `${total}s` : `${Math.floor(total / 60)}m ${total % 60}s`;
 }
 
-/** What the owner chooses for a video, beside its texts. */
+/** The owner's choices for a video, without its texts. */
 export interface Choices {
   model: string;
   duration: number;
@@ -79,7 +79,7 @@ export function heldDuration(meta: Models, model: Model, duration: number): numb
   return Math.min(most, Math.max(least, duration));
 }
 
-/** The choices with another model, changed as far as that one needs it. */
+/** Changes the model, and adjusts the choices that it doesn't allow. */
 export function withModel(choices: Choices, meta: Models, model: Model): Choices {
   const next = { ...choices, model: model.id, duration: heldDuration(meta, model, choices.duration) };
   if (model.provider === 'heygen') return { ...next, isLong: false, resolution: '720p' };
@@ -105,7 +105,7 @@ export interface Texts {
   voiceStyle: string;
 }
 
-/** A written clip may not be blank; the others need something to be made from. */
+/** Clips that are written one by one must all have text. Any other video needs a prompt or a story. */
 export function hasText({ prompt, story, clips }: Texts, choices: Choices): boolean {
   if (!choices.isLong) return !!prompt.trim();
   if (!choices.isManual) return !!(prompt.trim() || story.trim());
@@ -120,7 +120,7 @@ export interface Price {
   isEstimated: boolean;
 }
 
-/** What the owner paid; for an admin, who pays nothing, what the provider takes. */
+/** What the owner paid. For an admin, who pays nothing, the provider's price. */
 function priceOf(job: Job, isAdmin: boolean): Price | undefined {
   if (job.chargedUsd > 0) return { usd: job.chargedUsd, isEstimated: false };
   if (!isAdmin || job.costUsd === undefined) return undefined;
@@ -140,7 +140,7 @@ export function factsLine(job: Job, isAdmin: boolean): string {
     .join(' · ');
 }
 
-/** Whether the owner has written something that no video holds yet. */
+/** Whether the form holds a text that isn't stored with any video. */
 export function isOnlyInForm(
   { prompt, story, voiceStyle, clips }: Texts,
   jobs: readonly Job[] = [],

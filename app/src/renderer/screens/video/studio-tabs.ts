@@ -1,15 +1,15 @@
-// What the studio has beside single videos: campaigns and slideshows for admins, automations for everybody.
+// The tabs of the video studio: single videos and automations for everybody, campaigns and slideshows for admins.
 import { h, makingPart, mountLate, tabs } from '../kits/making/index.ts';
 import type { Studio } from './studio.ts';
 import { t } from './words.ts';
 
 type Tab = 'studio' | 'campaign' | 'slideshow' | 'automation';
 
-/** `videos` is what the first tab shows. */
+/** `videos` is the content of the first tab. */
 export function studioTabs(studio: Studio, videos: HTMLElement) {
   const { ctx, isAdmin } = studio;
   const campaign = h('div', { hidden: true });
-  /** Begun anew at each visit. */
+  /** Holds the slideshows or the automations, which are built anew at each visit. */
   const visited = h('div', { hidden: true });
   let leaveVisited = () => {};
   let shown: Tab | undefined;
@@ -26,7 +26,7 @@ export function studioTabs(studio: Studio, videos: HTMLElement) {
   );
 
   function show(tab: Tab) {
-    if (tab === shown) return; // a click on it must not empty a form
+    if (tab === shown) return; // a click on the open tab must not empty its form
     shown = tab;
     leaveVisited();
     visited.replaceChildren();

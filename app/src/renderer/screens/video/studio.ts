@@ -1,4 +1,4 @@
-// What all parts of the video studio share, and what the platform is asked for it.
+// The state that all parts of the video studio share, and the calls that change it.
 import { isWebAddress } from '../../../shared/web-address.ts';
 import { isUnanswered } from '../../shared/unanswered.ts';
 import { isAsShown } from '../../controls/as-shown.ts';
@@ -43,7 +43,7 @@ const newState = () => ({
   } satisfies Texts as Texts,
   references: [] as Reference[],
   isUploading: false,
-  /** How many changes of them are on their way: what the owner sees isn't yet what a video would be made from. */
+  /** How many changes of `references` are being sent. Meanwhile the list on display may differ from the platform's. */
   referencesChanging: 0,
   isGenerating: false,
   quote: { state: 'asked' } as Priced,
@@ -58,7 +58,7 @@ const newState = () => ({
   error: '',
 });
 
-/** `box` shows it. */
+/** `box` is the element that shows the studio. */
 export function openStudio(
   ctx: MakingContext,
   { isAdmin }: Access,
@@ -67,7 +67,7 @@ export function openStudio(
 ) {
   const routes = videoRoutes(ctx);
   const state = newState();
-  /** What nobody has written or chosen yet, or what the last video was made from. */
+  /** The form without the owner's changes: the defaults, or the settings of the last video. */
   let usual: Written = { ...state.texts, ...state.choices };
   const copy = openCopy(ctx.host.copyOf('video'), usual, (value) => {
     take(value);
@@ -79,7 +79,7 @@ export function openStudio(
   function take({ prompt, story, clips, voiceStyle, ...choices }: Written) {
     Object.assign(state, { texts: { prompt, story, clips: [...clips], voiceStyle }, choices });
   }
-  /** What the platform proposes holds where the owner has chosen nothing. */
+  /** Applies the platform's defaults where the owner has chosen nothing. */
   function propose(choices: Partial<Choices>) {
     if (!ctx.alive) return;
     usual = { ...usual, ...choices };
@@ -91,7 +91,7 @@ export function openStudio(
   let stopQuote = () => {};
   let stopCheckout = () => {};
 
-  /** With each change of the form. */
+  /** Call this after each change of the form. */
   const keep = () => copy.change(written());
   function paint() {
     if (!ctx.alive) return;
@@ -102,14 +102,20 @@ export function openStudio(
     state.error = error;
     paint();
   }
-  /** The platform's own words where it has some; after a lost answer what was paid for may still have begun. */
+  /**
+   * The platform's own sentence if there is one, else ours. After a lost answer ours says that the order may have
+   * begun.
+   */
   const failed = (failure: unknown, fallback: string) => detailText(failure) || errorText(failure, fallback);
 
   const quoted = () => (state.quote.state === 'known' ? state.quote.quote : undefined);
   const missing = () => missingFor(state, isAdmin);
   const canGenerate = () => canMake(state, isAdmin);
 
-  /** Of a run of quick changes only the last is priced. The old price goes at once. */
+  /**
+   * Removes the old price at once, and asks for the new one after a short pause, so that quick changes cause only one
+   * call.
+   */
   function askQuote() {
     stopQuote();
     if (!state.hasModels) return;
@@ -194,7 +200,7 @@ export function openStudio(
 
   const payment = paymentPage(ctx.host, 'video credits', {
     changed: paint,
-    /** The balance is read for a while, until the payment shows there. */
+    /** Reads the balance for a while, until it shows the payment. */
     opened() {
       ctx.host.toast(t('cr_vd_checkout_opened'));
       let left = CHECKOUT_READS;
@@ -206,7 +212,7 @@ export function openStudio(
     },
     failed: (failure) => say(failed(failure, t('w:videoStudio.err.checkoutFailed'))),
   });
-  /** A pack, in cents. */
+  /** Buys a pack of credit, named by its price in cents. */
   function buy(cents: number) {
     say('');
     return payment.open(
@@ -227,7 +233,10 @@ export function openStudio(
     await copy.send(() => order.place(sendOrder));
   }
 
-  /** A price that can't be read now is the one in sight: the platform says whether it will do. */
+  /**
+   * Whether the price is still as shown. If it can't be read, the shown one counts: the platform decides whether it is
+   * enough.
+   */
   async function isPricedAsShown(choices: Choices): Promise<boolean> {
     const seen = quoted();
     return (
@@ -243,12 +252,12 @@ export function openStudio(
     );
   }
 
-  /** As priced: what the owner changes meanwhile is for the next one. */
+  /** Orders the video as it was priced. What the owner changes meanwhile is for the next one. */
   async function sendOrder() {
     const { choices, texts } = structuredClone({ choices: state.choices, texts: state.texts });
     const { references, jobs } = state;
     const sent = { ...texts, ...choices };
-    await loadReferences().catch(() => {}); // those on screen then hold
+    await loadReferences().catch(() => {}); // if this fails, the references on display count
     const wrong = wrongReferences({ meta: state.meta, choices }, references, state.references);
     if (wrong) return { wrong: t(wrong) };
     if (!(await isPricedAsShown(choices))) return { wrong: t('seen_changed') };
@@ -268,9 +277,9 @@ export function openStudio(
       if ('wrong' in made) return say(made.wrong);
       const { job, credits } = made;
       if (job) {
-        // the gallery may have read it before the answer came
+        // the gallery may have read the job before the answer came
         state.jobs = [job, ...(state.jobs ?? []).filter(({ id }) => id !== job.id)];
-        void loadJobs(); // a list from before it, still on its way, would take it off the screen again
+        void loadJobs(); // an older list may still be on its way, and would remove the job again
       }
       if (credits) state.credits = creditsAfter(state.credits, credits);
       else void loadCredits();
@@ -290,7 +299,7 @@ export function openStudio(
       state.error = failed(failure, t('w:videoStudio.err.generationFailed'));
       return;
     }
-    // it may have been taken on, so the list and the balance tell
+    // the order may have been accepted, which the list and the balance will show
     state.error = t('cr_vd_unknown_outcome');
     void loadJobs();
     void loadCredits();
@@ -303,7 +312,7 @@ export function openStudio(
       state.references = await change();
     } catch (failure) {
       state.error = failed(failure, fallback);
-      await loadReferences().catch(() => {}); // the change's own failure is told
+      await loadReferences().catch(() => {}); // the failure of the change itself is shown
     }
     state.referencesChanging--;
     paint();
@@ -347,8 +356,8 @@ export function openStudio(
     void loadModels(models);
     void loadJobs();
     void loadCredits();
-    loadReferences().catch(() => {}); // read again before a video is made
-    loadPublisher().catch(() => {}); // the player asks again, and says what is wrong
+    loadReferences().catch(() => {}); // they are read again before a video is made
+    loadPublisher().catch(() => {}); // the player reads it again, and shows a failure
     ctx.every(POLL_MS, () => state.jobs?.some(isRunning) && loadJobs());
   }
 
@@ -373,7 +382,7 @@ export function openStudio(
     loadPeople,
     loadPublisher,
     buy,
-    /** For any pack, unless it is asked of one. */
+    /** Whether this pack is being paid for, or any pack if none is given. */
     isPaying: (cents?: number) => payment.isOpening(cents?.toString()),
     generate,
     addReference,

@@ -1,4 +1,4 @@
-// Above the studio: what went wrong, the balance with ways to add to it, and plans that bring more.
+// Above the studio: failures, the balance with packs to buy, and plans that include more credit.
 import { dollars, fixed } from '../../words/figures.ts';
 import { badge, fmtDate } from '../host/index.ts';
 import { button, errorNote, h, note, toldLine } from '../kits/making/index.ts';
@@ -7,7 +7,7 @@ import { money } from './rules.ts';
 import type { Studio } from './studio.ts';
 import { t } from './words.ts';
 
-/** As high as what will stand there, so that the form under it doesn't move under the owner's hands. */
+/** An invisible placeholder as high as the balance, so that the form below it doesn't move when the balance arrives. */
 const creditsToCome = () => [
   h(
     '.vd-balance',

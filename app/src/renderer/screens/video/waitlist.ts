@@ -1,10 +1,10 @@
-// For who isn't invited yet.
+// The waiting list, for owners who have no access yet.
 import { keepFields } from '../../controls/kept-fields.ts';
 import { button, field, fill, h, input, refusalOf, type MakingContext } from '../kits/making/index.ts';
 import { videoRoutes } from './routes.ts';
 import { t } from './words.ts';
 
-/** With a dot in the domain, and neither blanks nor a second "@". */
+/** Needs a dot in the domain, and allows neither spaces nor a second "@". */
 export const isEmail = (text: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
 
 export function waitlist(ctx: MakingContext, hasAsked: boolean): HTMLElement {
@@ -71,7 +71,7 @@ export function waitlist(ctx: MakingContext, hasAsked: boolean): HTMLElement {
       email.value = owner.email || email.value;
       email.readOnly = !!owner.email;
     },
-    () => {}, // the owner fills it
+    () => {}, // the owner fills in the form
   );
   return card;
 }

@@ -1,4 +1,4 @@
-// A script, how it is to be spoken, its price, and the last two recordings.
+// A script, directions for speaking it, its price, and the last two recordings.
 import { isAsShown } from '../../controls/as-shown.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
 import { isUnderWay } from '../../shared/under-way.ts';
@@ -25,7 +25,7 @@ const TAGS = [
 type Quote =
   { state: 'none' | 'asked' } | { state: 'known'; credits: string } | { state: 'failed'; why: string };
 
-/** `columns` hold the voices too: which one is to speak goes with the script. */
+/** `columns` also holds the voices, because the chosen voice is kept together with the script. */
 export function composer(studio: Studio, columns: HTMLElement) {
   const { ctx } = studio;
   const beginQuote = ctx.newest();
@@ -33,9 +33,9 @@ export function composer(studio: Studio, columns: HTMLElement) {
   let stopQuote = () => {};
   let quote: Quote = { state: 'none' };
   let quotedVoice: string | undefined;
-  /** The script before the first tag or direction. */
+  /** The script as it was before the first tag or direction was added. */
   let original: string | undefined;
-  /** As the last tag left it: typing since then belongs to the script. */
+  /** The script after the last tag was added. If it differs now, the owner has typed since. */
   let tagged = '';
   const settings = { isOn: false, variation: 50, similarity: 75 };
 
@@ -86,7 +86,7 @@ export function composer(studio: Studio, columns: HTMLElement) {
     scriptChanged();
   }
 
-  // how it is to be spoken
+  // directions for speaking the script
   const instructions = textarea({
     rows: 2,
     maxLength: 2000,
@@ -157,7 +157,7 @@ export function composer(studio: Studio, columns: HTMLElement) {
   }
   const ownSettings = toggle(false, setOwn, t('w:voiceStudio.customSettings'));
 
-  // its price, and the recording
+  // the price and the recording
   const line = h('p.ns-faint', { role: 'status' });
   const generate = button(t('w:voiceStudio.generate'), speak, { kind: 'primary', icon: 'play' });
 
@@ -171,7 +171,7 @@ export function composer(studio: Studio, columns: HTMLElement) {
     const isSpeaking = speech.isUnderWay();
     line.textContent = isSpeaking ? t('w:voiceStudio.generating') : words[quote.state]();
     line.classList.toggle('ck-error', quote.state === 'failed' && !isSpeaking);
-    // the one that began it keeps the focus
+    // the pressed button stays enabled, so that it keeps the focus
     generate.disabled = isSpeaking ? !isUnderWay(generate) : quote.state !== 'known';
   }
 
@@ -192,7 +192,7 @@ export function composer(studio: Studio, columns: HTMLElement) {
     const { credits } = quote;
     const isPriced = await isAsShown(line.parentElement!, {
       seen: credits,
-      read: () => studio.price(voice, text).catch(() => credits), // the platform says whether it will do
+      read: () => studio.price(voice, text).catch(() => credits), // if this fails, the platform decides whether the price holds
       show(now) {
         quote = { state: 'known', credits: now };
         paintFooter();

@@ -1,4 +1,4 @@
-// The voice studio: the owner's own voices, and speech in them.
+// The voice studio: the owner creates voices of their own, and has them speak texts.
 import './voice.css';
 import { append, h, screen, type MakingContext } from '../kits/making/index.ts';
 import { composer } from './composer.ts';

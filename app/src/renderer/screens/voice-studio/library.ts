@@ -1,4 +1,4 @@
-// The owner's voices, at most five.
+// The list of the owner's voices, at most five.
 import { button, errorNote, fill, h, note } from '../kits/making/index.ts';
 import { repaint } from '../host/index.ts';
 import { whenDifferent } from '../../shared/when-different.ts';

@@ -1,4 +1,4 @@
-// A voice is made from one recording, picked or spoken. The dialog stays filled until the voice is there.
+// The dialog that makes a voice from one recording, uploaded or spoken. It keeps its content until the voice is made.
 import { whileHeld } from '../../controls/held-form.ts';
 import { openMicrophone } from '../../shared/microphone.ts';
 import { fixed } from '../../words/figures.ts';
@@ -143,7 +143,7 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
     }
     if (life.signal.aborted) return microphone.release();
     const running = (recorder = new MediaRecorder(microphone.stream));
-    submit.disabled = true; // what is being spoken would be left out
+    submit.disabled = true; // the running recording must end before it can be used
     const begun = Date.now();
     const pieces: Blob[] = [];
     const tell = () => {
@@ -169,7 +169,7 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
       recordLabel.textContent = t('w:voiceStudio.record');
       void take(spoken);
     };
-    running.start(); // without slices, so that the file knows its length
+    running.start(); // in one piece, so that the file states its length
   }
 
   function wrong() {
@@ -185,7 +185,7 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
     failure.textContent = code && problem(code);
     if (code || !file) return;
     fill(submit, t('w:voiceStudio.creating'));
-    choose.disabled = record.disabled = true; // another recording would go with the dialog
+    choose.disabled = record.disabled = true; // another recording would be lost when the dialog closes
     const isMade = await opened.kept!.send(async () => {
       const part = isTrimmed ? segment : undefined;
       const isDone = await whileHeld(opened.node, () => create(file!, name.value.trim(), part));
@@ -227,7 +227,7 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
       failure,
     ),
     actions: [button(t('cancel'), () => opened.close(), { kind: 'plain' }), submit],
-    // each recording needs a consent of its own
+    // not the consent: each recording needs its own
     keeps: { ...ctx.host.copyOf('voice'), fields: { name } },
   });
   const stopHearing = hearRefused((refused) => void (failure.textContent = failureWords(refused)));
@@ -235,7 +235,7 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
   if (waiting) void take(waiting);
   void opened.closed.then(() => {
     stopHearing();
-    // one that is being sent may come back refused
+    // a recording that is being sent is kept, because it may be refused
     if (!ctx.host.signal.aborted && !isCreating()) keepSample(ctx.host);
     leave();
   });

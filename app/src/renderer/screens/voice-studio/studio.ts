@@ -1,4 +1,4 @@
-// The owner's voices, and the one that is chosen.
+// The state of the voice studio: the owner's voices, the chosen one, and the calls that change them.
 import { route } from '../../../shared/platform-path.ts';
 import { tellUnfinished } from '../../controls/unfinished.ts';
 import { listeners } from '../../shared/listeners.ts';
@@ -13,13 +13,13 @@ export const MAX_VOICES = 5;
 export interface Voice {
   id: string;
   name: string;
-  /** "ready", "verification_required", or whatever means that it is still being made. */
+  /** "ready" or "verification_required". Any other status means that the voice is still being made. */
   status: string;
 }
 
 interface Voices {
   voices: Voice[];
-  /** False while the platform can't make or use any. */
+  /** False if the platform can't make or use voices at the moment. */
   isConfigured: boolean;
 }
 
@@ -42,7 +42,7 @@ export function openStudio(ctx: MakingContext) {
     ...(known ?? { voices: [], isConfigured: true }),
     isLoading: !known,
     selected: '',
-    /** By the owner, not by itself. */
+    /** The voice that the owner has chosen. `selected` may also be chosen automatically. */
     picked: '',
     failure: undefined as unknown,
   };
@@ -70,7 +70,7 @@ export function openStudio(ctx: MakingContext) {
 
   const sayRefused = (failure: unknown) => tellUnfinished(t('w:voiceStudio.newVoice'), failureWords(failure));
   let onRefused = sayRefused;
-  /** One at a time, also when its dialog or the screen was left meanwhile. */
+  /** Makes one voice at a time, even if the dialog or the screen was left meanwhile. */
   const creation = openOrder<Voice>(ctx.host, 'voice', {
     changed: paint,
     done(voice) {
@@ -87,7 +87,7 @@ export function openStudio(ctx: MakingContext) {
     state,
     paint,
     isCreating: () => creation.isUnderWay(),
-    /** Says why no voice was made, until it is taken back. */
+    /** Lets a dialog show why no voice was made, until the returned function is called. */
     hearRefused(told: typeof sayRefused) {
       onRefused = told;
       return () => void (onRefused = sayRefused);
@@ -95,13 +95,13 @@ export function openStudio(ctx: MakingContext) {
     onPaint: painters.add,
     load,
     chosen,
-    /** The chosen voice, when it can speak. */
+    /** The chosen voice, if it can speak. */
     speaker: () => (state.isConfigured && chosen()?.status === 'ready' ? chosen() : undefined),
     choose(id: string) {
       state.selected = state.picked = id;
       paint();
     },
-    /** Answers whether there is a new voice. */
+    /** Answers whether the voice was made. */
     async create(sample: File, name: string, segment?: Segment) {
       const path = route`/api/voice-studio/voices`;
       const fields = {

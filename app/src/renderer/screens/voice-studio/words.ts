@@ -10,7 +10,7 @@ type ErrorCode = CodeOf<keyof typeof english>;
 
 const isKnown = (code: string): code is ErrorCode => Object.hasOwn(english, `w:voiceStudio.error.${code}`);
 
-/** What went wrong, by the platform's code or by one of our own. */
+/** The sentence for an error code, which may be the platform's or our own. */
 export const problem = (code: string) => t(`w:voiceStudio.error.${isKnown(code) ? code : 'default'}`);
 
 export function failureWords(failure: unknown): string {

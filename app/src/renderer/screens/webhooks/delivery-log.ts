@@ -1,4 +1,4 @@
-// The last deliveries of one webhook, as the platform orders them.
+// The latest deliveries of one webhook, in the platform's order.
 import { busyButton } from '../../controls/busy-button.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { badge, fmtDate, h, loadedView, type ScreenContext } from '../host/index.ts';

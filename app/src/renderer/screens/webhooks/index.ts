@@ -1,4 +1,5 @@
-// Agent webhooks: the addresses to which the platform sends what happens in conversations, each signed with its own secret.
+// Agent webhooks: the platform sends events of conversations to these addresses, and signs each with the webhook's own
+// secret.
 import './webhooks.css';
 import { h, secretPanel, type MountedScreen, type ScreenContext } from '../host/index.ts';
 import { newButton, readAgents, type Named } from '../kits/account/index.ts';
@@ -35,11 +36,11 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     showSecret,
     onListed(eventTypes) {
       form.offerEvents(eventTypes);
-      if (agentsFailed) void loadAgents(); // the platform is back
+      if (agentsFailed) void loadAgents(); // the platform answers again
     },
   });
 
-  /** Webhooks work without the agents' names, so a failure is told only where an agent is chosen. */
+  /** Reads the agents' names. Only the choice of an agent needs them, so a failure is shown there. */
   async function loadAgents() {
     agentsFailed = false;
     const paint = (agents: Named[]) => [form.offerAgents(agents), list.nameAgents(agents)];

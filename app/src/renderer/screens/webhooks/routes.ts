@@ -1,4 +1,4 @@
-// All that this screen asks of the platform, and the records it makes of the answers.
+// The routes that this screen calls, and the records made from the answers.
 import { route } from '../../../shared/platform-path.ts';
 import { newIn, orFound } from '../../shared/unanswered.ts';
 import { joined } from '../../words/figures.ts';
@@ -15,7 +15,7 @@ export interface NewWebhook {
   description: string;
 }
 
-/** The signing secret is never part of it. */
+/** Never holds the signing secret. */
 export interface WebhookSubscription extends NewWebhook {
   id: string;
   status: 'active' | 'paused';
@@ -24,7 +24,7 @@ export interface WebhookSubscription extends NewWebhook {
 export interface WebhookDelivery {
   status: string;
   event_type: string;
-  /** 0 when the address didn't answer. */
+  /** 0 if the address didn't answer. */
   response_status: number;
   attempts: number;
   max_attempts: number;
@@ -43,7 +43,10 @@ export async function listWebhooks(ctx: ScreenContext) {
   };
 }
 
-/** This and the next answer the signing secret, which the platform tells only now. It is empty when it didn't arrive. */
+/**
+ * Like `rotateSecret`, answers the signing secret, which the platform tells only this once; empty if the answer was
+ * lost.
+ */
 export function createWebhook(ctx: ScreenContext, webhook: NewWebhook, listed?: WebhookSubscription[]) {
   const made = newIn(
     listed,
@@ -80,7 +83,7 @@ export async function listDeliveries(ctx: ScreenContext, id: string): Promise<We
   return asList(asRecord(answer).deliveries).map(asRecord).map(readDelivery);
 }
 
-/** As its row begins. */
+/** The text with which the webhook's row begins. */
 export const nameOf = ({ description, target_url }: NewWebhook) => joined(description, target_url);
 
 function readMade(answer: unknown) {

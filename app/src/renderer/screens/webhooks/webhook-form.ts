@@ -1,4 +1,4 @@
-// Makes a webhook. The form keeps what was typed, also while it is closed, until a webhook was made of it.
+// The form that creates a webhook. Even while closed, it keeps its input until the webhook was created.
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileSent } from '../../controls/held-form.ts';
 import { keepFields, type KeptFields } from '../../controls/kept-fields.ts';
@@ -73,7 +73,7 @@ export function webhookForm(
 
   function offerEvents(types: string[]) {
     const offered = [...events.querySelectorAll('input')].map(({ value }) => value);
-    if (String(offered) === String(types)) return; // a box may have the focus
+    if (String(offered) === String(types)) return; // not rebuilt: a box may have the focus
     const before = ticked();
     const rows = types.map((type) => {
       const help = EVENT_HELP.get(type);
@@ -130,7 +130,7 @@ export function webhookForm(
     isOnlyHere: true,
     changed: paintSubmit,
     done({ id, secret, webhook }) {
-      // another one may be typed by now
+      // the owner may have typed another webhook meanwhile
       if (['', webhook.target_url].includes(address.value.trim())) {
         const hadFocus = node.contains(document.activeElement);
         node.reset();

@@ -1,4 +1,4 @@
-// The webhooks, and under the one that the owner last acted on, its deliveries.
+// The webhooks, with the deliveries of the one that the owner acted on last.
 import { literal, panelRow, panelRows } from '../../controls/panel-parts.ts';
 import { iconEl } from '../../look/icons.ts';
 import {
@@ -24,7 +24,7 @@ import {
 } from './routes.ts';
 import { t, tNodes } from './words.ts';
 
-/** By then the platform has usually tried to deliver a test. */
+/** After this time the platform has usually tried to deliver a test. */
 const TEST_TAKES_MS = 800;
 
 interface Around {
@@ -132,7 +132,7 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
     fill(agent, name || t('acc_webhooks_agent_all'));
   }
 
-  /** Opens its log, or loads it again. */
+  /** Shows the webhook's deliveries, or reads them again. */
   function select(id: string) {
     if (selected?.id === id) return void selected.log.reload();
     selected = { id, log: deliveryLog(ctx, id) };
@@ -157,7 +157,7 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
     await view.reload();
   }
 
-  /** Nothing once the selected webhook is gone from the list. */
+  /** Undefined if the selected webhook is no longer in the list. */
   const selectedWebhook = () => selected && cards.get(selected.id)?.webhook;
 
   return {

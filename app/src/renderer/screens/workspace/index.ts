@@ -1,4 +1,4 @@
-// The workspace's name, description and billing address, and the ways to what it costs.
+// The workspace's name, description and billing address, and links to usage, billing and plans.
 import { whileBusy } from '../../controls/busy-button.ts';
 import { keepFields, type KeptFields, type Values } from '../../controls/kept-fields.ts';
 import { keptLine } from '../../controls/kept-line.ts';
@@ -18,7 +18,7 @@ import { t } from './words.ts';
 
 export { words } from './words.ts';
 
-/** All of it travels back when it is saved; only three fields are shown. */
+/** A save sends back the whole record, of which only three fields are shown. */
 type AccountWorkspace = Record<string, unknown>;
 
 const SAVED_MS = 3000;
@@ -57,7 +57,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     fill(begun, keptLine(kept, kept.fill));
   }
 
-  /** All of it travels back: what was changed elsewhere meanwhile stays. */
+  /** A save sends the whole record, so it merges in what was changed elsewhere. */
   async function saveRecord() {
     status(line);
     if (!kept) return;
@@ -101,7 +101,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const view = loadedView(ctx, {
     key: 'workspace',
     load: async () => asRecord(await ctx.get('/api/auth/workspace')),
-    // nothing below it moves when the answer comes
+    // the form is there while it loads, so that nothing below it moves
     waiting: form,
     paint(answer) {
       take(answer);

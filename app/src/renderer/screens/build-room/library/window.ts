@@ -106,7 +106,7 @@ export function libraryWindow(
     class: 'wide wr-library',
     body: h('.ns-stack', bar.node, search, body),
     actions: [h('span.ns-faint.ns-grow', t('cr_wr_lib_local')), status],
-    mayClose: async () => (await mayLeave()) && mayDropTyped(node), // for example the values for a request's placeholders
+    mayClose: async () => (await mayLeave()) && mayDropTyped(node), // such as the values of placeholders
     signal: conversation.signal,
   });
 }

@@ -1,4 +1,4 @@
-// A conversation as a file.
+// Exports a conversation as JSON or Markdown.
 import type { Message } from '../conversation/messages.ts';
 
 const rows = (messages: Message[]) =>

@@ -1,4 +1,4 @@
-// The builder's work as cards: one for each approval, job, handoff, result or run, which every further event changes.
+// Cards for the builder's work: one for each approval, job, delegation, result or run. Later events update the card.
 import { asText } from '../../host/index.ts';
 import { t, type RoomWord } from '../words.ts';
 import type { Artifact } from './artifact.ts';
@@ -10,7 +10,7 @@ export interface WorkCard {
   /** "approval:", "job:", "delegation:", "artifact:", "run:" or "event:" and an id. */
   id: string;
   kind: 'approval' | 'workflow' | 'delegation' | 'artifact' | 'run';
-  /** That of the last event, or what the platform answered to a decision, such as "approved". */
+  /** The status of the last event, or the platform's answer to a decision, such as "approved". */
   status: string;
   title: string;
   subject: string;
@@ -22,7 +22,7 @@ export interface WorkCard {
   childJobId: string;
   childJobType: string;
   approvalId: string;
-  /** The owner has answered it, here or elsewhere. */
+  /** The owner has approved or rejected it, here or elsewhere. */
   isDecided: boolean;
   artifact?: Artifact;
   deepLink: string;
@@ -32,11 +32,11 @@ export interface WorkCard {
   lastEventType: string;
   steps: Step[];
   invitesToVideo: boolean;
-  /** Why the owner's decision didn't arrive. */
+  /** Why the owner's decision couldn't be sent. */
   decisionError: string;
-  /** Its job doesn't answer for now. */
+  /** Set while the job can't be read. */
   pollError: string;
-  /** Its job may not be read any more. */
+  /** The platform no longer lets the job be read, so polling has stopped. */
   isUnwatched?: boolean;
 }
 
@@ -51,7 +51,7 @@ export interface Step {
 
 const KEPT_STEPS = 8;
 
-/** Nothing for an event that names neither work nor itself. */
+/** Undefined for an event without any id. */
 function cardOf(event: ToldEvent): WorkCard | undefined {
   const { type, metadata, approvalId, childJobId, delegationId, runId, artifact } = event;
   const isApproval = !!approvalId || type.startsWith('approval_');
@@ -153,7 +153,7 @@ function mergeCard(held: WorkCard, next: WorkCard): WorkCard {
   };
 }
 
-/** In the order in which work was first heard of. A decided approval isn't asked again. */
+/** Cards are in the order in which their work first appeared. A decided approval isn't asked again. */
 export function withEvents(cards: WorkCard[], events: ToldEvent[]): WorkCard[] {
   const all = new Map(cards.map((card) => [card.id, card]));
   for (const event of events) {
@@ -167,13 +167,13 @@ export function withEvents(cards: WorkCard[], events: ToldEvent[]): WorkCard[] {
       kind === 'approval' && approvalId ? [runId] : [],
     ),
   );
-  // the approval's own card stands for the run that waits for it
+  // a run that waits for an approval is left out: the approval has a card of its own
   return [...all.values()].filter(
     ({ kind, status, runId }) => !(kind === 'run' && status === 'awaiting_approval' && asked.has(runId)),
   );
 }
 
-/** How far the conversation's own turn is, which the chat tells in other ways. */
+/** Whether the card only tells the progress of the conversation's own run, which the chat shows in other ways. */
 export const isTurn = (card: WorkCard) =>
   card.kind === 'run' &&
   !card.approvalId &&
@@ -185,7 +185,7 @@ export const isTurn = (card: WorkCard) =>
 export const shownCards = (cards: WorkCard[]) =>
   cards.filter((card) => !isTurn(card) || ['failed', 'error', 'blocked'].includes(card.status.toLowerCase()));
 
-/** What the platform calls the work; else what happened in it last. */
+/** The platform's name for the work, else the title of its last event. */
 export const cardName = ({ subject, title }: WorkCard) => subject || title;
 
 const TROUBLED = ['awaiting_approval', 'awaiting_input', 'attention', 'failed', 'blocked'];
@@ -196,12 +196,12 @@ export const canDecide = ({ approvalId, status }: WorkCard) => !!approvalId && s
 export type BuildKind = 'website' | 'landing' | 'app';
 
 export interface BuildView {
-  /** "troubled": it ended, but not as a success. */
+  /** "troubled": it ended with errors or needs attention. */
   state: 'running' | 'done' | 'failed' | 'troubled';
   kind: BuildKind;
   title: string;
   detail: string;
-  /** What its result is called. */
+  /** The label of the result's tab. */
   tab: string;
 }
 
@@ -220,7 +220,7 @@ export function buildState({ status, terminal }: WorkCard): BuildView['state'] {
   return terminal || state === 'completed' ? 'done' : 'running';
 }
 
-/** What the job itself said last. */
+/** The latest message of the job itself. */
 export const jobDetail = ({ lastEventType, detail }: WorkCard) =>
   ['child_job_progress', 'child_job_completed'].includes(lastEventType) ? detail : '';
 

@@ -1,4 +1,4 @@
-// All work of the conversation: its plan, what others of the team do for it, and every card.
+// All work of the conversation: its plan, the tasks given to other agents, and every card.
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { badge, fill, h } from '../../host/index.ts';
@@ -83,7 +83,7 @@ const ASSIGNMENT_WORDS: Record<string, RoomWord> = {
 const NEEDS_HELP = ['needs_attention', 'input_required', 'unknown', 'stopped'];
 const LONGEST_TITLE = 180;
 
-/** The first line of a goal that says something, not too long. */
+/** The first line of a goal that has text, shortened. */
 function goalTitle(goal: string): string {
   const line =
     goal

@@ -1,4 +1,4 @@
-// What the desk lists: each result with the owner's review of it, and which of them a search finds.
+// The entries of the desk, which lists all results: each result with the owner's review, and the filter.
 import { readReview, type Review } from '../library/record.ts';
 import { kindWord, revisionOf, type Result } from '../model/result.ts';
 import { finder } from '../parts.ts';
@@ -10,7 +10,7 @@ export interface Entry {
   revision: string;
 }
 
-/** What is looked for; it outlives a change of conversation. */
+/** Kept when another conversation is opened. */
 export interface DeskFilter {
   query: string;
   kind: string;
@@ -34,7 +34,7 @@ export const entriesOf = (
 
 export const titleOf = ({ review, result }: Entry) => review.title || result.title || kindWord(result.kind);
 
-/** The ids of those that the filter leaves. */
+/** The ids of the entries that match the filter. */
 export function foundIn(entries: Entry[], { query, kind, collection, favorite }: DeskFilter): Set<string> {
   const isFound = finder(query);
   const shown = entries.filter(
@@ -47,6 +47,6 @@ export function foundIn(entries: Entry[], { query, kind, collection, favorite }:
   return new Set(shown.map(({ id }) => id));
 }
 
-/** Two pictures can stand side by side, and nothing else. */
+/** Only two images can be compared. */
 export const canCompare = (chosen: Entry[]) =>
   chosen.length === 2 && chosen.every(({ result }) => result.kind === 'image');

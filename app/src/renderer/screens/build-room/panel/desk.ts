@@ -1,4 +1,4 @@
-// Everything that came of the conversation, to find, mark, compare and review.
+// The desk: all results of a conversation, to search, mark as favourites, compare and review.
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { fill, h } from '../../host/index.ts';
 import { button, select } from '../../kits/making/index.ts';
@@ -25,7 +25,7 @@ import {
 
 const TONES = { unreviewed: '', changes: 'warn', reviewed: 'ok' };
 
-/** `all` gives every result, those in tabs first. */
+/** `all` answers every result, those opened in tabs first. */
 export function desk(
   room: Room,
   conversation: Conversation,
@@ -208,7 +208,7 @@ export function desk(
     });
   }
 
-  /** Takes the place of the list until it is left. */
+  /** Shows a view instead of the list, until the owner goes back. */
   function putInFront(view: NonNullable<typeof inFront>) {
     inFront?.leave();
     inFront = view;
@@ -237,7 +237,7 @@ export function desk(
   function paint() {
     const { cards, workspace } = conversation.state;
     const facts = [cards, workspace, library.current, library.hasFailed, inFront, all().length];
-    // a reply that streams changes none of it
+    // nothing to repaint if only something else has changed, such as a reply that is being written
     if (facts.every((fact, at) => fact === drawnOf[at])) return;
     drawnOf = facts;
     const made = conversation.state.cards.map(room.results.of);
@@ -259,7 +259,7 @@ export function desk(
   return {
     node,
     paint,
-    /** Something stands there that a new result must not push away. */
+    /** A review or a comparison is open, which a new result must not replace. */
     isBusy: () => !!inFront,
     leave: () => inFront?.leave(),
   };

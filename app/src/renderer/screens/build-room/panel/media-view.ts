@@ -1,4 +1,4 @@
-// A picture, a clip or a recording: in its own tab, beside another one, and in a review.
+// Shows an image, a video or a sound: in its own tab, in a comparison, or in a review.
 import { endMedia } from '../../../shared/end-media.ts';
 import { minutesAndSeconds } from '../../../shared/platform-time.ts';
 import { fill, h } from '../../host/index.ts';
@@ -11,21 +11,21 @@ const ZOOM = { least: 0.5, most: 3, step: 0.25 };
 
 interface Around {
   compose(text: string): void;
-  /** Makes a mark at the moment that plays, in seconds. */
+  /** Starts a comment on the current moment, in seconds. */
   onCue?(seconds: number): void;
 }
 
 export interface MediaView {
   node: HTMLElement;
-  /** Nothing before its length is known. */
+  /** Does nothing before the length is known. */
   seek(seconds: number): void;
-  /** It is shown no more: what was loaded for it goes. */
+  /** Frees what was loaded. */
   leave(): void;
 }
 
 const PICTURE_TYPES: Record<string, string> = { png: 'image/png', webp: 'image/webp', gif: 'image/gif' };
 
-/** "62:05"; a moment within a second belongs to that second. */
+/** Such as "62:05". Parts of a second are dropped. */
 export const cueTime = (seconds: number) => minutesAndSeconds(Math.floor(seconds) * 1000);
 
 export function mediaView(ctx: MakingContext, result: Result, { compose, onCue }: Around): MediaView {
@@ -97,7 +97,7 @@ export function mediaView(ctx: MakingContext, result: Result, { compose, onCue }
     ),
   ];
 
-  /** A file of the owner needs their session, so it comes through the main process. */
+  /** The owner's uploads need their session, so the main process loads them. */
   async function sourceOf() {
     if (!path.startsWith('/api/uploads/')) return url;
     if (!isPicture) return (await ctx.binary('GET', path)).url;

@@ -1,4 +1,4 @@
-// Shows what the builder makes as soon as it is there; an owner who looks at something else is only told.
+// Opens new results as soon as they exist. If the owner is looking at something else, only a notice appears.
 import { buildView } from '../model/work-cards.ts';
 import type { ListedResult, Result } from '../model/result.ts';
 import type { WorkPanel } from './panel.ts';
@@ -6,7 +6,7 @@ import type { WorkPanel } from './panel.ts';
 interface Around {
   panel: WorkPanel;
   offer(result: Result, text?: string): void;
-  /** There is room for both the conversation and a result. */
+  /** The window is wide enough for the conversation and a result. */
   hasRoom(): boolean;
 }
 

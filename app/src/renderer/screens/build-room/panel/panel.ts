@@ -1,4 +1,4 @@
-// The work beside the conversation: all that is done, all that came of it, and a tab for each result that was opened.
+// The panel beside the conversation: all work, all results, and a tab for each result that was opened.
 import { secondClick } from '../../../controls/second-click.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { fill, h } from '../../host/index.ts';
@@ -29,9 +29,9 @@ const ARMED_MS = 4000;
 interface Around {
   ways: Ways;
   filter: DeskFilter;
-  /** Of the conversation, without those that are only in tabs. */
+  /** The conversation's results, without those that are only open in tabs. */
   results(): Result[];
-  /** It has opened or closed. */
+  /** The panel was opened or closed. */
   onToggle(): void;
 }
 
@@ -47,7 +47,7 @@ export function workPanel(
   let isOpen = false;
   let view = 'activity';
   let opened: Result[] = [];
-  /** The one in front. It isn't drawn again while it is. */
+  /** The view of the selected result. It is kept while its tab is selected. */
   let inFront: (ResultView & { id: string }) | undefined;
 
   const list = h('ul.wr-tabs', { ariaLabel: t('cr_wr_canvas') });
@@ -75,7 +75,7 @@ export function workPanel(
 
   const current = () => opened.find(({ url }) => url === view);
 
-  /** Those in tabs first, under the titles that they have by now. */
+  /** Results in tabs first, with their latest titles. */
   function allResults() {
     const all = new Map(opened.map((result) => [result.url, result]));
     for (const result of results()) all.set(result.url, result);
@@ -98,7 +98,9 @@ export function workPanel(
     return { row, update };
   }
 
-  /** What was built with much work doesn't close by a slip. */
+  /**
+   * The close button of a tab. Apps and campaign drafts need a second click, so that they aren't closed by accident.
+   */
   function closer(result: Result) {
     const made = button('', undefined, { icon: 'close', small: true });
     const cross = [...made.childNodes];
@@ -185,7 +187,7 @@ export function workPanel(
       view = id;
       toggle(true);
     },
-    /** As a tab that waits behind the one in front. */
+    /** Adds a tab without selecting it. */
     add(result: Result) {
       add(result);
       paint();
@@ -196,9 +198,9 @@ export function workPanel(
       toggle(true);
     },
     shows: (result: Result) => isOpen && view === result.url,
-    /** The owner looks at something that a new result must not push away. */
+    /** The owner is looking at something that a new result must not replace. */
     isBusy: () => isOpen && (!!current() || (view === 'results' && deskView.isBusy())),
-    /** The route of the result in front, for the agent. */
+    /** The path of the selected result, which messages tell the agent. */
     product() {
       const result = isOpen ? current() : undefined;
       if (result?.kind === 'campaign_draft') return `/audiences/campaigns?draft=${result.draftId}`;

@@ -1,4 +1,4 @@
-// What the tab of a result shows: the thing itself where it can stand here, else where it opens.
+// The content of a result's tab: the result itself if it can be shown here, otherwise a button that opens it.
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h } from '../../host/index.ts';
 import { button, icon, openInAppBuilder } from '../../kits/making/index.ts';
@@ -13,7 +13,7 @@ import { mediaView } from './media-view.ts';
 
 export interface ResultView {
   node: HTMLElement;
-  /** The work has moved on. */
+  /** Runs when the conversation's work has changed. */
   paint?(): void;
   leave?(): void;
 }
@@ -28,7 +28,7 @@ export function resultView(room: Room, conversation: Conversation, ways: Ways, r
   };
 }
 
-/** An app, or a page of the platform: how far its build has come, and then the ways into it. */
+/** An app or a page of the platform: the progress of its build, then buttons that open it. */
 function productView({ ctx, results, routes }: Room, { state }: Conversation, result: Result): ResultView {
   const node = h('.wr-panel-page.wr-product');
   const onChange = whenDifferent();
@@ -36,15 +36,15 @@ function productView({ ctx, results, routes }: Room, { state }: Conversation, re
   const isWanted = ctx.newest();
   let phase: Build['state'] | undefined;
   let pages: number | undefined;
-  /** Whether the app could be opened before the build that runs. */
+  /** Whether the app already had pages before the running build. */
   let hadPages: boolean | undefined;
-  /** Unknown while its first build is watched, and then the one that came of it. */
+  /** The build that the owner has seen. Undefined during a first build, then set to that build. */
   let seenRevision: string | undefined = revisionOf(result, made());
 
   async function countPages() {
     if (!result.appId) return;
     const isLatest = isWanted();
-    const count = await routes.countPages(result.appId).catch(() => pages); // what was known still holds
+    const count = await routes.countPages(result.appId).catch(() => pages); // keep the known count
     if (!isLatest()) return;
     pages = count;
     if (phase === 'running') hadPages ??= count === undefined ? undefined : count > 0;

@@ -1,4 +1,4 @@
-// The owner's own review of one result. It is kept on this computer and approves nothing.
+// The owner's review of a result. It is stored only on this computer and approves nothing.
 import { keptLine } from '../../../controls/kept-line.ts';
 import { fill, h } from '../../host/index.ts';
 import { button, field, input, select, textarea } from '../../kits/making/index.ts';
@@ -64,7 +64,10 @@ export function reviewView(
   const isMedia = ['image', 'video', 'audio'].includes(result.kind);
   const media = isMedia ? mediaView(ctx, result, { compose: ways.compose, onCue: openCue }) : undefined;
 
-  /** What would be saved: also a cue that is written and not added. Nothing when that is one too many. */
+  /**
+   * The review as it would be saved, including a cue (a timed comment) that wasn't added yet. Undefined if that cue is
+   * one too many.
+   */
   function pending(): Review | undefined {
     const cue = cueAt === undefined ? '' : cueText.value.trim();
     if (cue && review.cues.length >= MOST_CUES) {
@@ -102,7 +105,7 @@ export function reviewView(
   }
 
   function openCue(seconds: number) {
-    if (cueText.value) return; // the moment that is being described stays
+    if (cueText.value) return; // keep the moment whose comment is being written
     cueAt = seconds;
     paintCues();
     cueText.focus();
@@ -152,7 +155,7 @@ export function reviewView(
     const isSaved = library.update(({ reviews }) => {
       isFull = !hasRoomFor(reviews, result.key);
       if (isFull) return false;
-      // the star may have been set since
+      // the result may have become a favourite meanwhile
       const { favorite } = readReview(reviews.get(result.key));
       reviews.set(result.key, { ...saved, favorite });
     });
@@ -249,7 +252,7 @@ export function reviewView(
     ),
   );
   say(note, begun ? t('cr_wr_dl_unsaved') : '');
-  note.hidden = false; // it holds its place
+  note.hidden = false; // keeps its space while it is empty
   paintCues();
   return { node, leave: () => media?.leave() };
 }

@@ -1,4 +1,5 @@
-// The end of the account. It takes the word, a confirmation and the platform's yes; only then the app forgets the owner.
+// Deletes the account. This needs the typed word, a confirmation and the platform's consent; only then the app forgets
+// the owner.
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { clearAndReload } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -7,7 +8,7 @@ import { field, status, statusLine } from '../../kits/account/index.ts';
 import { t } from '../words.ts';
 
 const WORD = 'DELETE';
-/** The owner reads that it is done. */
+/** Time for the owner to read that the account is deleted. */
 const READING_MS = 900;
 
 export function accountDeletion(ctx: ScreenContext): HTMLElement {
@@ -34,7 +35,7 @@ export function accountDeletion(ctx: ScreenContext): HTMLElement {
     }
     status(line, t('profile.48'), 'ok');
     fill(remove, t('profile.32')).disabled = true;
-    // not the screen's timer: the app must forget the owner also when the screen has left
+    // not the screen's timer: the app must forget the owner even if the screen was left
     setTimeout(() => void leave(), READING_MS);
   }
 
@@ -56,7 +57,7 @@ export function accountDeletion(ctx: ScreenContext): HTMLElement {
   );
 }
 
-/** The window starts anew also when the platform no longer answers for the account. */
+/** Restarts the window even if the platform no longer answers for the account. */
 async function leave() {
   await qv2.disconnect().catch((failure: unknown) => console.warn('The sign-out failed', String(failure)));
   await clearAndReload();

@@ -1,4 +1,4 @@
-// A copy of all the account's data, which the platform prepares and sends by email.
+// Requests a copy of all the account's data, which the platform prepares and sends by email.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { fill, asRecord, asText, errorText, h, listIn, type ScreenContext } from '../../host/index.ts';
 import { status, statusLine } from '../../kits/account/index.ts';
@@ -29,7 +29,7 @@ export function dataExport(ctx: ScreenContext): HTMLElement {
       const before = latest;
       latest = first && { status: asText(first.status), expires_at: asText(first.expires_at) };
       fill(trouble).hidden = true;
-      // "started" is past once it is ready or has failed
+      // the line "started" is outdated once the copy is ready or has failed
       if (isUnderWay(before) && !isUnderWay(latest)) status(line);
     } catch (failure) {
       sayFailed(failure);

@@ -1,4 +1,4 @@
-// Who the owner is, and how the AI talks to them.
+// The owner's name and email, and how the AI writes to them.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { choiceButtons } from '../../../controls/choice-buttons.ts';
 import { keepFields, type KeptFields, type Values } from '../../../controls/kept-fields.ts';
@@ -77,7 +77,7 @@ export function detailsForm(ctx: ScreenContext, record: ProfileRecord): HTMLElem
     fill(begun, keptLine(kept, kept.fill));
   });
 
-  /** All of it goes out: the name may have been changed in Settings meanwhile. */
+  /** A save replaces the whole profile, so it merges in changes made elsewhere, such as the name in Settings. */
   async function save() {
     status(line);
     if (!kept) return;
@@ -138,7 +138,7 @@ function choiceRow(name: string, choices: Choice[], first: string) {
     node: h('.field', h('span', name), h('div', row.node), about),
     get: () => current,
     set,
-    /** The usual one in the place of one that this version doesn't know. */
+    /** Replaces a value that this version doesn't know by the default. */
     known: (id: string) => (choices.some((choice) => choice.id === id) ? id : first),
   };
 }

@@ -1,4 +1,4 @@
-// A sender that is set up: whether it sends, its Google account, its domains and their records.
+// An app's sender that is set up: whether it is sending, its Google account, and its domains with their DNS records.
 import { badge, h, type Child, type ScreenContext } from '../../host/index.ts';
 import { copyButton } from '../../kits/account/index.ts';
 import { formatNumber } from '../../../words/figures.ts';

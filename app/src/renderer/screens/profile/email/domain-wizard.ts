@@ -1,4 +1,4 @@
-// Four steps to a domain of the owner's own: choose, details, terms, review.
+// The four steps to sending from the owner's own domain: choose, details, terms, review.
 import { meter } from '../../../controls/meter.ts';
 import { h, type Child } from '../../host/index.ts';
 import { t } from '../words.ts';

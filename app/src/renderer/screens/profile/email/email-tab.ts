@@ -1,4 +1,4 @@
-// From which address each of the owner's apps sends.
+// The address from which each of the owner's apps sends email.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
 import { button } from '../../../shared/element.ts';
@@ -21,7 +21,7 @@ import { quickPath } from './quick-path.ts';
 import { enabledRules, note } from './sender-parts.ts';
 import { openSender } from './sender.ts';
 
-/** Written by the website's pages; an app that was open there is chosen here too. */
+/** The web pages store here which app was open last, so that it is selected in this tab too. */
 const LAST_APP = 'qve2_app_id';
 
 export function emailTab(ctx: ScreenContext): HTMLElement {
@@ -106,7 +106,7 @@ function senderView(ctx: ScreenContext, app: string, life: AbortSignal): HTMLEle
 
   draw();
   void sender.load();
-  // a consent given in the browser shows when the owner is back
+  // shows a consent given in the browser once the owner returns
   lifeOf(life).whenOutdated(() => !state.busy && sender.load());
   return h('.ns-stack', begun, content, h('.acc-say', line));
 }

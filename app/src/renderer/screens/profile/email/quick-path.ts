@@ -1,4 +1,4 @@
-// The short way: a Google account, one consent, and it sends.
+// The short setup of a sender: a Google account and one consent.
 import { button } from '../../../shared/element.ts';
 import { h, type Child } from '../../host/index.ts';
 import { t } from '../words.ts';
@@ -28,7 +28,7 @@ export function quickPath(sender: Sender, rules: Rules): Child {
   const words = state.busy
     ? t('emailSender.connecting')
     : t(isConnected ? 'emailSender.activateGmail' : 'emailSender.connectGoogleActivate');
-  // asked at the press: the address may be another one by then
+  // decided at the click: the owner may have changed the address
   const go = () => (sender.isGmailConnected() ? sender.activateGmail() : sender.connectGmail());
   const canSetUp = !!state.status?.ses_runtime_enabled;
   const setUp = button('', t('emailSender.setupDomain'), () => {

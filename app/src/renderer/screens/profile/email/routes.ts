@@ -1,4 +1,4 @@
-// What the email tab asks of the platform for one app.
+// The routes of the email tab, for one app.
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText, listIn, type ScreenContext } from '../../host/index.ts';
 import { MODES, type DeliveryMode, type SenderProfile } from './sender-rules.ts';
@@ -7,7 +7,7 @@ export interface Gmail {
   connected: boolean;
   email: string;
   name: string;
-  /** The owner's consent was withdrawn at Google. */
+  /** The owner has withdrawn the consent at Google. */
   needs_reconnect: boolean;
 }
 
@@ -33,7 +33,7 @@ export interface EmailProviderStatus {
   sending_enabled: boolean;
   domains: SenderDomain[];
   tenant: { daily_limit: number; max_send_rate: number };
-  /** Replace the usual ones. */
+  /** If set, these replace the default ones. */
   required_profile_fields?: string[];
   required_consents?: string[];
 }
@@ -65,7 +65,7 @@ export function senderRoutes(ctx: ScreenContext, app: string) {
       ctx.api('SET', '/api/integrations-config/gmail/disconnect?purpose=email_sender', undefined, {
         'X-App-Id': app,
       }),
-    /** Where Google asks for the owner's consent. */
+    /** The page that leads to Google's consent. */
     consentPage: route`/profile?app_id=${app}` + '#email-sending-settings',
   };
 }

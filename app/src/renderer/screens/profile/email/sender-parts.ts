@@ -1,4 +1,4 @@
-// What the ways to set up a sender are drawn with.
+// Parts that the different setups of a sender share.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { h, openAddress, type Child } from '../../host/index.ts';
@@ -7,7 +7,10 @@ import { t } from '../words.ts';
 import type { SenderField } from './sender-rules.ts';
 import type { Sender } from './sender.ts';
 
-/** Buttons that rest until what was typed will do. Asked again at every letter, so that no field is drawn anew. */
+/**
+ * Buttons that are enabled only while the input is valid. `apply` checks them at each keystroke, without redrawing any
+ * field.
+ */
 export function enabledRules(isBusy: () => boolean) {
   const rules: (() => void)[] = [];
   return {
@@ -66,7 +69,7 @@ export const warning = (text: string) =>
 
 export const literalText = (text: string) => h('bdi.literal', { dir: 'ltr' }, text);
 
-/** Beside a consent. */
+/** Links to the terms and the privacy policy, beside a consent. */
 export const termsLinks = (): Child => {
   const link = (text: string, path: string) =>
     h('button.profile-link', { type: 'button', onclick: () => openAddress(path) }, text);

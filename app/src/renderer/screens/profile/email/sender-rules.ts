@@ -1,4 +1,4 @@
-// When an app's sender is complete. The platform checks the same.
+// Checks whether an app's sender is complete. The platform checks the same.
 import type { ProfileWord } from '../words.ts';
 
 export { canonicalMailbox as normalizeGmail } from '../../../shared/mailbox.ts';
@@ -6,7 +6,7 @@ export { canonicalMailbox as normalizeGmail } from '../../../shared/mailbox.ts';
 export const MODES = ['gmail_oauth', 'custom_domain'] as const;
 export type DeliveryMode = (typeof MODES)[number];
 
-/** In the order of the wizard. The domain follows them. */
+/** In the order of the wizard, which asks for the domain after them. */
 export const FIELDS = [
   'business_name',
   'website',
@@ -35,7 +35,7 @@ export const CONSENTS = [
 
 export const fieldWords = (name: SenderField): ProfileWord => `acc_profile_f_${name}`;
 
-/** Fields that the platform adds travel along. */
+/** May hold further fields from the platform, which are sent back with the others. */
 export type SenderProfile = Record<SenderField, string> & Record<string, unknown>;
 
 export const EMPTY_PROFILE: SenderProfile = {
@@ -51,7 +51,7 @@ export const EMPTY_PROFILE: SenderProfile = {
   domain: '',
 };
 
-/** The host alone, of whatever was pasted. */
+/** Reduces a pasted address to its host. */
 export const cleanDomain = (typed: string) =>
   typed
     .trim()

@@ -1,4 +1,4 @@
-// The sender of one app: what is known of it, what the owner has typed, and the changes, which run one at a time.
+// The sender of one app: its stored data, the owner's unsaved input, and the changes, which run one at a time.
 import { laidOver } from '../../../controls/save-over.ts';
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { errorText, openAddress, type ScreenContext } from '../../host/index.ts';
@@ -15,12 +15,12 @@ import {
   type SenderField,
 } from './sender-rules.ts';
 
-/** Every field of the profile, each consent by its name, and the way. */
+/** The owner's input in one record: the fields of the profile, each consent under its name, and the mode. */
 type Begun = Record<string, unknown>;
 
 const CONSENT = 'consent ';
 
-/** What the platform has. Without a setup, what it knows from the owner's Google account. */
+/** The stored input. Without a setup it is filled from the owner's Google account. */
 function storedIn({ onboarding, gmail }: EmailProviderStatus): Begun {
   const { profile = {}, consents = {}, delivery_mode } = onboarding ?? {};
   const known = gmail.connected
@@ -41,7 +41,7 @@ function storedIn({ onboarding, gmail }: EmailProviderStatus): Begun {
 
 export type Sender = ReturnType<typeof openSender>;
 
-/** `draw` shows the whole again. `life` ends with the screen, or when another app is chosen. */
+/** `draw` repaints everything. `life` is aborted when the screen is left or another app is chosen. */
 export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, draw: () => void) {
   const routes = senderRoutes(ctx, app);
   const state = {
@@ -50,13 +50,13 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     step: 1,
     profile: { ...EMPTY_PROFILE },
     consents: {} as Record<string, boolean>,
-    /** Of the short way, which asks for one consent only. */
+    /** The only consent that the short setup asks for. */
     quickConsent: false,
     notice: undefined as { text: string; isFailure: boolean } | undefined,
     loadError: '',
     busy: false,
   };
-  /** From the first answer on. No later one lays itself over what the owner has changed. */
+  /** The owner's input, from the first answer on. Later answers don't overwrite what the owner has changed. */
   let copy: WorkingCopy<Begun> | undefined;
   const begun = (): Begun => {
     const { mode, quickConsent, profile, consents } = state;
@@ -91,7 +91,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
       if (life.aborted) return;
       state.loadError = errorText(failure);
     }
-    // an answer that changes nothing leaves the field alone in which the owner is writing
+    // repainting without need would disturb the field in which the owner is typing
     const now = JSON.stringify([state.status, state.loadError, state.notice]);
     if (now !== painted) draw();
     painted = now;
@@ -117,7 +117,10 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     return structuredClone({ delivery_mode, profile, consents });
   };
 
-  /** Before all of it is sent: somebody else may have gone on with the setup. No when the owner goes on editing. */
+  /**
+   * A save sends everything, so this first merges in changes made elsewhere. Answers false if the owner goes on
+   * editing.
+   */
   async function isWhole(): Promise<boolean> {
     if (!copy) return false;
     const value = await laidOver(copy, {
@@ -181,7 +184,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
       draw();
     },
 
-    /** In the owner's browser. What comes of it shows once the window has the focus again. */
+    /** Opens Google's consent in the browser. Its result is read when the owner returns to the window. */
     connectGmail() {
       if (gmailAddress()) {
         void openAddress(routes.consentPage);

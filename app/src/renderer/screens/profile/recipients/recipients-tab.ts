@@ -1,4 +1,4 @@
-// Who may get mail from the account's apps: each has proved it with a code.
+// Who may receive email from the account's apps: addresses that were confirmed with a code.
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { panelRows } from '../../../controls/panel-parts.ts';
 import { route } from '../../../../shared/platform-path.ts';
@@ -55,7 +55,7 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
   });
   let standing: Standing = { recipients: [] };
   let isOpen = false;
-  /** "send", "verify" or the id of the recipient that is being removed. */
+  /** "send", "verify" or the id of the recipient being removed; empty if nothing is under way. */
   let running = '';
   let enable = () => {};
 
@@ -165,7 +165,7 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
     paint();
   }
 
-  /** `refused` is what a refusal means; anything else that goes wrong has words of its own. */
+  /** `refused` is the sentence for a refusal by the platform. Other failures have sentences of their own. */
   async function step(name: string, refused: ProfileWord, work: () => Promise<unknown>) {
     if (running) return;
     running = name;
@@ -213,10 +213,10 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
       ctx.forget('recipients');
     });
 
-  /** A code isn't kept: another one is sent. */
+  /** The code isn't kept: a new one can be sent. */
   const kept = keepFields(form, { ...ctx.copyOf('recipient'), fields: { address, label } });
   isOpen = kept.cameBack;
-  paint(); // an address can be added also while the others can't be read
+  paint(); // an address can be added even if the list can't be read
   return h(
     '.ns-stack',
     h('h2', t('profile.verifiedRecipients.title')),

@@ -1,4 +1,5 @@
-// The password. Changing it ends every sign-in of the account, this app's too, so the panel leads to a new one.
+// Changes the password. This ends every sign-in of the account, including this app's, so the panel then offers to sign
+// in again.
 import { whileSent } from '../../../controls/held-form.ts';
 import { button } from '../../../shared/element.ts';
 import { errorText, fill, h, type ScreenContext } from '../../host/index.ts';

@@ -1,4 +1,4 @@
-// What the security tab asks of the platform. A secret or a code is never part of what is remembered.
+// The routes of the security tab. Secrets and codes are never remembered.
 import { route } from '../../../../shared/platform-path.ts';
 import { orFound } from '../../../shared/unanswered.ts';
 import { asList, asNumber, asRecord, asText, listIn, type ScreenContext } from '../../host/index.ts';
@@ -14,7 +14,7 @@ export interface AccountSecurity {
 export interface SignInSession {
   id: string;
   device: string;
-  /** This app's own. */
+  /** The sign-in of this app. */
   current: boolean;
   country: string;
   ip: string;
@@ -82,7 +82,10 @@ export async function startEnrollment(ctx: ScreenContext): Promise<MfaEnrollment
 
 const readCodes = (answer: unknown) => listIn(answer, 'recovery_codes').map(asText);
 
-/** This and `newRecoveryCodes` answer the recovery codes, which the platform tells only now. None when they didn't arrive. */
+/**
+ * Like `newRecoveryCodes`, answers the recovery codes, which the platform tells only this once; empty if the answer was
+ * lost.
+ */
 export function confirmEnrollment(ctx: ScreenContext, code: string) {
   const path = '/api/auth/mfa/enroll/confirm';
   return orFound(
@@ -101,7 +104,7 @@ export function newRecoveryCodes(ctx: ScreenContext, code: string) {
   );
 }
 
-/** Six digits come from the phone; anything else is a recovery code. */
+/** Six digits are a code from the phone; anything else is a recovery code. */
 export const disableTwoStep = (ctx: ScreenContext, code: string) =>
   ctx.api('SET', '/api/auth/mfa/disable', /^\d{6}$/.test(code) ? { code } : { recovery_code: code });
 

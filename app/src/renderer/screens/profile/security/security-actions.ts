@@ -1,4 +1,4 @@
-// Every change of the security tab goes through here, one at a time, and is told in one line.
+// Runs every change of the security tab, one at a time, and shows the outcome in one line.
 import { errorText, readFailure, type ScreenContext } from '../../host/index.ts';
 import { status, statusLine } from '../../kits/account/index.ts';
 import { t, type ProfileWord } from '../words.ts';
@@ -12,7 +12,7 @@ interface Around {
   onRefused(): void;
 }
 
-/** With these the platform answers a wrong code. Anything else, such as a lost connection, says nothing about it. */
+/** The platform's statuses for a wrong code. Other failures, such as a lost connection, say nothing about the code. */
 const REFUSED = [400, 403, 422];
 
 export function securityActions(ctx: ScreenContext, { paint, reload, onRefused }: Around) {
@@ -37,7 +37,7 @@ export function securityActions(ctx: ScreenContext, { paint, reload, onRefused }
     say,
     reload,
     isBusy: () => isBusy,
-    /** `refused` is what a refusal means for this action. */
+    /** `refused` is the sentence for a wrong code. */
     async run(work: () => Promise<unknown>, refused?: ProfileWord) {
       if (isBusy) return;
       isBusy = true;
@@ -56,7 +56,7 @@ export function securityActions(ctx: ScreenContext, { paint, reload, onRefused }
       paint();
       for (const run of afterwards) run();
     },
-    /** Once the action is over. */
+    /** Runs a function once the action has ended. */
     afterwards: (run: () => void) => void afterwards.push(run),
   };
 }

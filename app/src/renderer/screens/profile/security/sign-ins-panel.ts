@@ -1,4 +1,4 @@
-// Where the owner is signed in, and what happened to the account's security.
+// Where the owner is signed in, and the log of security events.
 import { panelRows } from '../../../controls/panel-parts.ts';
 import { button } from '../../../shared/element.ts';
 import { joined } from '../../../words/figures.ts';

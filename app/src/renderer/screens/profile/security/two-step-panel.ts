@@ -1,5 +1,5 @@
-// Two-step sign-in. Its key lives in these nodes alone, for as long as it is shown; the recovery codes wait in the window's
-// memory until the owner has them.
+// Two-step sign-in. Its key exists only in these elements, while it is shown. The recovery codes stay in the window's
+// memory until the owner has copied or saved them.
 import { button } from '../../../shared/element.ts';
 import { qrSvg } from '../../../shared/qr-code/index.ts';
 import { formatNumber } from '../../../words/figures.ts';
@@ -36,12 +36,12 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
   let enrolling: MfaEnrollment | undefined;
   let codes: string[] | undefined;
   let askFor: '' | 'disable' | 'codes' = '';
-  /** Kept until the platform refuses it. */
+  /** The typed code, kept until the platform refuses it. */
   let typed = '';
   let isCopied = false;
   const uncopied = uncopiedSecrets(ofAccount(ctx), 'recovery codes', (text) => {
     codes = text.split('\n');
-    if (node.hasChildNodes()) paint(); // else once the rest is there
+    if (node.hasChildNodes()) paint(); // otherwise the first paint shows them
   });
 
   function paint(next = security) {
@@ -70,7 +70,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
     return security.mfa.enabled ? onView() : offView();
   }
 
-  /** An answer with which the view changes takes the focus to its first control. */
+  /** Paints a changed view and focuses its first control. */
   function enter() {
     paint();
     node.querySelector<HTMLElement>('input:not([type=checkbox]), .primary')?.focus();
@@ -173,7 +173,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
     );
   }
 
-  /** Its button rests until the code is whole. */
+  /** The box for a code. The button `go` is disabled until the code is complete. */
   function codeBox(
     look: { placeholder: string; maxLength: number; inputMode?: string },
     go: HTMLButtonElement,
@@ -280,12 +280,12 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
   return {
     node,
     paint,
-    /** The platform has said no to the code. */
+    /** Call this when the platform has refused the code. */
     dropCode: () => void (typed = ''),
   };
 }
 
-/** The key below it will do when it can't be drawn. */
+/** If the QR code can't be drawn, the key below it is enough. */
 function qrCode(address: string): Child {
   try {
     return qrSvg(address);

@@ -1,4 +1,4 @@
-// The line to the realtime model: the owner's microphone goes out, the model's voice comes in, and events go both ways.
+// The connection to the realtime model: the microphone goes out, the model's voice comes in, and events go both ways.
 import type { ScreenContext } from '../../host/index.ts';
 
 interface Events {
@@ -28,7 +28,7 @@ export function openConnection({ qv2 }: Pick<ScreenContext, 'qv2'>, microphone: 
   };
 
   return {
-    /** The page may not reach the service itself: the main process hands its offer over. */
+    /** The page can't reach the service itself, so the main process exchanges the connection's offer and answer. */
     async negotiate(key: string, model: string) {
       await peer.setLocalDescription(await peer.createOffer());
       const sdp = await qv2.screen.realtimeSdp(model, peer.localDescription?.sdp ?? '', key);

@@ -1,4 +1,4 @@
-// A call with the realtime model, from the first ring to the last: one at a time, tried once more when it drops.
+// A voice call with the realtime model. There is one at a time, and a lost connection is tried again once.
 import { forSpeech, openMicrophone, type Microphone } from '../../../shared/microphone.ts';
 import { readFailure, type ScreenContext } from '../../host/index.ts';
 import type { Calls, VoiceSession } from '../routes.ts';
@@ -11,13 +11,13 @@ import { openTranscript } from './transcript.ts';
 export type Status = 'idle' | 'connecting' | 'listening' | 'speaking' | 'error';
 
 /**
- * Answers the tool call that it came with. Once that call has ended, nobody hears it. `onReply` is told when the owner
- * speaks after the model has said it.
+ * Gives the model the result of a tool that it called. Does nothing once the voice call has ended. `onReply` runs when
+ * the owner speaks after the model has told the result.
  */
 export type Answer = (output: string, onReply?: () => void) => void;
 
 interface Events {
-  /** What kind of call to make, or a failure that says why there can be none. */
+  /** The settings of the call. */
   session(): VoiceSession;
   began(): void;
   toolCalled(call: ToolCall, answer: Answer): void;
@@ -28,16 +28,16 @@ interface Events {
 
 const RETRY_MS = 1500;
 
-/** A failure in words for the owner. */
+/** An error whose message is a sentence for the owner. */
 class Told extends Error {}
 
 export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
-  /** In the page's layout, since only there may the web view play it by itself. */
+  /** Must be part of the page: only then the web view plays it without a click. */
   const sound = Object.assign(document.createElement('audio'), { autoplay: true });
   sound.setAttribute('playsinline', '');
   const transcript = openTranscript(events.transcriptChanged);
 
-  /** From the first moment of connecting on. */
+  /** True from the moment of connecting. */
   let isOn = false;
   let status: Status = 'idle';
   let error = '';
@@ -45,7 +45,7 @@ export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
   let needsUnlock = false;
   let hasRetried = false;
   let id = '';
-  /** What the latest start, end or loss belongs to: whatever began under another one is no longer wanted. */
+  /** Identifies the latest start, end or loss of a call. Work that began under an earlier one is dropped. */
   let current = {};
   let microphone: Microphone | undefined;
   let connection: Connection | undefined;
@@ -140,7 +140,7 @@ export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
     return line;
   }
 
-  /** Each call that came about has one more try. */
+  /** Tries once to call again. A call that connects gets another try. */
   function lost() {
     if (hasRetried) return rest('idle', t('disconnected'));
     hasRetried = true;
@@ -174,9 +174,9 @@ export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
   return {
     sound,
     start: () => start(),
-    /** Says why there can be no call. */
+    /** Shows why no call is possible. */
     refuse: (reason: string) => rest('error', reason),
-    /** Also gives up a call that is still connecting, or about to be tried again. */
+    /** Also cancels a call that is still connecting or about to be tried again. */
     end: () => rest('idle', error),
     toggleMute() {
       isMuted = !isMuted;
@@ -191,7 +191,7 @@ export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
     isMuted: () => isMuted,
     needsUnlock: () => needsUnlock,
     transcript: transcript.lines,
-    /** While the model listens. A muted microphone is silent here too. */
+    /** The levels of the owner's voice, while the model listens. A muted microphone is silent here too. */
     pitches: () => (status === 'listening' ? microphone?.pitches() : undefined),
   };
 }

@@ -1,4 +1,4 @@
-// What the realtime model is told about itself. These texts are for the model and stay in Hebrew; the owner never sees them.
+// The instructions for the realtime model. They stay in Hebrew, because the owner never sees them.
 
 export type Persona = 'free' | 'service' | 'sales';
 

@@ -1,4 +1,4 @@
-// What the service's events mean for a call, and how its tools are answered.
+// Handles the service's events during a call, and sends the results of tools.
 import { asRecord, asText, type ScreenContext } from '../../host/index.ts';
 import { t } from '../words.ts';
 import { readToolCall, type ToolCall } from './tool-call.ts';
@@ -25,10 +25,10 @@ export function modelEvents(
   { transcript, send, isOpen }: Parts,
   events: Events,
 ) {
-  /** Function names by call id: the call itself may leave its name out. */
+  /** Function names by call id, because the event with the arguments may lack the name. */
   const names = new Map<string, string>();
   let isResponding = false;
-  /** A tool's answer, while the owner hasn't replied to it. */
+  /** The latest result of a tool, until the owner replies to it. */
   let told: { isSaid: boolean; onReply?: () => void } | undefined;
 
   function hearOwner() {
@@ -67,7 +67,7 @@ export function modelEvents(
     }
   }
 
-  /** The model is let finish first: it can't be asked to speak while it does. */
+  /** Waits until the model has finished, because it can't be asked to speak while it does. */
   async function answerTool(callId: string, output: string, onReply?: () => void) {
     for (let step = 0; isOpen() && isResponding && step < MOST_STEPS; step++)
       await new Promise<void>((resolve) => ctx.later(STEP_MS, resolve));

@@ -1,4 +1,4 @@
-// What the realtime model is told to be, for what the owner has chosen.
+// The model's settings for the owner's choices.
 import type { Choices } from '../choices.ts';
 import type { VoiceSession } from '../routes.ts';
 import { buildInstructions, personaInstructions } from './instructions.ts';

@@ -1,4 +1,4 @@
-// Which of the screen's tools the model calls.
+// Reads which of the screen's tools the model calls.
 import { asRecord, asText } from '../../host/index.ts';
 
 export type ToolCall =
@@ -7,7 +7,7 @@ export type ToolCall =
   | { tool: 'ask'; message: string }
   | { tool: 'build'; instruction: string };
 
-/** `name` is empty for a call that was never announced. Nothing for one that isn't ours: it gets no answer. */
+/** `name` is empty if the call was never announced. Undefined for an unknown tool, which gets no result. */
 export function readToolCall(name: string, given: unknown): ToolCall | undefined {
   const input = readInput(given);
   const message = asText(input.message);
@@ -18,7 +18,7 @@ export function readToolCall(name: string, given: unknown): ToolCall | undefined
   return instruction ? { tool: 'build', instruction } : undefined;
 }
 
-/** Nothing but a plain yes may approve. */
+/** Only a plain yes may approve. */
 const choiceIn = (approve: unknown) => (approve === true ? 'yes' : approve === false ? 'no' : 'unclear');
 
 function readInput(given: unknown) {

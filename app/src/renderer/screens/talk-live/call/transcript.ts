@@ -1,9 +1,9 @@
-// What was said in a call, as the service writes it down.
+// The transcript of a call, as the service sends it.
 
 export interface TranscriptLine {
   role: 'user' | 'bot';
   text: string;
-  /** The model's line stays open while its words come in. */
+  /** False while words are still being added to the model's line. */
   isDone: boolean;
 }
 

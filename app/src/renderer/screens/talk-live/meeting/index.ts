@@ -1,4 +1,4 @@
-// Several agents talk with each other, and the owner listens, steers and sends them off with tasks.
+// A meeting: several agents talk with each other, while the owner listens, speaks and gives them tasks.
 import { route } from '../../../../shared/platform-path.ts';
 import { copiesIn } from '../../../controls/working-copy.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -11,13 +11,13 @@ import { openListening } from './listening.ts';
 import { openMeeting, type MeetingLine } from './session.ts';
 
 const OFF: MeetingConfig = { enabled: false, voices: [], max_agents: 0 };
-/** How the platform turns meetings on. */
+/** The platform's setting that turns meetings on. */
 const FLAG = 'QVE2_VOICE_MEETING_ENABLED=1';
 
 interface Around {
   agents(): Agent[];
   config: MeetingConfig | undefined;
-  /** The owner goes back to the other modes. */
+  /** The owner returns to the other modes. */
   back(): void;
 }
 
@@ -27,7 +27,7 @@ export function meetingView(ctx: ScreenContext, calls: Calls, { agents, config: 
   let config = known ?? OFF;
   let isGone = false;
   let isListening = false;
-  /** The agent for whom a task is being written. */
+  /** The id of the agent for whom the owner is writing a task. */
   let taskFor = '';
 
   const meeting = openMeeting(ctx, calls, () => config, paint);
@@ -208,7 +208,7 @@ export function meetingView(ctx: ScreenContext, calls: Calls, { agents, config: 
     }
     if (drawn.at(-1) === lines.at(-1)) return;
     if (!drawn.length) fill(log);
-    // only the new ones are added, so that a line being read stays where it is
+    // only new lines are added, so that a line being read stays in place
     const known = drawn.filter((line) => lines.includes(line)).length;
     while (log.childElementCount > known) log.firstElementChild?.remove();
     log.append(...lines.slice(known).map(drawLine));

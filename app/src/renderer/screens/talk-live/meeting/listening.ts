@@ -1,4 +1,4 @@
-// Hears one sentence of the owner with the web view's speech recognition, where it has one that works.
+// Hears one sentence of the owner with the web view's speech recognition, if there is one that works.
 
 interface Recogniser {
   lang: string;
@@ -15,11 +15,11 @@ interface Recogniser {
 interface Events {
   listening(isOn: boolean): void;
   heard(words: string): void;
-  /** There is none, or it can't hear. */
+  /** Speech recognition is missing or doesn't work. */
   failed(): void;
 }
 
-/** Neither is a fault: nothing was said, or it was stopped. */
+/** These errors are no faults: nothing was said, or listening was stopped. */
 const QUIET = ['no-speech', 'aborted'];
 
 export function openListening(language: string, events: Events) {

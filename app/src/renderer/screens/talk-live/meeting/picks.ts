@@ -1,4 +1,4 @@
-// Who takes part in a meeting, and how each is told from the others.
+// The agents chosen for a meeting, each with a voice and a colour.
 import type { Agent } from '../routes.ts';
 import { t } from '../words.ts';
 
@@ -12,7 +12,7 @@ export const LEAST = 2;
 const COLORS = ['#7C7CF0', '#34D399', '#FBBF24', '#F472B6', '#60A5FA', '#A78BFA', '#22D3EE', '#FB923C'];
 const OTHERS = { voice: 'alloy', color: '#9b97b8' };
 
-/** Takes the agent out when it is in; else it joins with a voice that nobody has, while there are any. */
+/** Removes an agent that is chosen. Adds any other, with an unused voice if there is one. */
 export function togglePick(
   picked: readonly MeetingPick[],
   { id, name, role }: Agent,
@@ -28,13 +28,13 @@ export function togglePick(
   ];
 }
 
-/** Also for a speaker that the director brings in. */
+/** Has defaults, because the director may name an agent that wasn't chosen. */
 export const speakerOf = (picked: readonly MeetingPick[], id: string) =>
   picked.find((one) => one.id === id) ?? { ...OTHERS, name: t('agent_default') };
 
 const TASK_WORDS = /חפש|תחפש|בדוק|תבדוק|מצא|תמצא|search|google|find/i;
 
-/** Whom the owner names in a line, and whether it sends that agent off with a task. */
+/** The agent that is named in the owner's line, and whether the line gives it a task. */
 export function readOwnersLine(text: string, picked: readonly MeetingPick[]) {
   const named = picked.find(({ name }) => text.includes(name));
   return { named, isTask: named !== undefined && TASK_WORDS.test(text) };

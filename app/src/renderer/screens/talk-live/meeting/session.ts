@@ -1,4 +1,5 @@
-// One meeting: a director on the platform says who speaks next and what, and each line is spoken before the next is asked for.
+// One meeting. A director on the platform decides who speaks next and what. Each line is spoken before the next one is
+// asked for.
 import { errorText, type ScreenContext } from '../../host/index.ts';
 import type { Agent, Calls, MeetingConfig } from '../routes.ts';
 import { t } from '../words.ts';
@@ -21,9 +22,9 @@ const VOICES = ['alloy', 'ash', 'ballad', 'coral', 'echo', 'sage', 'shimmer', 'v
 const MOST_AGENTS = 5;
 const MOST_LINES = 200;
 const MOST_FAILURES = 3;
-/** In milliseconds: between looks while paused, after a failed turn, and after every turn. */
+/** In milliseconds: between checks while paused, after a failed turn, and after every turn. */
 const WAITS = { paused: 200, failed: 800, turn: 450 };
-/** For the director, whatever the window's language. */
+/** What the director calls the owner, in Hebrew whatever the window's language. */
 const OWNER = 'הבעלים';
 
 export function openMeeting(
@@ -35,11 +36,11 @@ export function openMeeting(
   let picked: MeetingPick[] = [];
   let lines: MeetingLine[] = [];
   let tasks: MeetingDispatch[] = [];
-  /** Of the latest start: a loop that belongs to an earlier one ends. */
+  /** Identifies the latest start. The loop of an earlier one ends. */
   let running: object | undefined;
   let isPaused = false;
   let error = '';
-  /** The owner's last line, for the next turn. */
+  /** The owner's last line, sent with the next turn. */
   let wish = { directive: '', directed: '' };
   let isGone = false;
   const speaker = openSpeaker(ctx);
@@ -104,7 +105,7 @@ export function openMeeting(
         directed_agent_id: sent.directed,
       })
       .catch((failure: unknown) => {
-        if (!wish.directive && !wish.directed) wish = sent; // the owner was not heard yet
+        if (!wish.directive && !wish.directed) wish = sent; // the platform hasn't got the owner's line, so it is sent again
         throw failure;
       });
     if (!isRunning()) return;
@@ -113,7 +114,7 @@ export function openMeeting(
     await speaker.say(turn.text, voice, isRunning);
   }
 
-  /** Its report is told also after the meeting has ended. */
+  /** Gives an agent a task. The report is shown even if the meeting has ended. */
   async function sendOff(agentId: string, task: string) {
     const { name, voice, color } = speakerOf(picked, agentId);
     const own = { id: `${agentId}:${Date.now()}`, name };
@@ -139,7 +140,7 @@ export function openMeeting(
       speaker.hush();
       changed();
     },
-    /** For good. */
+    /** Ends the meeting for good, when its view is left. */
     leave() {
       [isGone, running] = [true, undefined];
       speaker.hush();

@@ -1,4 +1,4 @@
-// The meeting's voices: each line waits until the one before was heard.
+// Speaks the lines of a meeting, one after the other.
 import { playSpeech, type Spoken } from '../../../shared/speech-player.ts';
 import type { ScreenContext } from '../../host/index.ts';
 
@@ -14,17 +14,17 @@ export function openSpeaker({ qv2 }: Pick<ScreenContext, 'qv2'>) {
       playing = playSpeech(speech);
       await playing.ended;
     } catch (failure) {
-      console.warn('A line could not be spoken', failure); // it can be read in the log
+      console.warn('A line could not be spoken', failure); // the line can still be read in the log
     } finally {
       playing = undefined;
     }
   }
 
   return {
-    /** Resolves when it was heard, or is no longer wanted. It never fails. */
+    /** Resolves when the line was spoken or is no longer wanted. Never rejects. */
     say: (text: string, voice: string, isWanted: () => boolean) =>
       (last = last.then(() => sayNow(text, voice, isWanted))),
-    /** Cuts off the line that is being heard. */
+    /** Stops the line that is being spoken. */
     hush: () => playing?.stop(),
   };
 }

@@ -1,4 +1,4 @@
-// What the tools answer the realtime model. These texts are for the model and stay in Hebrew; the owner never sees them.
+// The results that the tools give the realtime model. They stay in Hebrew, because the owner never sees them.
 
 const NO_SECOND_PERSON = 'אין לפנות בגוף שני.';
 
@@ -21,7 +21,7 @@ export const answers = {
 
   approved: (title: string) => `הפעולה אושרה ובוצעה. יש לומר בקצרה מה אושר: "${title}"`,
   rejected: (title: string) => `הפעולה נדחתה, כפי שהתבקש. יש לומר בקצרה מה נדחה: "${title}"`,
-  /** The title comes last, since a long answer is cut. */
+  /** The title comes last, because the end of a long answer is cut off. */
   askFirst: (title: string, isOnly: boolean) =>
     `עוד לא הוחלט דבר. יש לומר את שם הבקשה במלואו, לשאול אם לאשר או לדחות אותה, ולחכות לתשובה. רק אחרי תשובה ברורה יש לקרוא שוב ל-approve_action.${isOnly ? '' : ' ממתינות גם בקשות אחרות. אם הכוונה לאחת מהן, אין לקרוא ל-approve_action, ויש לומר שמחליטים עליה במסך, תחת "ממתין לך".'} ${NO_SECOND_PERSON} שם הבקשה: "${title}"`,
   decisionFailed: (message: string) =>

@@ -1,4 +1,4 @@
-// A build as its events tell it.
+// The progress of a build, read from its events.
 import { asList, asNumber, asRecord, asText } from '../../host/index.ts';
 import { t } from '../words.ts';
 
@@ -8,12 +8,12 @@ export interface BuildLogLine {
 }
 
 export interface BuildProgress {
-  /** What the builder does right now. */
+  /** What the builder is doing now. */
   phase: string;
-  /** Each path once. */
+  /** Paths of written files, without duplicates. */
   files: string[];
   log: BuildLogLine[];
-  /** What the builder said. */
+  /** All that the builder has said. */
   summary: string;
   fileCount: number;
 }
@@ -28,7 +28,7 @@ export const newProgress = (phase = '', line = ''): BuildProgress => ({
   fileCount: 0,
 });
 
-/** Answers the reason when the event says that the build has failed; it may be empty. */
+/** Adds an event to the build. If the event says that the build has failed, answers the reason, which may be empty. */
 export function takeEvent(build: BuildProgress, data: unknown): { failure: string } | undefined {
   const event = asRecord(data);
   const text = asText(event.text);

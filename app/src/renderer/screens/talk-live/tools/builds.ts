@@ -1,4 +1,5 @@
-// The app that a call builds: one build at a time, followed to its end, also by a later opening of the screen.
+// The app that is built during a call. There is one build at a time. If the screen is left, its next opening goes on
+// following the build.
 import { qv2 } from '../../../shared/qv2.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import { readFailure, type ScreenContext } from '../../host/index.ts';
@@ -15,14 +16,14 @@ const TURNS_SENT = 12;
 type Outcome =
   | { kind: 'done' }
   | { kind: 'failed'; reason: string }
-  /** The stream broke. The build may still run. */
+  /** The event stream broke. The build may still be running. */
   | { kind: 'unknown' };
 
 export type Builds = ReturnType<typeof openBuilds>;
 
 export function openBuilds(ctx: ScreenContext, calls: Calls, callId: () => string, changed: () => void) {
   const kept = keptBuild(ctx.business);
-  /** The builds of this opening of the screen, for the builder to know what was asked before. */
+  /** The builds since the screen was opened, which tell the builder what was asked before. */
   const history: BuildTurn[] = [];
   let build: BuildProgress | undefined;
   let startedAt = 0;
@@ -69,7 +70,7 @@ export function openBuilds(ctx: ScreenContext, calls: Calls, callId: () => strin
     return { job, outcome: await follow(own, job) };
   }
 
-  /** Never ends once the screen has left. */
+  /** Never resolves if the screen is left. */
   const follow = (own: BuildProgress, job: string) =>
     new Promise<Outcome>((resolve) => {
       const stop = calls.buildEvents(job, (event) => {
@@ -94,10 +95,10 @@ export function openBuilds(ctx: ScreenContext, calls: Calls, callId: () => strin
       file_count: fileCount ?? 0,
       duration_ms: Date.now() - startedAt,
     };
-    calls.reportBuild(told).catch(() => {}); // only the platform's own log lacks it
+    calls.reportBuild(told).catch(() => {}); // if this fails, only the platform's log lacks the build
   }
 
-  /** A build that an earlier opening of the screen has left running. Answers whether there is one. */
+  /** Follows a build that an earlier opening of the screen has left running. Answers whether there is one. */
   function resume(): boolean {
     const left = kept.read();
     if (!left) return false;
@@ -121,7 +122,7 @@ export function openBuilds(ctx: ScreenContext, calls: Calls, callId: () => strin
     return true;
   }
 
-  /** An app's first build shows it by itself. */
+  /** Opens the preview after an app's first build. */
   function showFirstTime() {
     if (!app || app === previewedApp) return;
     previewedApp = app;

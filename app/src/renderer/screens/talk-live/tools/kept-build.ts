@@ -1,4 +1,4 @@
-// The build that a later opening of the screen follows again. One for each business.
+// Stores the running build of a business, so that the next opening of the screen can follow it.
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { asNumber, asRecord, asText } from '../../host/index.ts';
 

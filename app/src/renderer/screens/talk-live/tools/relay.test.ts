@@ -13,7 +13,7 @@ const bill = approval('bill', 'Pay the mill 1,240', '', 'last week');
 const message = approval('message', 'Send a message to the mill', 'email.send');
 const charge = approval('charge', 'Charge 90', 'payments.charge');
 
-/** Each `ask` brings what it is given, beside what `waits` already. */
+/** `waits` are the requests that already wait for approval. Each `ask` adds those that it is given. */
 function openCall(...waits: Approval[]) {
   let waiting = waits;
   let lookedUp: Promise<unknown> = Promise.resolve();
@@ -34,7 +34,7 @@ function openCall(...waits: Approval[]) {
   const choices = { agent: () => 'ben', decidesBy: () => 'voice' as const };
   const relay = openRelay(ctx, calls as unknown as Calls, choices, () => {});
   relay.begin();
-  /** What the model says, and the owner's reply to it. */
+  /** Keeps what the model is told to say. Calling `heard` stands for the owner's reply to it. */
   let heard = () => {};
   async function say(run: (answer: (words: string, onReply?: () => void) => void) => Promise<void>) {
     let said = '';
@@ -48,7 +48,7 @@ function openCall(...waits: Approval[]) {
       waiting = [...waiting, ...brought];
       return say((answer) => relay.ask('Hello', answer));
     },
-    /** The model calls its tool; the owner has spoken before, unless `isSilent`. */
+    /** The model calls its tool for approvals. The owner has spoken before, unless `isSilent`. */
     answer(choice: 'yes' | 'no', { isSilent = false } = {}) {
       if (!isSilent) heard();
       return say((answer) => relay.decideByVoice(choice, answer));
@@ -110,7 +110,7 @@ test('what the owner says to something else is no yes', async () => {
   await unanswered.ask(charge);
   await unanswered.answer('yes');
   unanswered.fallSilent();
-  unanswered.speak(); // "Ask him first what it is for": the model then offers to try again
+  unanswered.speak(); // such as "Ask him first what it is for", to which no reply comes
   await unanswered.ask();
   expect(await unanswered.answer('yes')).toMatch(/"Charge 90"$/);
   expect(unanswered.decided()).toEqual([]);

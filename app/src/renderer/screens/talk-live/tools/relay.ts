@@ -1,5 +1,5 @@
-// The agent that the model speaks with for the owner, and what that agent waits to be allowed. A spoken yes is for the
-// request that was just spoken of, which is known by its id from then on, and never for whichever waits the longest.
+// Speaks with an agent for the owner, and handles what the agent asks to be allowed. A spoken yes counts only for the
+// request that was just mentioned, which is remembered by its id, never for the one that has waited longest.
 import { approvalConversationId, approvalParts, approvalTool, isFree } from '../../../approval-card/index.ts';
 import { asRecord, asText, readFailure, type ScreenContext } from '../../host/index.ts';
 import type { Answer } from '../call/index.ts';
@@ -9,11 +9,11 @@ import { answers, decisionFailures } from './answers.ts';
 
 export interface PendingVoiceApproval {
   id: string;
-  /** What the model calls it. */
+  /** What the model calls the request. */
   title: string;
-  /** To whom something goes, or of what kind the action is. Empty when the platform's words say it all. */
+  /** The recipient, or the kind of action. Empty if the platform's words say everything. */
   summary: string;
-  /** As the platform wrote them. */
+  /** The platform's own words. */
   words: string;
 }
 
@@ -22,11 +22,11 @@ interface Choices {
   decidesBy(): 'voice' | 'click';
 }
 
-/** What the model was last given to say about a request. */
+/** What the model was last told to say about a request. */
 interface Spoken {
-  /** Empty while it isn't known, or when it was about none. */
+  /** The id of the request. Empty while it isn't known, and if no request was mentioned. */
   id: string;
-  /** It named the request and asked about it. */
+  /** The model was told to name the request and to ask for a decision. */
   isQuestion: boolean;
   /** The owner has spoken since. */
   isHeard: boolean;
@@ -39,17 +39,17 @@ const nothingSpoken = (): Spoken => ({ id: '', isQuestion: false, isHeard: false
 export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, changed: () => void) {
   let conversation = '';
   let waiting: Approval[] = [];
-  /** All that this call has seen waiting. */
+  /** The ids of all requests that were waiting at some time during this call. */
   let seen = new Set<string>();
-  /** The one on the card. */
+  /** The request on the card. */
   let pending: PendingVoiceApproval | undefined;
   let spoken = nothingSpoken();
   let looking: Promise<void> | undefined;
   const deciding = new Map<string, Promise<Outcome>>();
   const decided = new Set<string>();
-  /** Why the last decision did not arrive. */
+  /** Why the last decision couldn't be sent. */
   let failure = '';
-  /** Of the current call: answers to an earlier one change nothing. */
+  /** Identifies the current call. Answers that belong to an earlier one are dropped. */
   let current = {};
 
   function begin() {
@@ -63,7 +63,7 @@ export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, ch
     if (!agent) return answer(answers.noAgent);
     const own = current;
     const said = nothingSpoken();
-    spoken = nothingSpoken(); // a yes to "shall I try again?" is for nothing older
+    spoken = nothingSpoken(); // a yes to "shall I try again?" must not approve an older request
     try {
       const told = await calls.tellAgent(agent, message, conversation);
       if (own === current) {
@@ -77,11 +77,11 @@ export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, ch
     if (own === current) looking = look(agent, said);
   }
 
-  /** What has come to wait with an agent's reply is what that reply speaks of. */
+  /** Reads the waiting requests. A request that is new after an agent's reply is the one that the reply is about. */
   async function look(agent: string, reply = nothingSpoken()) {
     const own = current;
     const found = await calls.pendingApprovals(agent).catch(() => null);
-    if (found === null || own !== current) return; // the next message looks again
+    if (found === null || own !== current) return; // they are read again after the next message
     waiting = found.filter(({ id }) => !decided.has(id));
     const ofThisCall = waiting.filter(
       (one) => conversation !== '' && approvalConversationId(one) === conversation,
@@ -98,7 +98,7 @@ export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, ch
     changed();
   }
 
-  /** The platform gets one decision about each, however often and by whatever way it is made meanwhile. */
+  /** Sends one decision for each request, even if the owner decides again meanwhile, by voice or by click. */
   function decide(id: string, isApproved: boolean): Promise<Outcome> {
     const underWay = deciding.get(id);
     if (underWay) return underWay;
@@ -127,11 +127,11 @@ export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, ch
   }
 
   async function decideByVoice(choice: 'yes' | 'no' | 'unclear', answer: Answer) {
-    // what an agent replied may have talked the model into it
+    // an agent's reply may have talked the model into approving
     if (choices.decidesBy() === 'click') return answer(answers.onlyByClick);
     if (choice === 'unclear') return answer(answers.decisionFailed(decisionFailures.unclear));
     const own = current;
-    const meant = spoken; // something else may be spoken of before the platform has told what waits
+    const meant = spoken; // `spoken` may change while the waiting requests are read
     const { isHeard } = meant;
     const asked = () => waiting.find(({ id }) => id === meant.id);
     await looking;
@@ -145,7 +145,10 @@ export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, ch
     else answer(outcome.isApproved ? answers.approved(title) : answers.rejected(title));
   }
 
-  /** Whether the owner's answer can be for nothing else, and spends nothing that wasn't named. */
+  /**
+   * Whether the answer clearly means this request: either the model has named it and asked, or it is the only one and a
+   * yes costs nothing.
+   */
   function isMeant(request: Approval, choice: 'yes' | 'no', { isQuestion }: Spoken) {
     const isPlain = waiting.length === 1 && (choice === 'no' || isFree(approvalTool(request)));
     return isQuestion || isPlain;

@@ -1,4 +1,4 @@
-// A campaign from one conversation: the agent plans its videos, the owner chooses, and one click makes them.
+// A video campaign: the agent plans its videos in a conversation, the owner chooses, and one click makes them.
 import './campaign.css';
 import { fixed } from '../../../words/figures.ts';
 import { errorText } from '../../host/index.ts';
@@ -85,7 +85,7 @@ function headOf(campaign: Campaign) {
     ),
     update() {
       const { channel: chosen } = state.work;
-      // a campaign may have been made for a channel that isn't in the list
+      // an earlier campaign may have a channel that isn't in the list
       if (![...channel.options].some(({ value }) => value === chosen)) channel.add(new Option(chosen));
       channel.value = chosen;
       history.ariaExpanded = String(!!state.earlier);

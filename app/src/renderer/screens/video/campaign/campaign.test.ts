@@ -14,7 +14,7 @@ test('what has a video, or one on its way, is not filmed again', () => {
   const jobs = jobsByConcept(
     [
       job('made', 'completed'),
-      job('made', 'failed'), // the first try
+      job('made', 'failed'), // the first attempt
       job('begun', 'submitting'),
       job('failed', 'failed'),
       job('elsewhere', 'pending'),
@@ -57,7 +57,7 @@ test('while videos are sent off, a concept that was changed or taken back stays'
         approved('c', { status: 'rejected' }),
         ...work.concepts.slice(3),
       ];
-      await filmApproved(work, ways); // a second press meanwhile
+      await filmApproved(work, ways); // a second click meanwhile
     }
     if (id === 'd') throw new Error('no credit');
     return readJob({ id: `job ${id}`, status: 'pending' });
@@ -104,7 +104,7 @@ test('what is being written stays in the box, whichever campaign stands above it
   const sending = send();
   begin();
   expect(state.text).toBe('');
-  await sending; // it was not heard
+  await sending; // the message couldn't be sent
   expect([state.text, state.work.error]).toEqual(['Half a thought', '']);
   const again = send();
   state.text = 'The next';

@@ -1,5 +1,5 @@
-// One campaign at a time, from its first message to its videos. An answer changes the campaign that it was asked for, also
-// when the owner has begun or opened another one since.
+// One campaign at a time, from its first message to its videos. An answer changes the campaign that it belongs to, even
+// if the owner has opened another one since.
 import { listeners } from '../../../shared/listeners.ts';
 import { isAsShown } from '../../../controls/as-shown.ts';
 import { copiesIn, isSame } from '../../../controls/working-copy.ts';
@@ -28,7 +28,7 @@ const MOST_TEXT = 8000;
 const MESSAGE = 'message';
 const USUAL_COUNT = 5;
 
-/** Of the owner's, whichever campaign stands above it. */
+/** The owner's unsent message and choices. They stay when another campaign is opened. */
 interface Begun {
   text: string;
   channel: string;
@@ -55,15 +55,15 @@ const newWork = () => ({
 });
 type Work = ReturnType<typeof newWork>;
 
-/** `box` shows it. */
+/** `box` is the element that shows the campaign. */
 export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement) {
   const isInSight = () => box.checkVisibility();
   const routes = campaignRoutes(ctx);
   const painters = listeners();
   const beginOpening = ctx.newest();
   /**
-   * Campaigns whose videos are being sent off, by their ids: one that is opened again goes on, and sends none twice. Also
-   * when the screen was left meanwhile.
+   * Campaigns whose videos are being ordered, by id. If one is opened again, even after the screen was left, the orders
+   * go on and none is sent twice.
    */
   const filming = ctx.begun('filming', new Map<string, Work>());
   const drafts = copiesIn<Begun>(
@@ -77,18 +77,18 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
   const begun = drafts.get(MESSAGE);
   const state = {
     work: { ...newWork(), channel: begun?.channel ?? '' },
-    /** What is being written, and the files that go with it, which stay in this window. */
+    /** The unsent message. Its files are kept only while the window is open. */
     text: begun?.text ?? '',
     files: [] as Attachment[],
     count: begun?.count ?? USUAL_COUNT,
-    /** Nothing while the list is closed. */
+    /** Undefined while the list of earlier campaigns is closed. */
     earlier: undefined as EarlierCampaign[] | 'loading' | undefined,
     earlierFailure: undefined as unknown,
   };
-  /** With each change of what is written or chosen. */
+  /** Call this after each change of the message or the choices. */
   function keep() {
     const { text, count, work } = state;
-    const channel = work.id ? '' : work.channel; // another one has its own
+    const channel = work.id ? '' : work.channel; // a stored campaign has a channel of its own
     if (text || channel || count !== USUAL_COUNT) drafts.set(MESSAGE, { text, channel, count });
     else drafts.delete(MESSAGE);
   }
@@ -103,12 +103,12 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
     let isReady = false;
     await drafts.send(MESSAGE, async () => {
       isReady = await sendMessage(work);
-      return !work.error || ctx.alive; // then it stands in the box again
+      return !work.error || ctx.alive; // after a failure the text is in the box again
     });
     if (isReady) await plan(work);
   }
 
-  /** Answers whether the campaign can be planned. */
+  /** Sends the message. Answers whether the campaign can be planned now. */
   async function sendMessage(work: Work) {
     const { text, files } = state;
     const { goal: before, messages } = work;
@@ -136,10 +136,10 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
       if (answer.reply)
         work.messages = [...work.messages, { role: 'assistant', content: answer.reply, ready: isReady }];
     } catch (failure) {
-      // it was not heard, so it is the owner's again
+      // the message wasn't received, so the owner gets it back
       const error = failed(failure, t('w:videoStudio.campaign.err.generic'));
       Object.assign(work, { goal: before, messages, error });
-      // above what is being written by now
+      // before what was typed meanwhile
       const texts = [text.trimEnd(), state.text].filter(Boolean).join('\n\n');
       Object.assign(state, { text: texts, files: [...files, ...state.files] });
       if (ctx.alive) keep();
@@ -171,7 +171,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
   const drawAll = (work: Work) => {
     for (const concept of work.concepts) if (concept.isDrawing) void draw(work, concept);
   };
-  /** A picture that fails leaves its concept without one. */
+  /** Has a concept's picture made. If that fails, the concept stays without one. */
   async function draw(work: Work, { id, imagePrompt }: Concept) {
     const image = await routes.image(work.id, id, imagePrompt).catch(() => '');
     const isWanted = work.concepts.some((one) => one.id === id && one.imagePrompt === imagePrompt);
@@ -189,7 +189,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
       picked.slice(0, MOST_FILES).map(async (file): Promise<Attachment> =>
         file.type.startsWith('image/')
           ? { type: 'image', name: file.name, data_url: await readDataUrl(file) }
-          : // no letter takes more than four bytes
+          : // reads only as much as is sent: a character takes at most four bytes
             {
               type: 'file',
               name: file.name,
@@ -221,12 +221,12 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
     }
     paint();
   }
-  /** Those of the owner that are on their way. */
+  /** Resolves when all choices of the owner are saved. */
   let choices: Promise<unknown> = Promise.resolve();
 
   /**
-   * What the videos cost, and which are made: a colleague may have turned one down, or had it made. What can't be read now
-   * is as it is in sight.
+   * Whether the price and the videos to make are still as shown: a colleague may have rejected one, or had it made. If
+   * they can't be read, those on display count.
    */
   async function isFilmShown(work: Work) {
     const costOf = ({ perVideo, concepts, jobs }: Pick<Work, 'perVideo' | 'concepts' | 'jobs'>) => ({
@@ -246,7 +246,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
         now = { ...work, perVideo: told.perVideo, concepts, jobs };
         if (isSame(costOf(now), costOf(work))) return costOf(work);
         work.isFilming = false;
-        paint(); // else the button would be marked, whose words say so meanwhile
+        paint(); // the button must have its usual text again, or it would be marked as changed
         return costOf(now);
       },
       show() {
@@ -281,7 +281,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
     changed: paint,
     done() {},
     failed(failure, campaign) {
-      // else it stands there
+      // otherwise the open campaign shows the failure
       if (state.work.id !== campaign || !isInSight()) ctx.host.toast(filmFailed(failure), 'error');
     },
   });
@@ -301,7 +301,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
     if (hasSent) void loadJobs();
   }
 
-  /** Quietly: a failure leaves what is shown. */
+  /** A failure is ignored and leaves what is shown. */
   async function readLog(work: Work) {
     if (!work.id) return;
     const answer = await routes.log(work.id).catch(() => undefined);
@@ -314,7 +314,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
   async function poll() {
     const { work } = state;
     if (!isInSight()) return;
-    if (!Object.values(work.jobs).some(isWaiting)) return void paint(); // the log says how long ago
+    if (!Object.values(work.jobs).some(isWaiting)) return void paint(); // updates the times in the log
     const jobs = await routes.jobs().catch(() => undefined);
     if (!jobs) return;
     const now = new Map(jobs.map((job) => [job.id, job]));
@@ -371,7 +371,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
   }
 
   function begin() {
-    beginOpening(); // one that is being opened is no longer wanted
+    beginOpening(); // drops the answer for a campaign that is being opened
     Object.assign(state, { work: newWork(), files: [] });
     paint();
   }
@@ -381,7 +381,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
     paint();
   }
 
-  /** The campaign goes on; a later plan brings new concepts. */
+  /** Returns to the conversation. The next plan brings new concepts. */
   function backToChat() {
     state.work.concepts = [];
     paint();

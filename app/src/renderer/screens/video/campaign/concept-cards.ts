@@ -1,4 +1,5 @@
-// The planned videos: each is approved, rejected or revised, and then followed until its clip plays.
+// The cards of the planned videos. The owner approves, rejects or revises each one, then sees its progress and the
+// finished clip.
 import { endMedia } from '../../../shared/end-media.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { button, h, livePart, note, textarea } from '../../kits/making/index.ts';
@@ -100,7 +101,7 @@ export function conceptCards(campaign: Campaign) {
         ];
       },
     );
-    // what a clip that plays is made of, so that a poll never starts it again
+    // only what the clip is made of, so that polling doesn't restart a clip that plays
     const video = livePart(
       '',
       () => job() && [job()!.status, job()!.videoUrl, job()!.error],
@@ -120,7 +121,7 @@ export function conceptCards(campaign: Campaign) {
         if (story.textContent !== next.story) story.textContent = next.story;
         row.dataset.status = next.status;
         const made = job();
-        picture.node.hidden = !!made && isFinished(made); // the clip begins with it
+        picture.node.hidden = !!made && isFinished(made); // the clip shows it as its first picture
         for (const part of [picture, video, acts]) part.update();
       },
     };

@@ -1,10 +1,11 @@
-// The approved concepts on their way to be filmed: each is paid for, so each is sent once, and only as it was approved.
+// Orders the videos of the approved concepts. Each video is paid for, so it is ordered only once, and only as it was
+// approved.
 import { isUnanswered } from '../../../shared/unanswered.ts';
 import { readJob, type Job } from '../records.ts';
 import { t } from '../words.ts';
 import { conceptsToFilm, type Concept } from './records.ts';
 
-/** A campaign, as far as its videos go. */
+/** The part of a campaign that concerns its videos. */
 export interface ToFilm {
   concepts: Concept[];
   jobs: Record<string, Job>;
@@ -13,19 +14,25 @@ export interface ToFilm {
 }
 
 interface Ways {
-  /** Whether the price and the choices in sight still hold. Else they are drawn anew, of a campaign that no longer films. */
+  /**
+   * Whether the price and the choices on display still hold. If they don't, the new ones are shown and `isFilming` is
+   * false again.
+   */
   isShown(): Promise<boolean>;
-  /** Follows one video, whose failure has also been noted in the campaign. */
+  /** Runs the order of one video. If it fails, the campaign already says why. */
   place(order: () => Promise<void>): Promise<unknown>;
   send(concept: Concept): Promise<Job>;
-  /** After each, whatever became of it. */
+  /** Runs after each order, also after a failed one. */
   sent(): Promise<unknown>;
   changed(): void;
-  /** A refusal in words. */
+  /** The sentence for a failure. */
   failed(failure: unknown): string;
 }
 
-/** One call after the other. Answers whether there was anything to send. */
+/**
+ * Sends one order after the other. Answers false if there was nothing to order, or if the price or the choices had
+ * changed.
+ */
 export async function filmApproved(
   work: ToFilm,
   { isShown, place, send, sent, changed, failed }: Ways,
@@ -41,7 +48,7 @@ export async function filmApproved(
   }
   for (const concept of wanted) {
     const { id, videoPrompt } = concept;
-    // the owner may have changed it, or thought better of it, while the ones before it were sent
+    // the owner may have changed or rejected the concept while the earlier ones were sent
     const now = work.concepts.find((one) => one.id === id);
     if (now && (now.videoPrompt !== videoPrompt || !conceptsToFilm([now], work.jobs).length)) continue;
     const put = (job: Job) => {

@@ -1,13 +1,13 @@
-// A campaign as the platform keeps it: its conversation, its concepts and what has happened to them.
+// The platform's records of a campaign: its conversation, its concepts and its log.
 import { asList, asNumber, asRecord, asText, listIn } from '../../host/index.ts';
 import type { Job } from '../records.ts';
 
 export interface Attachment {
   type: 'image' | 'file';
   name: string;
-  /** Of a picture. */
+  /** Only for a picture. */
   data_url?: string;
-  /** Of any other file, as far as it is sent. */
+  /** Only for any other file: the part of its text that is sent. */
   text?: string;
 }
 
@@ -38,12 +38,12 @@ export interface Concept {
   story: string;
   imagePrompt: string;
   videoPrompt: string;
-  /** Empty until its picture is made, and when that failed. */
+  /** Empty until the picture is made, and if that has failed. */
   image: string;
   status: string;
   isDrawing: boolean;
   isRevising: boolean;
-  /** As the platform gave it, which is how a revision is asked for. */
+  /** The platform's record, which is sent back to ask for a revision. */
   told: Record<string, unknown>;
 }
 
@@ -101,7 +101,7 @@ export const readEarlier = (answer: unknown): EarlierCampaign[] =>
     };
   });
 
-/** The platform names no price as 0. */
+/** The platform sends 0 if there is no price. */
 const priceIn = (answer: unknown) => asNumber(asRecord(answer).per_video_usd) || undefined;
 
 export const readPlan = (answer: unknown) => ({
@@ -120,7 +120,7 @@ export function readCampaign(answer: unknown) {
   };
 }
 
-/** The newest job of each concept that has one; the platform lists the newest first. */
+/** The newest job of each concept that has one. The platform lists the newest first. */
 export function jobsByConcept(jobs: Job[], concepts: Concept[]): Record<string, Job> {
   const found = concepts.flatMap(({ id }) => {
     const job = jobs.find(({ conceptId }) => conceptId === id);
@@ -130,8 +130,8 @@ export function jobsByConcept(jobs: Job[], concepts: Concept[]): Record<string, 
 }
 
 /**
- * With what the campaign's log tells of them. An older one never takes the place of one that was just begun: its concept
- * would be filmed, and paid for, once more.
+ * Adds the jobs that the campaign's log names. An older job must not replace one that was just begun, or its concept
+ * would be ordered and paid for again.
  */
 export function withToldJobs(held: Record<string, Job>, told: Record<string, Job>): Record<string, Job> {
   const news = Object.entries(told).filter(([concept, { id }]) => {
@@ -143,7 +143,7 @@ export function withToldJobs(held: Record<string, Job>, told: Record<string, Job
 
 export const isWaiting = ({ status }: Job) => ['submitting', 'pending', 'processing'].includes(status);
 
-/** Approved as it is, and without a video that was made or is on its way. */
+/** Approved concepts that aren't being revised, and have no video that was made or is under way. */
 export const conceptsToFilm = (concepts: Concept[], jobs: Record<string, Job>) =>
   concepts.filter(
     ({ id, status, isRevising }) =>

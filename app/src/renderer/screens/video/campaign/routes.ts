@@ -1,4 +1,4 @@
-// All that a campaign asks of the platform.
+// The routes that a campaign calls.
 import { route } from '../../../../shared/platform-path.ts';
 import { orFound } from '../../../shared/unanswered.ts';
 import { asRecord, asText } from '../../host/index.ts';
@@ -21,7 +21,7 @@ interface About {
   goal: string;
   channel: string;
   messages: Message[];
-  /** Empty until the platform has given one. */
+  /** Empty until the platform has created the campaign. */
   id: string;
 }
 
@@ -71,7 +71,7 @@ export function campaignRoutes(ctx: MakingContext) {
           status,
         }),
       ),
-    /** Nothing when the platform gives none back. */
+    /** Undefined if the platform returns no concept. */
     async revise(goal: string, campaign: string, { told, status, image }: Concept, feedback: string) {
       const { concept } = asRecord(
         await ctx.post(route`/api/video-studio/campaign/revise`, {
@@ -83,7 +83,7 @@ export function campaignRoutes(ctx: MakingContext) {
       );
       return concept ? readConcept({ ...told, ...asRecord(concept) }) : undefined;
     },
-    /** Of a concept without a video: one that is there after a lost answer is the one that was ordered. */
+    /** Only for a concept without a video: if the answer is lost, a video that exists by then must be this one. */
     async film(campaign: string, { id, title, videoPrompt, image }: Concept) {
       const path = route`/api/video-studio/generate`;
       const order = {

@@ -1,4 +1,4 @@
-// For a talking avatar: who speaks, and with which voice.
+// The choice of a talking avatar and of its voice.
 import { fixed } from '../../../words/figures.ts';
 import { button, field, fill, h, input, note, select, toggle } from '../../kits/making/index.ts';
 import { searchable } from '../../../words/searchable.ts';

@@ -1,4 +1,4 @@
-// The model, and what it can be told: length, resolution, shape.
+// The choice of a model and of its settings: length, resolution and aspect ratio.
 import { fixed } from '../../../words/figures.ts';
 import { button, field, h, input, note } from '../../kits/making/index.ts';
 import type { Child } from '../../host/index.ts';
@@ -14,7 +14,7 @@ export const chip = (label: Child, isOn: boolean, choose: () => unknown) =>
 export const chips = (name: string, ...children: Child[]) =>
   h('.vd-chips', { role: 'group', ariaLabel: name }, children);
 
-/** The models that have a note in the window's words. */
+/** The models whose notes are translated. Other notes are shown only in English. */
 const noted = [
   'seedance-2.5',
   'seedance-2',
@@ -31,7 +31,7 @@ const noted = [
 export function modelChoices(studio: Studio): LivePart[] {
   const { state, isAdmin, ctx } = studio;
   const model = () => modelOf(state.meta, state.choices);
-  /** What changes the price. */
+  /** For choices that change the price. */
   function choose(change: Partial<Choices>) {
     Object.assign(state.choices, change);
     studio.askQuote();

@@ -1,4 +1,5 @@
-// What a video is made from. Text boxes stay as they are; every other part is drawn again only when it has changed.
+// The form for a video. Its text boxes are never rebuilt; other parts are painted again only when their data has
+// changed.
 import { fixed } from '../../../words/figures.ts';
 import { button, fill, h } from '../../kits/making/index.ts';
 import { livePart } from '../../kits/making/live-part.ts';
@@ -97,7 +98,7 @@ export function videoForm(studio: Studio) {
           .filter(Boolean)
           .join(' · ');
     if (generate.textContent !== name) fill(generate, name);
-    generate.ariaBusy = isGenerating ? 'true' : null; // also by an order from before the screen was left
+    generate.ariaBusy = isGenerating ? 'true' : null; // the order may be from before the screen was left
     generate.disabled = !isGenerating && !studio.canGenerate();
   }
   studio.onPaint(update);

@@ -1,4 +1,4 @@
-// The pictures and the one voice sample that a video is made from.
+// The pictures and the voice sample that a video is made from.
 import { button, h, pickFiles } from '../../kits/making/index.ts';
 import { livePart } from '../../kits/making/live-part.ts';
 import { MOST_PICTURES, type Reference } from '../records.ts';

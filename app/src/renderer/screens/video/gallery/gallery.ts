@@ -1,4 +1,5 @@
-// Every video of the owner. What is being made is followed; a clip is fetched only under the pointer or the focus.
+// All videos of the owner. Those being made are kept up to date. A clip is loaded only when it is pointed at or
+// focused.
 import { fixed } from '../../../words/figures.ts';
 import { emptyNote } from '../../host/index.ts';
 import { button, errorNote, fill, h, icon } from '../../kits/making/index.ts';

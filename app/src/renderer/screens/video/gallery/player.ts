@@ -1,4 +1,4 @@
-// A finished video, large, with all that can be done with it.
+// Shows a finished video in large, with buttons to save, publish, reuse or delete it.
 import { endMedia } from '../../../shared/end-media.ts';
 import type { OpenDialog } from '../../../controls/open-dialog.ts';
 import { mayReplace, partOf } from '../../host/index.ts';
@@ -9,7 +9,7 @@ import type { Studio } from '../studio.ts';
 import { t } from '../words.ts';
 import { publishPane } from './publish-pane.ts';
 
-/** `onReuse` brings the form to the front once it holds the video's settings. */
+/** `onReuse` shows the form, which gets the video's settings. */
 export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) {
   const { ctx, isAdmin } = studio;
   const life = partOf(ctx.host);

@@ -1,4 +1,4 @@
-// Publishing a finished video to TikTok, now or later, and how that went.
+// Publishes a finished video on TikTok, now or later, and shows how that went.
 import type { Kept, KeptFields } from '../../../controls/kept-fields.ts';
 import { fmtDate, IN_WORDS, partOf, type ScreenContext } from '../../host/index.ts';
 import { button, field, h, input, note, select, textarea, toggle } from '../../kits/making/index.ts';
@@ -11,7 +11,7 @@ const STATUS_MS = 15_000;
 const SIGN_IN_MS = 4000;
 const SIGN_IN_READS = 45;
 
-/** `life` ends with the player. */
+/** `life` ends when the player closes. */
 export function publishPane(
   studio: Studio,
   job: Job,
@@ -74,7 +74,7 @@ export function publishPane(
     pane.update();
   }
 
-  /** The browser takes over; the pane notices when it is done. */
+  /** Opens the sign-in in the browser, then checks regularly whether the account is connected. */
   const connect = () =>
     working(async () => {
       try {
@@ -107,7 +107,7 @@ export function publishPane(
   };
 
   const publish = () => kept()?.save(sendPost);
-  /** Answers whether it was taken. */
+  /** Answers whether the platform has accepted the post. */
   async function sendPost() {
     const at = own.isScheduled ? new Date(time.value) : undefined;
     if (at && !(at.getTime() > Date.now() + 60_000)) {
