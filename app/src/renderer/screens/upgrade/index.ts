@@ -93,7 +93,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
         paint: (panel) => panel.append(catalogue.part(questions.node, loading())),
       },
     ],
-    ({ id }) => id === 'calc' && up.data && finder.paint(), // its prices depend on the billing interval chosen meanwhile
+    ({ id }) => id === 'calc' && up.data && finder.paint(), // the billing interval may have changed
   );
   const creditsTab = sections.node.querySelector<HTMLElement>('[data-tab=credits]')!;
   sections.node.children[1]!.prepend(h('.upgrade-say.acc-say.ns-row', line, billing));

@@ -192,7 +192,7 @@ export function composer(studio: Studio, columns: HTMLElement) {
     const { credits } = quote;
     const isPriced = await isAsShown(line.parentElement!, {
       seen: credits,
-      read: () => studio.price(voice, text).catch(() => credits), // if this fails, the platform decides whether the price holds
+      read: () => studio.price(voice, text).catch(() => credits), // the platform checks the price anyway
       show(now) {
         quote = { state: 'known', credits: now };
         paintFooter();

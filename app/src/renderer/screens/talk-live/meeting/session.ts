@@ -105,7 +105,7 @@ export function openMeeting(
         directed_agent_id: sent.directed,
       })
       .catch((failure: unknown) => {
-        if (!wish.directive && !wish.directed) wish = sent; // the platform hasn't got the owner's line, so it is sent again
+        if (!wish.directive && !wish.directed) wish = sent; // send the owner's line again
         throw failure;
       });
     if (!isRunning()) return;
