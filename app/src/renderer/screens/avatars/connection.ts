@@ -1,5 +1,4 @@
-// Asks for the key of the owner's own provider account. The key is in its field and in one request, and is stored
-// nowhere.
+// Asks for the key of the owner's own provider account. Beyond its field and one request, the key is kept nowhere.
 import { whileHeld } from '../../controls/held-form.ts';
 import { h } from '../host/index.ts';
 import { button, field, input } from '../kits/making/index.ts';

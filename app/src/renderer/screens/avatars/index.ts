@@ -87,7 +87,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
     show(all.node);
   }
   paint();
-  const reload = () => library.reload().catch(() => {}); // the list says what failed
+  const reload = () => library.reload().catch(() => {}); // the list shows the failure
   void reload();
   ctx.whenOutdated(reload);
   return { refresh: () => !library.isReading() && reload() };

@@ -1,4 +1,4 @@
-// This screen's words, and how a failure reads in them.
+// The words of this screen, and its sentences for failures.
 import { friendlyError, readFailure } from '../../words/failure-sentences.ts';
 import { t as windowWord } from '../../words/lookup.ts';
 import { wordTable } from '../host/index.ts';

@@ -1,9 +1,6 @@
 import type { Shell } from './shell.ts';
 
-/**
- * Reads something from the platform. `changed` runs after each change of `state`. After a failure the last answer
- * stays.
- */
+/** Reads something from the platform. `changed` runs after each change of `state`. A failure leaves the last answer. */
 export function readingOf<Answer>(
   { ctx, readings }: Shell,
   load: () => Promise<Answer>,

@@ -10,7 +10,7 @@ export interface Member {
   role: string;
   avatar: string;
   isWorking: boolean;
-  /** When it was last seen beginning or joining work; 0 when never. */
+  /** When the agent last began or joined work; 0 if never. */
   flash: number;
 }
 

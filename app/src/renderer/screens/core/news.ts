@@ -29,7 +29,7 @@ export type Wanted =
 export type CoreNews = ReturnType<typeof coreNews>;
 
 export const coreNews = () => ({
-  /** Something that is shown may look different now. */
+  /** Something on the screen has changed and has to be drawn again. */
   changed: listeners(),
   wanted: listeners<Wanted>(),
   /** Also told when the mode is entered again. */

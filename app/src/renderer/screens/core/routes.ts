@@ -1,4 +1,4 @@
-// All that the Core asks of the platform, and the records it makes of the answers.
+// All requests of the Core to the platform, and the records that are read from the answers.
 import type { PendingApproval } from '../../../shared/records/waiting.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { serverMs } from '../../shared/platform-time.ts';

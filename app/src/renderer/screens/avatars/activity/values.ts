@@ -10,7 +10,7 @@ export type Labels = Record<string, unknown>;
 
 const isGroup = (value: unknown): value is object => typeof value === 'object' && value !== null;
 
-/** The keys that are shown, with the owner's own label where there is one. */
+/** The entries that are shown, with the owner's own label where there is one. */
 export const entriesOf = (value: object, labels: Labels = {}): [label: string, value: unknown][] =>
   Object.entries(value)
     .filter(([key]) => !internal.includes(key))

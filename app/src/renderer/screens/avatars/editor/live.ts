@@ -49,10 +49,7 @@ export function liveTab(editor: Editor) {
     isOriginBlocked: !!origins.length && !origins.includes(origin),
   });
 
-  /**
-   * The button is busy until the window has loaded, so that a second press doesn't start a second call, which costs
-   * minutes.
-   */
+  /** The button is busy until the window has loaded: a second press would start a second call, which costs minutes. */
   async function call() {
     try {
       await qv2.create.avatarLive(linkTo(ctx, sharing.url) || `/avatar/${encodeURIComponent(id)}`);

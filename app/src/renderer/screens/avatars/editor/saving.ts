@@ -1,5 +1,4 @@
-// Saves an avatar. It is never created twice, never replaces a newer version, and keeps what the owner changes
-// meanwhile.
+// Saves an avatar: never twice, never over a newer version, and without losing what the owner changes meanwhile.
 import { qv2 } from '../../../shared/qv2.ts';
 import { changedFields, cleaned, holds, isRivedo, linesOf, rebased, same } from '../config.ts';
 import type { Library } from '../library.ts';
@@ -61,10 +60,7 @@ export function avatarSaving(library: Shelf) {
     }
   }
 
-  /**
-   * Creates the avatar. If the answer to an earlier try was lost, the avatar may exist already, so it is looked for
-   * first.
-   */
+  /** Creates the avatar. If an earlier answer was lost the avatar may exist already, so it is looked for first. */
   async function saveFirst(of: OpenAvatar, sent: Config): Promise<Avatar> {
     const { lost } = of;
     if (lost) {

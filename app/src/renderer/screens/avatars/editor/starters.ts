@@ -1,5 +1,4 @@
-// What a new avatar can start from: a name, instructions and first words for three kinds of work. They only fill the
-// ordinary fields.
+// A name, instructions and first words that a new avatar can start from. They only fill the ordinary fields.
 import type { AvatarLanguage } from '../languages.ts';
 
 export const starterKinds = ['sales', 'support', 'training'] as const;

@@ -68,7 +68,7 @@ export function formatCents(cents: number, currency: string): string {
   try {
     return formatMoney(cents / 100, lookupLanguage(), format);
   } catch {
-    return `$${(cents / 100).toFixed(digits)}`; // no such currency
+    return `$${(cents / 100).toFixed(digits)}`; // the currency is unknown
   }
 }
 

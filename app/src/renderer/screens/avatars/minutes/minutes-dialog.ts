@@ -12,7 +12,7 @@ const MOST_CALLS = 10;
 const nameOf = (id: string) => word(`a:minutesCopy.names.${id}`) || id;
 const dayOf = (time: string) => fmtDate(time, { day: 'numeric', month: 'long' });
 
-/** Resolves when it is closed. */
+/** Resolves when the dialog is closed. */
 export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
   const body = h('.ns-stack.av-minutes');
   let told: Minutes | undefined;

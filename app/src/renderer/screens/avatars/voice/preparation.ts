@@ -29,7 +29,7 @@ export const nextCheck = (checks: number, sinceStart: number): number | undefine
 export interface Observed {
   voiceId: string;
   state: VoiceState;
-  /** The provider's own word. */
+  /** The provider's own word for the state. */
   status: string;
   name: string;
   createdAt: string;

@@ -8,7 +8,7 @@ export interface Recording {
   name: string;
   hasConsent: boolean;
   /**
-   * Id of the request to make a voice. A recording sent again with the same id makes no second voice. Empty without a
+   * Id of the request for a voice. The same recording sent with the same id makes no second voice. Empty without a
    * file.
    */
   requestId: string;

@@ -1,5 +1,4 @@
-// The guide for calling the contracts API from another system. Its examples work as they are, once the key is filled
-// in.
+// The guide for calling the contracts API from another system. Its examples work once the key is filled in.
 import { h } from '../../kits/making/index.ts';
 import { t } from '../words.ts';
 

@@ -62,7 +62,7 @@ export function integrationsView(shell: Shell): View {
   };
 }
 
-/** What is chosen and not saved yet stays when it is read again. */
+/** A box whose content is read from the platform. Unsaved changes in it stay when it is read again. */
 const loadedBox = <Answer>(
   life: ScreenContext,
   load: () => Promise<Answer>,

@@ -1,5 +1,4 @@
-// The term and the obligations that a document sets. They are tracked for the team only; the other side sees none of
-// it.
+// The term and the obligations that a document sets. Only the team sees them; the other side is told nothing.
 import { route } from '../../../../shared/platform-path.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
 import { openCopy } from '../../../controls/working-copy.ts';

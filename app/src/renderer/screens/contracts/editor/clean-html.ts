@@ -1,5 +1,4 @@
-// Reduces a text to the few tags and styles that an agreement may have. All pasted and all sent text passes through
-// here.
+// Reduces a text to the few tags and styles that an agreement may have. All pasted and all sent text goes through it.
 
 const TAGS = new Set(
   'P DIV BR H1 H2 H3 STRONG B EM I U S STRIKE SPAN OL UL LI BLOCKQUOTE SUB SUP'.split(' '),

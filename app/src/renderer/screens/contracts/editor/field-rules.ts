@@ -1,5 +1,4 @@
-// Rules for a field: whose answer it can reuse, which answers can decide whether it shows, and what changes with its
-// type.
+// Rules for a field: whose answer it can reuse, which answers can show or hide it, and what changes with its type.
 import type { Field, InputRule, Spec } from '../records.ts';
 import { t } from '../words.ts';
 

@@ -1,4 +1,4 @@
-// The board shows a tile for each piece of work on the owner's request, with its result, and lines from the Core to the
+// The board: a tile for each piece of work on the owner's request, with its result, and lines from the Core to the
 // tiles.
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';

@@ -1,5 +1,4 @@
-// The mission is all work on the owner's current request: its runs, and a card for each piece that was handed to an
-// agent.
+// The mission is all work on the owner's current request: its runs, and a card for each piece handed to an agent.
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import type { ScreenContext } from '../../host/index.ts';
 import type { CoreNews } from '../news.ts';

@@ -1,5 +1,4 @@
-// Follows a run of the manager until it ends. Shows its answer as it streams, who takes part, and what waits for the
-// owner.
+// Follows a run of the manager until it ends. Shows the answer as it streams, who takes part, and what needs the owner.
 import type { ScreenContext } from '../../host/index.ts';
 import { asList, asRecord, asText } from '../../host/index.ts';
 import type { Approvals } from '../approvals.ts';
@@ -92,8 +91,7 @@ export function runFollower(parts: Parts, events: Events) {
   /** Number of the typed request that is followed; 0 if there is none. */
   let followed = 0;
   /**
-   * A newer request is being sent and has the screen. The events of this one wait, and show if the newer one is
-   * refused.
+   * A newer request is being sent and has the screen. Events of this one wait, and show if the newer one is refused.
    */
   let isAside = false;
   /** Ids of answers that were shown. Two requests may end with the same answer. */

@@ -18,7 +18,7 @@ export interface Entry {
   detail?: string;
   /** What a press on a note does. */
   open?(): unknown;
-  /** It was there when the conversation was opened. */
+  /** It is from before the conversation was opened here, and appears without an animation. */
   isOld?: boolean;
 }
 

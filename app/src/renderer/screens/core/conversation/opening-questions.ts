@@ -19,7 +19,7 @@ interface Around {
 
 export function openingQuestions(node: HTMLElement, { say, shown, copyOf }: Around) {
   let asked: Asked[] = [];
-  /** What the owner has answered so far. */
+  /** Keeps what the owner has answered so far. */
   let copy: WorkingCopy<{ answers: Pick<Asked, 'picked' | 'own'>[] }> | undefined;
 
   function show(list: Question[]) {

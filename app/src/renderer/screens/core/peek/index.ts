@@ -154,7 +154,7 @@ export function openPeekView(parts: Parts, { changed }: CoreNews) {
   };
 }
 
-/** The view grows out of what was pressed. */
+/** Lets the view grow out of the element that was pressed. */
 function grow(view: HTMLElement, from: HTMLElement) {
   const [start, end] = [from.getBoundingClientRect(), view.getBoundingClientRect()];
   if (!start.width || !end.width || prefersStillness()) return;

@@ -1,5 +1,4 @@
-// The large view of an agent's work or of one result. It shows the result, else the progress, and what waits for the
-// owner.
+// The large view of an agent's work or of one result: the result, else the progress, and what waits for the owner.
 import { h, openAddress, type ScreenContext } from '../../host/index.ts';
 import { isChoosing, type Approvals } from '../approvals.ts';
 import type { Board } from '../board/index.ts';

@@ -19,7 +19,7 @@ export interface Product {
   reel?: string[];
   /** Set if the result is part of a business system's record. */
   system?: BusinessSystem;
-  /** A picture behind a film. */
+  /** Address of a picture that shows behind a film. */
   back?: string;
   /** What its agent was asked for. */
   goal?: string;
@@ -30,10 +30,7 @@ export interface Product {
   kind?: WorkKind;
 }
 
-/**
- * What is compared to see whether a result must be drawn again. Parts of a system's record keep their address when they
- * change.
- */
+/** Compared to see whether a result must be drawn again. Parts of a system's record change without a new address. */
 export const lookOf = ({ url, text, system, type }: Product) => [
   url,
   text?.length,
@@ -128,7 +125,7 @@ export function openProducts(site: SiteAddresses, systems: ReadonlyMap<string, B
     return system?.phone?.name ? ofSystem(system, 'call') : undefined;
   }
 
-  /** The short name of an address. */
+  /** A short name for an address: that of its file, or of its site. */
   function label(address: string): string {
     const [isNamed, url] = address.startsWith('/') ? [true, site.origin + address] : [false, address];
     let read: URL;

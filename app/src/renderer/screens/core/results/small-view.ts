@@ -1,4 +1,4 @@
-// A result small enough for a tile: a picture, a playing film, the opening of a document, a page as it looks now.
+// Draws a result small enough for a tile: a picture, a playing film, the opening of a document, a page as it looks now.
 import { md } from '../../../shared/screen-markdown/md.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import type { WorkKind } from '../board/card.ts';
