@@ -4,8 +4,8 @@ import { withPlaces } from '../../shared/held-places.ts';
 const none: ReadonlySet<string> = new Set();
 
 /**
- * Keeps rows in place while the owner presses buttons in a list. `place` goes on the element around the rows; `gone`
- * holds the keys of rows that have gone and only keep their place.
+ * Keeps the rows of a list in place from a press in it until the pointer leaves it. `place` goes on the element around
+ * the rows; `gone` holds the keys of rows that have gone and only keep their place.
  */
 export function useHeldPlaces<Row>(now: Row[], keyOf: (row: Row) => string, isWanted = true) {
   const [isPressed, setPressed] = useState(false);
