@@ -6,7 +6,6 @@ export function labelled(name: Words, field: HTMLElement): HTMLLabelElement {
   return label;
 }
 
-/** A switch: a check box with its own look. */
 export function makeToggle(isOn: boolean): { toggle: HTMLElement; box: HTMLInputElement } {
   const box = el('input');
   box.type = 'checkbox';

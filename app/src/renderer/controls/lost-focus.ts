@@ -89,7 +89,7 @@ function lookSoon() {
 function bringBack() {
   if (dialogOf(path[0])?.open === false) {
     path = beneath;
-    successors = drawnAnew = []; // these were collected in the dialog
+    successors = drawnAnew = []; // forgets the nodes collected while the dialog was open
   }
   const [control, ...places] = path;
   if (!control) return;

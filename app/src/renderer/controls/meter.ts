@@ -1,7 +1,6 @@
 import { el } from '../shared/element.ts';
 import { localize } from '../shared/localized-nodes.ts';
 
-/** A bar filled to a percentage. */
 export function meter(name: () => string): { element: HTMLElement; show(percent: number): void } {
   const element = localize(el('span', 'meter'), name, 'ariaLabel');
   element.role = 'meter';

@@ -34,7 +34,7 @@ export interface DialogContent {
   mayClose?(): boolean | Promise<boolean>;
   /** Keeps unfinished input for the next opening, until `close` is called or the owner discards it. */
   keeps?: Kept;
-  /** Closes it. */
+  /** Closes the dialog when it fires. */
   signal?: AbortSignal;
 }
 

@@ -7,7 +7,6 @@ export type ToastKind = '' | 'ok' | 'error';
 let box: HTMLElement | undefined;
 let failures = 0;
 
-/** How many failures were shown so far. */
 export const failuresTold = () => failures;
 
 export function toast(text: string, kind: ToastKind = '', ms = kind === 'error' ? 6000 : 3500) {

@@ -1,5 +1,5 @@
-// Loads a module only when it is needed, so that it doesn't slow down the start: `late(() =>
-// import('./the-panel.ts'))`. Its style sheets are loaded with it, and are in the page before it runs.
+// Loads a module only when it is needed, so that it doesn't slow down the start:
+// `late(() => import('./the-panel.ts'))`. Its style sheets are loaded with it, and are in the page before it runs.
 //
 // The module must import its own style sheet, and no module loaded at the start may import either. `late` reports a
 // failed load itself. Use `loadAtIdle` only for what must open within two frames.

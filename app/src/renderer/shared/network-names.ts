@@ -18,6 +18,5 @@ export const networkNames = {
 
 export type NetworkId = keyof typeof networkNames;
 
-/** The network's name, or its id if unknown. */
 export const networkLabel = (id: string): string =>
   Object.hasOwn(networkNames, id) ? networkNames[id as NetworkId] : id;

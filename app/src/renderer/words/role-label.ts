@@ -1,4 +1,3 @@
-// The names of agents' roles.
 import { agentRoleText } from '../../shared/agent-role-text.ts';
 import { t, type WordKey } from './lookup.ts';
 

@@ -40,7 +40,7 @@ export function parseBlocks(written: string, growing = false): Block[] {
 /** Skips the empty rest of the line that closed a code block. */
 const afterFence = (lines: string[]) => (lines[0]?.trim() ? lines : lines.slice(1));
 
-/** Removes the indent that a code block has inside a list. */
+/** Parses a code block. Inside a list it is indented, and that indent isn't part of the code. */
 function codeBlock(source: string, indent: string): Block {
   const [head = '', language = ''] = /^([\w+#.-]*)[ \t]*\n?/.exec(source) ?? [];
   const lines = source.slice(head.length).split('\n');

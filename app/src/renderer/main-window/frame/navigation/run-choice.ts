@@ -4,7 +4,6 @@ import { destinations, type DestinationId } from '../../ground/layout/index.ts';
 
 let run = 0;
 
-/** How many choices were run so far. */
 export const choicesRun = () => run;
 
 /**

@@ -3,7 +3,6 @@ import type { AccountPlanSummary } from '../../../../shared/records/basics.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
-/** The platform's name for the plan, or one made from its id. */
 export function planName(summary: Pick<AccountPlanSummary, 'plan' | 'planLabel'>): string {
   return summary.planLabel || planLabel(summary.plan);
 }

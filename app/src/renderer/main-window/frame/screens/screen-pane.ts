@@ -49,7 +49,7 @@ import { handEmbedTask } from './task-for-agent.ts';
 /** A new object for each opening. Code that has waited compares it with the open one. */
 interface Opening {
   name: ScreenName;
-  /** Removed once the screen has received it. */
+  /** The screen's argument, until the screen has received it. */
   argument?: unknown;
   mounted?: MountedScreen;
   /** The element in which the screen was last built. */

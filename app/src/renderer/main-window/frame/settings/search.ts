@@ -1,7 +1,6 @@
 import { MASTERS, type WordKey } from '../../../words/lookup.ts';
 import { searchable } from '../../../words/searchable.ts';
 
-/** The single words of a search. */
 export const searchWords = (search: string) => searchable(search).split(/\s+/).filter(Boolean);
 
 /** Whether every word occurs in the visible or the English text, so that English words find a row in any language. */

@@ -84,6 +84,5 @@ export function mailHue(mail: MailMessage): number {
 export const mailFullDate = (time?: string) =>
   Number.isNaN(serverDate(time).getTime()) ? '' : fmtDate(time);
 
-/** The file names of the attachments. */
 export const attachedNames = ({ attachments }: Pick<MailMessage, 'attachments'>): string[] =>
   (attachments ?? []).flatMap(({ filename, name }) => filename || name || []);

@@ -25,7 +25,6 @@ interface Surroundings {
 
 export type AppCard = ReturnType<typeof appCard>;
 
-/** Opens a page of the platform in a signed-in window. */
 export async function openPage(path: string) {
   if (!(await qv2.openAuthed(path))) throw new Error('not_opened');
 }

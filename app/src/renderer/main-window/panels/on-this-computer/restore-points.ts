@@ -1,4 +1,3 @@
-// The row of a restore point.
 import type { CheckpointSummary, RestoreRefusal } from '../../../../shared/records/restore.ts';
 import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { oneWrite } from '../../../controls/one-write.ts';
