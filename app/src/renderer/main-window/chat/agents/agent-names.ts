@@ -19,11 +19,11 @@ export function agentById(id: string): Agent | null {
 }
 
 export const isManager = (agentId: string) => agentId === state.roster.manager?.agent_id;
-/** The record itself says so too, so this also works before the roster is read. */
+/** Also works before the roster is read, as the record itself says it too. */
 export const isManagerRecord = ({ id, metadata }: Agent) =>
   isManager(id) || Boolean(metadata?.is_agent_manager);
 
-/** Every business has a manager, often with the same name. With several businesses, the business is added to it. */
+/** Every business has a manager, often with the same name. If there are several, the business is named too. */
 export function managerDisplayName(): string {
   const name = state.roster.manager?.name.trim() || t('manager');
   if (businesses.items.length < 2) return name;

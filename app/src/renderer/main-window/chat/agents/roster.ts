@@ -55,7 +55,7 @@ export function readWithRoster(read: () => Promise<unknown>) {
 }
 
 /**
- * Never fails. A quiet load shows no progress and no failure, and opens an agent only if it is the first to succeed.
+ * Never fails. A quiet load shows neither progress nor failure, and opens an agent only if it is the first to succeed.
  */
 export async function loadSidebar({ quiet = false } = {}): Promise<void> {
   const ours = qv2Here();

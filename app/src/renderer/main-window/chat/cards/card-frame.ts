@@ -94,9 +94,7 @@ export function holdClicks(card: HTMLElement) {
   shiftTimer = window.setTimeout(() => cards.classList.remove('shifting'), ARM_DELAY_MS);
 }
 
-/**
- * Scrolls to the card and highlights it. The card gets the focus, not a button, so that nothing is pressed by mistake.
- */
+/** Scrolls to the card and highlights it. The card gets the focus, not a button that could be pressed by mistake. */
 export function pointAt(card: HTMLElement) {
   card.scrollIntoView({ block: 'center' });
   card.focus({ preventScroll: true });

@@ -21,7 +21,7 @@ export interface DraftSurroundings {
   warn(trouble: 'draft_session_only' | 'draft_save_failed'): void;
 }
 
-/** A draft that was sent. The store keeps it until one of the first two functions is called. */
+/** A draft that was sent. The store keeps it until `delivered` or `giveBack` is called. */
 export interface Leaving {
   delivered(): void;
   giveBack(): void;

@@ -38,7 +38,7 @@ export { picturesSentWith } from './sent-pictures.ts';
 export { takeUpMessages } from './taken-up.ts';
 export { attachComposerGhost } from './suggestions/suggestions.ts';
 
-/** Functions of features that are built on the composer. */
+/** Functions of features that are built on the composer, and so can't be imported here. */
 interface Neighbours {
   openConversation(conversationId: string): Promise<void>;
   selectAgent(agentId: string, conversation: string): Promise<void>;

@@ -96,7 +96,7 @@ export function isOver(one: Outgoing, { hasFailed = false } = {}) {
   one.bubble?.classList.remove('sending');
 }
 
-/** The platform has accepted the message. */
+/** Call this when the platform has accepted the message. */
 export function isDelivered(one: Outgoing, { isAgain = false } = {}) {
   isOver(one);
   if (isAgain) unsent.tell({ ...one, isTriedAgain: true });

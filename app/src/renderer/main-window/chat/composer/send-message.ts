@@ -89,9 +89,7 @@ export async function steerLiveRun(note: string, id: string = crypto.randomUUID(
   return steered === 'refused' && noteQueue.takes({ agentId, conversationId: conversation }, note, business);
 }
 
-/**
- * Shows the correction in its conversation, even if the owner has moved on. If the run doesn't take it, it is removed.
- */
+/** Shows the correction in its conversation, even if the owner has moved on. Removes it if the run doesn't take it. */
 export async function steerInSight(note: string, id: string = crypto.randomUUID()) {
   const { agentId, conversationId: conversation } = openKeys();
   const one = leaves({ id, agentId, conversation, message: note, words: note, kind: 'correction' });

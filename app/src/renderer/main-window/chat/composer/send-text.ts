@@ -256,7 +256,7 @@ export function tellElsewhere(
     title: () => [name, t('send_error')].filter(Boolean).join(' · '),
     body: () => friendlyError(failure),
     ...{ tone: 'bad', everywhere: true, closable: true },
-    // without a name the agent belongs to another business and can't be opened from here
+    // an agent without a name here belongs to another business, so it can't be opened
     ...(name && { action: () => openConversation(agentId, conversation) }),
   });
 }

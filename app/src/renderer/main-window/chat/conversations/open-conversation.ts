@@ -57,9 +57,7 @@ export async function openAtMessage(agentId: string, conversationId: string, wri
   if (here()) await transcript().leadTo(writtenAt);
 }
 
-/**
- * Leads the owner to a conversation from elsewhere. If it is open, it stays as it is. An empty id means the open one.
- */
+/** Leads the owner to a conversation from elsewhere. An open one stays as it is. An empty id means the open one. */
 export async function goToConversation(agentId: string, conversationId = ''): Promise<void> {
   showChat();
   $('input').focus();

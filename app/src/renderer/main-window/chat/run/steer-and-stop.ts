@@ -77,7 +77,7 @@ function tellElsewhere(agentId: string, conversationId: string, failure: unknown
     title: () => [name, t('stop_failed')].filter(Boolean).join(' · '),
     body: () => friendlyError(failure),
     ...{ tone: 'bad', everywhere: true, closable: true },
-    // without a name the agent belongs to another business and can't be opened from here
+    // an agent without a name here belongs to another business, so it can't be opened
     ...(name && { action: () => openConversation(agentId, conversationId) }),
   });
 }

@@ -48,12 +48,12 @@ export interface Transcript {
   append(message: ChatMessage): HTMLElement;
   /** Adds another element, such as a note. It stays until the next paint. */
   add(element: HTMLElement): void;
-  /** Keeps an element before that row, or after all, through every paint until it is removed. It keeps its focus. */
+  /** Keeps an element before that row, or after all, through every paint until removed. Moving it keeps its focus. */
   keepBetween(element: HTMLElement, before?: Element): void;
   startReply(): StreamedReply;
   /** Scrolls to the message of that time, even on an earlier page, and marks it for a moment. */
   leadTo(writtenAt: string): Promise<void>;
-  /** After painting the messages of a finished run: shows the replies that weren't stored, before its answer. */
+  /** After painting the messages of a finished run: shows the replies that weren't stored, before the answer. */
   keepStreamedReplies(streamed: StreamedReply[], messages: ChatMessage[]): void;
 
   /** Keeps a card below all rows, until it is removed or the transcript is cleared. */

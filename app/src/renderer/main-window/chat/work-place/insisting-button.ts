@@ -4,9 +4,7 @@ import { el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 
-/**
- * A button for something that may lose work. If `act` returns true, it reads `insisting`, and the next click does it.
- */
+/** A button for something that may lose work. If `act` returns true, it reads `insisting`: the next click does it. */
 export function insistingButton(
   className: string,
   words: { usual: WordKey; insisting: WordKey },

@@ -32,7 +32,7 @@ export function startDeviceState() {
   window.addEventListener('focus', () => build && lookAgain());
 }
 
-/** Reads both from the main process, not from the platform. If that fails, everything stays as it was. */
+/** Reads device and build from the main process, not from the platform. If that fails, both stay as they were. */
 export async function refreshAppInfo(): Promise<void> {
   const info = await readAppInfo();
   build = info;
@@ -93,7 +93,7 @@ export function reauthorizeButton(status: HTMLElement): HTMLButtonElement {
 }
 
 /**
- * Changes the notice only when `revoked` does: a failure shown in it must not vanish when the window gets the focus.
+ * Changes the notice only when `revoked` does: otherwise a failure in it would vanish when the window gets the focus.
  */
 function take(next: typeof known) {
   const turned = next.revoked !== known.revoked;

@@ -1,4 +1,4 @@
-// The window never follows a link itself. A web address opens beside the chat or in the system's browser, others don't.
+// The window itself follows no link. Web addresses open beside the chat or in the system's browser, others don't open.
 import { qv2 } from '../../../shared/qv2.ts';
 import { t } from '../../../words/lookup.ts';
 import { showPassingNotice } from './notices.ts';

@@ -1,6 +1,6 @@
 import { $ } from '../../../shared/element.ts';
 
-/** When a pane closes, returns the focus to where it came from, or else to the composer, unless it is elsewhere. */
+/** When a pane closes, returns the focus to where it came from, or else to the composer. A focus elsewhere stays. */
 export function returnFocus(leaving: HTMLElement, cameFrom: Element | null = null) {
   const { activeElement, body } = document;
   if (activeElement !== body && !leaving.contains(activeElement)) return;

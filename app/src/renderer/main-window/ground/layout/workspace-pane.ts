@@ -97,7 +97,7 @@ export function offerPanel(id: DestinationId, open: () => unknown, key = command
 export function startWorkspace() {
   $('btn-workspace-back').onclick = closeWorkspace;
   $('btn-workspace-refresh').onclick = refreshPanel;
-  // shows what a change without an answer has done; other panels aren't rebuilt, as they would lose what is typed
+  // a change may have got no answer, so read again; a panel without `refreshWith` would be rebuilt and lose typed text
   onOutdated(() => void refreshInPlace?.());
   onMainArea(() => view && mainArea() !== 'panel' && leave());
   // the panel belongs to the business that was left

@@ -23,7 +23,7 @@ export interface Places {
   openUpdates(): unknown;
 }
 
-/** True once the main view is shown and its first agent is open, which would close a panel that opened earlier. */
+/** True once the main view is shown and its first agent is open. Opening that agent would close a panel. */
 let stands = false;
 /** What to open once that is possible. Of several clicks, the last one counts. */
 let wish: (() => unknown) | undefined;

@@ -38,7 +38,7 @@ import {
 const releasePause = 120;
 /** A queued message may contain a whole file, so only its beginning is shown. */
 const longestShown = 400;
-/** Messages queued longer ago than this, before a restart, wait for the owner. */
+/** After a restart, messages that were queued longer ago than this wait for the owner. */
 const oldAfterMs = 12 * 60 * 60_000;
 
 /** Run states after which the owner has to decide about the queue. */
@@ -153,7 +153,7 @@ const asksOwner = ({ agentId, conversationId }: DraftPlace) =>
 
 function release(place: DraftPlace) {
   const isHere = isOpen(place.agentId, place.conversationId);
-  // when it ends, the next message is released
+  // when that turn ends, the next message is released
   if ((isHere && state.run.busy) || isBusyWith(place.agentId, place.conversationId)) return;
   if (asksOwner(place)) return hold(place, 'asked');
   const next = readQueue(place).findIndex(waitsForItsTurn);
@@ -187,7 +187,7 @@ async function goOn(place: DraftPlace) {
   const next = readQueue(place).find(waitsForItsTurn);
   const { agentId, conversationId } = place;
   if (!next || !conversationId || isBegun(conversationId)) return;
-  if (isBusyWith(agentId, conversationId)) return; // when it ends, the next message is released
+  if (isBusyWith(agentId, conversationId)) return; // when that turn ends, the next message is released
   if (asksOwner(place)) return hold(place, 'asked');
   const calls = callsOf(next);
   try {
