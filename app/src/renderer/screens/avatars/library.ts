@@ -88,9 +88,7 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
     readMinutesLeft,
     isReading: () => !!reading,
     onList: (follow: (avatars: Avatar[]) => void) => void followers.push(follow),
-    /**
-     * Waits until the list has come from the platform. Saves need that; the remembered list is only good for showing.
-     */
+    /** Waits until the platform has sent the list. Saves need that; the remembered list is only for showing. */
     async whenFresh() {
       while (!hasFresh) await (reading ?? reload());
     },

@@ -24,9 +24,7 @@ interface Parts {
 }
 
 export function openedContract({ ctx, api, state, draw, fail, canSend, endSelection }: Parts) {
-  /**
-   * Shared by contracts and the editor: only what the owner opened last is shown, or nothing if they went elsewhere.
-   */
+  /** Shared by contracts and the editor: what the owner opened last is shown, or nothing if they went elsewhere. */
   const beginOpening = ctx.newest();
   const beginRefresh = ctx.newest();
 

@@ -183,9 +183,7 @@ function actsIn(ctx: MakingContext, title: () => string, why = errorWords) {
         notSaved(failure);
       }
     },
-    /**
-     * Saves one of the platform's tables. Signers have written in it, and a spreadsheet must not run that as formulas.
-     */
+    /** Saves one of the platform's tables. A spreadsheet must not run as formulas what signers have written. */
     async saveTable(path: string, name: string) {
       try {
         const [table, { platformCsv }] = await Promise.all([

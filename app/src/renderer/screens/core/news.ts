@@ -32,7 +32,7 @@ export const coreNews = () => ({
   /** Something on the screen has changed and has to be drawn again. */
   changed: listeners(),
   wanted: listeners<Wanted>(),
-  /** Also told when the mode is entered again. */
+  /** Raised also if the mode is the same as before. */
   modeChanged: listeners<Mode>(),
   /** An answer has joined the conversation. */
   answered: listeners(),

@@ -58,9 +58,7 @@ export function openReviews(
     saving.delete(id);
   }
 
-  /**
-   * If the platform has a newer review, it may be this owner's earlier try, whose answer was lost. Then it is replaced.
-   */
+  /** If the platform has a newer review, it may be this owner's earlier try with a lost answer. Then it is replaced. */
   async function sendOver(id: string, sent: Review): Promise<Review> {
     try {
       return await send(id, sent);

@@ -33,9 +33,7 @@ export function follow(of: OpenAvatar, newer: Avatar): boolean {
 export function avatarSaving(library: Shelf) {
   const { memory, routes } = library;
 
-  /**
-   * Takes over an avatar as the platform has saved it. What the owner has changed since `base` was sent stays, unsaved.
-   */
+  /** Takes over an avatar as the platform has saved it. Changes since `base` was sent stay, and stay unsaved. */
   function accept(of: OpenAvatar, saved: Avatar, base: Config) {
     of.avatar = { ...saved, config: rebased(of.avatar.config, base, saved.config) };
     of.saved = saved.config;

@@ -7,9 +7,7 @@ import { isDirty, type Editor } from './state.ts';
 
 const EDITOR = 'editor';
 
-/**
- * The copy that outlives the window, one for each business. It is kept whole, since fields only fit their own pages.
- */
+/** The copy that outlives the window, one for each business. It is kept whole: fields only fit their own pages. */
 function copyIn(ctx: MakingContext, title = '') {
   const place = { ...ctx.host.copyOf('edited contract'), ...(title && { name: () => title }) };
   return openCopy<{ editor?: Editor }>(place, {});

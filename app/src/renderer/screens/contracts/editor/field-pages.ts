@@ -47,7 +47,7 @@ export function fieldPages(editing: Editing) {
     reveal(made.id);
   }
 
-  /** Scrolls to a field, which its form may cover. */
+  /** Scrolls a field into view, since its form may have come to cover it. */
   const reveal = (id: string) => boxOf(id)?.scrollIntoView({ block: 'nearest' });
   const boxOf = (id: string) => node.querySelector<HTMLElement>(`.ct-box[data-id="${CSS.escape(id)}"]`);
 

@@ -115,7 +115,7 @@ export function contractTable(shell: Shell) {
   };
 }
 
-/** All texts in a row. */
+/** The texts of a row. */
 function cellsOf(contract: Contract) {
   const { spec, contact, status, signatures, opened_at, expires_at, created_at, completed_at } = contract;
   const names = knownNames(contract).join(', ');

@@ -101,7 +101,7 @@ export function versionsView(shell: Shell, template: () => Template) {
       edit.update();
       if (known !== template().revision) {
         known = template().revision;
-        compared.clear(); // they compared with the previous revision
+        compared.clear(); // these compared with the previous revision
         if (isLoaded) void shell.attempt(load);
       }
       list.update();

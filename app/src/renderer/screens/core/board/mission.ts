@@ -146,7 +146,7 @@ export function openMission(
     cards: () => [...cards.values()],
     kinds: (): ReadonlyMap<string, WorkKind> => kinds,
     partIs: (title: string, kind: WorkKind) => void kinds.set(title, kind),
-    /** A request was sent at that time, and this run works on it. */
+    /** A request was sent at the time `at`, and `run` works on it. */
     begin(run: string, at: number) {
       if (!run) return;
       if (!runs.size || Date.now() - since > JOINS_WITHIN) {

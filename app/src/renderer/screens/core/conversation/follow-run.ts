@@ -90,9 +90,7 @@ export function runFollower(parts: Parts, events: Events) {
   let newest = 0;
   /** Number of the typed request that is followed; 0 if there is none. */
   let followed = 0;
-  /**
-   * A newer request is being sent and has the screen. Events of this one wait, and show if the newer one is refused.
-   */
+  /** A newer request is being sent and has the screen. Events of this one wait, and show if that one is refused. */
   let isAside = false;
   /** Ids of answers that were shown. Two requests may end with the same answer. */
   const told = new Set<string>();

@@ -51,7 +51,7 @@ export function openPeekView(parts: Parts, { changed }: CoreNews) {
     paint();
     if (from) grow(view, from);
     void read();
-    // an owner who is writing keeps the focus
+    // take the focus only from the stage or from this view, never from an owner who is writing
     const current = isInStrip && strip.querySelector<HTMLElement>('[aria-current]');
     if (isInside || stage.contains(focused)) (current || head.querySelector('button'))?.focus();
     changed.tell();

@@ -9,7 +9,7 @@ import { isSoundProduct, type Product, type Products } from './products.ts';
 
 /** Width divided by height. A picture within these limits fills the tile; any other is shown whole. */
 const FILLS = { from: 1.25, to: 2.1 };
-/** A picture of an e-mail that is narrower than this is a whole page. */
+/** Below this, a picture of an e-mail counts as a whole page. */
 const SHEET = 0.9;
 
 interface Deps {
