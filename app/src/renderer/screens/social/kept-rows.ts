@@ -1,6 +1,6 @@
 import { rowsById, type LiveRow, type RowsById } from '../../shared/rows-by-id.ts';
 
-/** `rowsById` for rows that are only drawn by their `update`, the first time too. */
+/** `rowsById` for rows that only `update` draws: it is called once for each new row, too. */
 export const keptRows = <Item extends { id: string }>(
   list: HTMLElement,
   build: (item: Item) => LiveRow<Item>,

@@ -1,4 +1,4 @@
-// What the platform tells of planned posts and of the accounts on which they go out.
+// Readers for planned posts, and for the accounts on which they are published.
 import { serverMs } from '../../shared/platform-time.ts';
 import { asList, asNumber, asRecord, asText, listIn } from '../host/index.ts';
 import type { SocialAccount } from '../kits/social/index.ts';
@@ -16,10 +16,10 @@ export function readSlot(entry: unknown) {
     title: asText(slot.title),
     poster: asText(slot.poster_url),
     platform: asText(slot.platform),
-    /** Empty is the network's first account. */
+    /** Empty for the network's first account. */
     account: asText(slot.account_id),
     format: asText(slot.format),
-    /** The instant at which it goes out; 0 for none. */
+    /** The time at which it is published; 0 for none. */
     at: serverMs(asText(slot.scheduled_at)),
     status: asText(slot.status),
     isReady: slot.ready_to_publish === true,
@@ -30,7 +30,7 @@ export function readSlot(entry: unknown) {
 }
 export const readSavedSlot = (answer: unknown) => readSlot(asRecord(answer).slot ?? answer);
 
-/** Only these can be moved, changed and removed. */
+/** Only planned and failed posts can be moved, changed and removed. */
 export const isOpen = ({ status }: Pick<Slot, 'status'>) => status === 'planned' || status === 'failed';
 
 export type Suggestion = ReturnType<typeof readSuggestion>;
@@ -45,7 +45,7 @@ export function readSuggestion(entry: unknown) {
   };
 }
 
-/** What stops a post, or speaks against it, and what would help. */
+/** What prevents a post or speaks against it, and the fix that the platform offers. */
 export type PostProblem = ReturnType<typeof readProblem>;
 function readProblem(entry: unknown) {
   const { severity, message, message_he, fix, fix_params } = asRecord(entry);
@@ -93,11 +93,11 @@ export function readPostDetails(answer: unknown) {
 
 export interface Account extends SocialAccount {
   id: string;
-  /** Its sign-in has ended. */
+  /** The account must be connected again. */
   isLost: boolean;
 }
 
-/** How many accounts the plan has room for. */
+/** How many accounts the plan allows, and how many are used. */
 export function readAccountSlots(entry: unknown) {
   const { enforced, bypass, can_connect, used, pending, allowance, price_usd } = asRecord(entry);
   return {
@@ -125,10 +125,10 @@ export function readAccounts(answer: unknown) {
   return {
     isAvailable: available !== false,
     connected: all.filter(({ isPlanned }) => !isPlanned).map(({ read }) => read),
-    /** Wanted by the owner, and connected nowhere yet. */
+    /** Accounts that the owner wants, but hasn't connected yet. */
     planned: all.filter(({ isPlanned }) => isPlanned).map(({ read }) => read),
     slots: slots ? readAccountSlots(slots) : undefined,
-    /** Networks that can be connected; none named means all. */
+    /** Networks that can be connected. An empty list stands for all. */
     offered: asList(platforms).map((one) => (typeof one === 'string' ? one : asText(asRecord(one).id))),
   };
 }

@@ -1,4 +1,4 @@
-// When a post goes or went out, told in the hub's zone; and times of everything else, in the computer's.
+// Writes the times of posts in the hub's time zone, and all other times in the computer's.
 import { hhmm, localTimeZone, partsInZone } from '../../../shared/zoned-time.ts';
 import { serverDate } from '../../shared/platform-time.ts';
 import { fmtDate } from '../host/index.ts';
@@ -8,7 +8,7 @@ const STYLE = { ...DAY, hour: '2-digit', minute: '2-digit' } as const;
 
 const isTime = (at: string | number) => !!at && !Number.isNaN(serverDate(at).getTime());
 
-/** As the calendar writes it: 17:05. The zone is named where it isn't the computer's. */
+/** With a clock as in the calendar: 17:05. Names the zone if it isn't the computer's. */
 export const postTime = (at: string | number, zone: string): string =>
   isTime(at)
     ? fmtDate(at, {
@@ -19,7 +19,7 @@ export const postTime = (at: string | number, zone: string): string =>
       })
     : '';
 
-/** The day in words, as `IN_WORDS`, in the hub's zone. */
+/** The time of a post with its day in words, like `IN_WORDS`. */
 export const plannedTime = (at: number, zone: string): string =>
   fmtDate(at, {
     ...{ weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' },
@@ -31,7 +31,7 @@ export const clockTime = (at: number, zone: string): string => (at ? hhmm(partsI
 
 export const ownTime = (at: string): string => (isTime(at) ? fmtDate(at, STYLE) : '');
 
-/** A day of the calendar, whatever the zone. */
+/** A date without a time zone. */
 export const dayText = (
   { y, m, d }: { y: number; m: number; d: number },
   style: Intl.DateTimeFormatOptions = DAY,

@@ -1,4 +1,4 @@
-// What the platform tells of the content, as this screen reads it.
+// Readers for the platform's records of content.
 import { asList, asNumber, asRecord, asText, listIn } from '../host/index.ts';
 import type { SocialAccount } from '../kits/social/index.ts';
 import { readUpdates, type Updates } from './audience-records.ts';
@@ -96,14 +96,14 @@ function readCopy(entry: unknown) {
   };
 }
 
-/** One post of an item, planned or out. */
+/** One post of an item, planned or published. */
 export type Post = ReturnType<typeof readPost>;
 function readPost(entry: unknown) {
   const post = asRecord(entry);
   return {
     id: asText(post.id),
     platform: asText(post.platform),
-    /** Empty where the platform chooses. */
+    /** Empty if the platform chooses the account. */
     account: asText(post.account_id),
     format: asText(post.format),
     at: asText(post.scheduled_at),
@@ -172,7 +172,7 @@ export interface Business {
 export interface Settings {
   timezone: string;
   autopublish: boolean;
-  /** For when the updates themselves can't be read. */
+  /** Used when the call for the updates themselves fails. */
   notify?: Updates;
 }
 
@@ -186,7 +186,7 @@ export const readSettings = (answer: unknown): Settings => {
 };
 
 export type UploadOutcome = ReturnType<typeof readOutcome>;
-/** What became of a file that was sent or fetched. */
+/** The result of an upload, or of an import from a link. */
 export function readOutcome(answer: unknown) {
   const { state, version, filename } = asRecord(answer);
   const made = readVersion(version);

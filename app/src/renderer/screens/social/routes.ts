@@ -1,4 +1,4 @@
-// All that this screen asks of the platform.
+// All calls of this screen to the platform.
 import { route } from '../../../shared/platform-path.ts';
 import { toLocalInput } from '../../../shared/zoned-time.ts';
 import { copiesIn, endCopies } from '../../controls/working-copy.ts';
@@ -50,11 +50,11 @@ import {
   type Slot,
 } from './post-records.ts';
 
-/** Where and when a post goes out. What is left out stays as it is. */
+/** Where and when a post is published. Fields that are left out stay as they are. */
 export interface Plan {
   scheduled_at: string;
   platform?: string;
-  /** Empty is the network's first account. */
+  /** Empty for the network's first account. */
   account_id?: string;
   format?: string;
 }
@@ -88,7 +88,7 @@ export interface RuleText {
   active: boolean;
 }
 
-/** What narrows the lists. Nothing picked means everything. */
+/** The filters of the lists. An empty one lets everything through. */
 export interface Filter {
   businesses: readonly string[];
   platform: string;
@@ -98,13 +98,13 @@ export interface Filter {
 const joined = (ids: readonly string[]) => ids.join(',');
 const orLeftOut = (text: string) => text || undefined;
 
-/** A post of one item is no repetition of another item's. */
+/** The fragment names the item, so that a post of one item doesn't count as a repetition of another's. */
 const plansFor = (item: string) => route`/api/content/slots#${item}`;
 
 const detailOf = async (ctx: ScreenContext, item: string) =>
   readDetail(await ctx.get(route`/api/content/items/${item}`));
 
-/** What waited on a post that has gone out by now can't change it any more. */
+/** Drops the owner's unsaved changes to posts that have been published and can't be changed any more. */
 function endLateChanges({ copyOf }: ScreenContext, slots: Slot[]) {
   const placeOf = (id: string) => copyOf('planned post', id);
   const begun = copiesIn(placeOf, () => {}).ids();
@@ -152,7 +152,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
   item: (id: string) => detailOf(ctx, id),
   changeItem: (id: string, change: Record<string, unknown>) =>
     ctx.api('PATCH', route`/api/content/items/${id}`, change),
-  /** Without a version it is the text of a text post that is approved. */
+  /** Without a version, approves the text of a text post. */
   approve: (id: string, version = '') =>
     ctx.api('POST', route`/api/content/items/${id}/approve`, { version_id: version }),
   importVersion: async (id: string, url: string, note: string) =>
@@ -219,7 +219,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
     const path = route`/api/content/chat?business=${business}&item=${orLeftOut(item)}&after=${orLeftOut(after)}`;
     return listIn(await ctx.get(path), 'messages').map(readMessage);
   },
-  /** `news` are the messages that come after `held`. */
+  /** `news` reads the messages that came after `held`. */
   say(
     { business, item, body, files }: { business: string; item: string; body: string; files: string[] },
     held: ChatMessage[],
@@ -247,7 +247,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
 
   async accounts() {
     const answer = readAccounts(await ctx.get('/api/content/accounts'));
-    // an older platform counts the places elsewhere
+    // an older platform tells the slots elsewhere
     const slots =
       answer.slots ??
       (await ctx.get('/api/connections/zernio/entitlement').then(readAccountSlots, () => undefined));
@@ -290,7 +290,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
       async () => (await detailOf(ctx, item)).posts.find(isPlannedAs(plan)),
     );
   },
-  /** What earlier tries have left on the calendar, though their answers were lost. */
+  /** Finds a post that an earlier try has planned, though its answer was lost. */
   async plannedBefore(item: string, tries: readonly Plan[]) {
     const { posts } = await detailOf(ctx, item);
     const found = posts.find((post) => tries.some((plan) => isPlannedAs(plan)(post)));
@@ -300,7 +300,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
   changePost: async (post: string, plan: Plan) =>
     readSavedSlot(await ctx.api('PATCH', route`/api/content/slots/${post}`, plan)),
   post: async (post: string) => readPostDetails(await ctx.get(route`/api/content/slots/${post}`)),
-  /** `attempts` are those that are known. */
+  /** `attempts` are those known so far. */
   retryPost(post: string, attempts: readonly unknown[]) {
     const path = route`/api/content/slots/${post}/retry`;
     return orFound<unknown>(
@@ -393,7 +393,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
   checkGuides: async () => readGuides(await ctx.api('ASK', '/api/content/cta/check')),
 
   updates: async () => readUpdates(await ctx.get('/api/content/notifications')),
-  /** Nothing when the answer doesn't tell what is on now. */
+  /** Undefined if the answer doesn't tell which updates are on. */
   async changeUpdate(change: { published?: boolean; failed?: boolean }) {
     const answer = await ctx.api('PATCH', '/api/content/notifications', change);
     return asRecord(answer).whatsapp ? readUpdates(answer) : undefined;

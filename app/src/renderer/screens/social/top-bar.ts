@@ -1,4 +1,4 @@
-// The hub's views as tabs, the search, and the ways to what can be made and set here.
+// The hub's tabs, the search, and the buttons for new content and for settings.
 import { iconButton } from '../../controls/icon-button.ts';
 import { panelSearch } from '../../controls/panel-search.ts';
 import { tabBar } from '../../controls/tabs.ts';
@@ -55,7 +55,7 @@ export function topBar(hub: Hub) {
 
   return {
     node,
-    /** Nothing while a review is open, which has a bar of its own. */
+    /** Without a view the bar is hidden: an open review has a bar of its own. */
     show(view: ViewName | undefined) {
       node.hidden = !view;
       if (!view) return;

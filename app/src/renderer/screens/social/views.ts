@@ -13,13 +13,13 @@ import { libraryView } from './library/library.ts';
 export type Narrowing = 'businesses' | 'platform' | 'words' | 'rating';
 
 interface ViewRow {
-  /** What the owner can narrow or sort it by; the bar shows only these. */
+  /** How the owner can filter or sort the view. The bar shows only these filters. */
   narrowedBy: readonly Narrowing[];
-  /** It takes a change of these by its `update`. Any other view is built anew. */
+  /** The view's `update` handles changed filters. Any other view is built anew. */
   takesChanges?: true;
-  /** It has no tab; this one's is marked. */
+  /** The view has no tab of its own; this view's tab is marked instead. */
   under?: ViewName;
-  /** All that it starts through `ctx` ends with it. */
+  /** Everything that the view starts through `ctx` ends with it. */
   open(ctx: ScreenContext, hub: Hub): HubView;
 }
 

@@ -8,7 +8,7 @@ export const words = wordTable(english, (language) => import(`./words/${language
 export type HubWord = keyof typeof english | WordKey;
 type Values = Record<string, string | number | null | undefined>;
 
-/** A placeholder without a value is left out. A count of one has words of its own where "_one" ends a key. */
+/** Leaves out placeholders without a value. If `n` is 1, uses the text whose key ends in "_one", if there is one. */
 export const t = (key: HubWord, values: Values = {}): string =>
   words.t(keyFor(key, values)).replace(/(\ba )?\{(\w+)\}/g, (found, article = '', name, at, text) => {
     const language = lookupLanguage();

@@ -9,7 +9,7 @@ import { KINDS } from '../records.ts';
 import { named, t } from '../words.ts';
 import { businessSelect, linesOf, platformPicker, ratingPicker } from './pickers.ts';
 
-/** A new idea for the bank. What was typed stays until it is added or the owner closes the sheet. */
+/** The sheet for a new idea. What was typed stays until the idea is added or the owner closes the sheet. */
 export function newIdea(hub: Hub, prefill: IdeaPrefill | undefined): OpenDialog {
   const { ctx, calls, state } = hub;
   const title = h('input', { type: 'text', dir: 'auto', maxLength: 200, autofocus: true, oninput: paint });

@@ -1,4 +1,4 @@
-// The choices that every form of an item has.
+// The choices that all forms of an item share.
 import { labelled } from '../../../controls/fields.ts';
 import { fill, h } from '../../host/index.ts';
 import { networkIds, networkLabel } from '../../kits/social/index.ts';
@@ -33,7 +33,7 @@ export function platformPicker(chosen: readonly string[], onChange?: () => void)
     onChange?.();
   }
   function set(next: readonly string[]) {
-    // one that isn't known here is the platform's to name, and stays
+    // networks that this version doesn't know stay chosen
     const others = next.filter((id) => !networkIds.includes(id));
     value = [...networkIds.filter((id) => next.includes(id)), ...others];
     for (const [at, button] of buttons.entries())

@@ -1,4 +1,4 @@
-// What went out, with its numbers and how it did against the rest.
+// The published posts, with their numbers and how each did compared with the others.
 import { choiceButtons } from '../../../controls/choice-buttons.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { button } from '../../../shared/element.ts';
@@ -66,10 +66,10 @@ export function libraryView(ctx: ScreenContext, hub: Hub): HubView {
 
 const heading = (column: string) => named('library.cols', column);
 
-/** With all that it shows beside its own facts. */
+/** An entry with everything else that its row shows. */
 type Row = LibraryEntry & { zone: string; of: Business };
 
-/** In a narrow box each row is a card, whose cells say their own headings. */
+/** In a narrow hub each row is a card, so each cell also has its heading. */
 function tableRow(hub: Hub, entry: Row) {
   const { label, color } = entry.of;
   const { ctx } = hub;

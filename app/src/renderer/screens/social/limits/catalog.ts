@@ -1,4 +1,4 @@
-// What each social network takes, from the platform's catalog. Until that is known everything counts as open.
+// What each social network accepts, from the platform's catalog. Until that is loaded, everything is allowed.
 import { onAccountEnd } from '../../../shared/account.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import { asList, asNumber, asRecord, asText, listIn } from '../../host/index.ts';
@@ -8,20 +8,20 @@ import { named, t } from '../words.ts';
 export const FORMATS = ['post', 'story', 'reel'] as const;
 export type Format = (typeof FORMATS)[number];
 
-/** Of one kind of file in one format. What is missing sets no limit. */
+/** The limits for one kind of file in one format. A missing value sets no limit. */
 export interface FileLimits {
   endings: string[];
   maxBytes: number;
   maxSeconds: number;
   minSeconds: number;
-  /** The narrowest and the widest frame. */
+  /** The narrowest and the widest frame, as width by height. */
   ratios: [number, number] | undefined;
 }
 
 export interface NetworkLimits {
   id: string;
   label: string;
-  /** The kinds that each offered format takes. */
+  /** The kinds of content that each offered format accepts. */
   formats: Partial<Record<Format, string[] | 'every'>>;
   /** Why a format or a kind is refused: one text in two languages, or a record of both. */
   refusals: Record<string, unknown>;
@@ -74,7 +74,7 @@ export const readCatalog = (answer: unknown): Catalog =>
 let catalog: Promise<Catalog> | undefined;
 let isWatched = false;
 
-/** Asked for once. A failure answers nothing, and the next caller asks again. */
+/** Loads the catalog once. After a failure the answer is undefined, and the next caller tries again. */
 export async function loadLimits(load: () => Promise<unknown>): Promise<Catalog | undefined> {
   if (!isWatched) onAccountEnd(() => void (catalog = undefined));
   isWatched = true;

@@ -1,4 +1,4 @@
-// Holds a file against what the networks of its item take.
+// Checks a file against what the networks of its item accept.
 import { formatNumber, inUnit } from '../../../words/figures.ts';
 import { networkLabel } from '../../kits/social/index.ts';
 import { named, t, type HubWord } from '../words.ts';
@@ -14,10 +14,10 @@ import {
 import type { MediaFacts } from './media-facts.ts';
 
 export interface Problem {
-  /** "block": it won't go out unchanged; "warn": it won't look right. */
+  /** "block": it can't be published as it is; "warn": it won't look right. */
   severity: 'block' | 'warn';
   text: string;
-  /** Empty when it is about the file itself. */
+  /** Empty for a problem of the file itself. */
   network: string;
 }
 
@@ -35,7 +35,7 @@ function frameName(width: number, height: number) {
   return known?.[0] ?? `${width}×${height}`;
 }
 
-/** Decimal units, as files are sold. */
+/** In decimal units: 1 MB is 1,000,000 bytes. */
 export function formatBytes(bytes: number): string {
   const size = Number(bytes) || 0;
   if (size >= 1e9) return inUnit(formatNumber(Math.round(size / 1e8) / 10), 'GB');

@@ -1,4 +1,4 @@
-// What this computer can tell of a file before it is sent.
+// Reads what this computer can tell of a file before it is uploaded.
 import { endMedia } from '../../../shared/end-media.ts';
 import { endingOf, mediaKind, type MediaKind } from '../../kits/social/index.ts';
 
@@ -15,7 +15,7 @@ export interface MediaFacts {
   height?: number;
 }
 
-/** It never fails: what can't be read in time is left out. */
+/** Never rejects: facts that can't be read in time are left out. */
 export async function readMediaFacts(file: File): Promise<MediaFacts> {
   const facts = { name: file.name, size: file.size, ending: endingOf(file.name), media: mediaKind(file) };
   if (facts.media === 'other' || /^hei[cf]$/.test(facts.ending)) return facts;

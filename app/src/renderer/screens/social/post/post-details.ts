@@ -1,4 +1,4 @@
-// One post on one network: where it stands, what came of it, and what the owner can do about it.
+// The sheet of one post on one network: its status, its results, and what the owner can do about it.
 import '../inbox/inbox.css';
 import { isAsShown } from '../../../controls/as-shown.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
@@ -46,7 +46,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
       if (!isWanted()) return;
       details = answer;
       trouble = '';
-      if (answer.slot.status === 'failed' && note === t('post.retried')) note = ''; // it has failed once more
+      if (answer.slot.status === 'failed' && note === t('post.retried')) note = ''; // the new try has failed, too
     } catch (failure) {
       if (!isWanted()) return;
       const isGone = readFailure(failure).status === 404;
@@ -55,7 +55,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
     paint();
   }
 
-  /** What "Try again" sends is what the item says by then. */
+  /** The preview beside "Try again", which publishes the item's present content. */
   let preview: ReturnType<typeof postPreview> | undefined;
   function goesOut({ slot: { platform, account, format }, item }: PostDetails) {
     const of = { item, network: platform, account, format };
@@ -116,7 +116,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
     const { slot, title } = details;
     fill(sheet.heading, h('bdi', title || slot.title || t('post.title')));
     showComments(details.comments);
-    // the comments keep their half-written answers, so their list stands still while the rest is drawn
+    // the list of comments isn't redrawn with the rest, because it may hold half-written answers
     repaint(body, () => [error, facts(details!), slot.status === 'published' && commentPart(details!)]);
     repaint(foot, () => acts(details!));
   }
@@ -213,7 +213,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
     ];
   }
 
-  // a link opens it before the hub's zone is known
+  // a link may open this sheet before the hub's time zone is known
   const zoneNow = () => [hub.isZoneKnown(), hub.zone()];
   const whenOtherZone = whenDifferent(zoneNow());
   const stopHearing = hub.onChange(() => whenOtherZone(zoneNow(), paint));

@@ -1,4 +1,4 @@
-// The slides of a carousel in posting order, moved by dragging and by buttons.
+// The slides of a carousel in their order, which is changed by dragging or with buttons.
 import { isAsShown } from '../../../controls/as-shown.ts';
 import { dragAs, takeDrops } from '../../../controls/dragging.ts';
 import { nameControl } from '../../../shared/localized-nodes.ts';
@@ -19,7 +19,7 @@ const ACCEPT = 'image/jpeg,image/png,image/webp,video/mp4,video/quicktime';
 
 export function carouselStrip(review: Review, addFiles: (files: File[]) => unknown) {
   const { ctx, hub } = review;
-  /** What the owner has asked for, until the item was read again with it. */
+  /** The owner's new order, until the item was read again with it. */
   let wanted: string[] | undefined;
   let readBefore: ItemDetail | undefined;
   let isSaving = false;
@@ -52,7 +52,7 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
     if (to >= 0 && to < order().length) void save(moved(order(), from, to));
   }
 
-  /** The whole order goes out: a slide that joined meanwhile would be lost. */
+  /** Call it before saving: the whole order is sent, so a slide added elsewhere would be lost. */
   function isAsSeen(seen: string[]) {
     let now = review.state.detail!;
     return isAsShown(list, {
@@ -69,7 +69,7 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
     });
   }
 
-  /** One save at a time; the latest order that was asked for goes last. */
+  /** One save at a time. The latest order is saved last. */
   async function save(next: string[]) {
     const seen = order();
     const isUnderWay = isSaving;
@@ -87,7 +87,7 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
         sent = wanted;
         await hub.calls.saveSlides(review.id, sent);
         readBefore = review.state.detail;
-        if (sent === wanted) await review.saved(); // meanwhile another move may be asked for
+        if (sent === wanted) await review.saved(); // `wanted` may change during this call
       }
       note.textContent = t('slides.saved');
     } catch (failure) {
@@ -146,7 +146,7 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
           show.ariaPressed = String(isShown);
           earlier.disabled = at === 0;
           later.disabled = at === all - 1;
-          remove.disabled = all === 1; // an empty order would mean all of them
+          remove.disabled = all === 1; // an empty order would stand for all slides
         });
       },
     };

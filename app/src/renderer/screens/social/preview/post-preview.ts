@@ -1,4 +1,4 @@
-// A post as it will look on a network: in its feed, or filling a phone.
+// A preview of a post on a network: in its feed, or filling a phone.
 import './preview.css';
 import { endMedia } from '../../../shared/end-media.ts';
 import { isAsShown } from '../../../controls/as-shown.ts';
@@ -20,7 +20,7 @@ import { t } from '../words.ts';
 
 export const PREVIEW_NETWORKS = ['instagram', 'tiktok', 'youtube'];
 
-/** What goes out. Without a version there is nothing to watch yet. */
+/** The content of a post. Without a `version` there is no picture or video yet. */
 export interface PreviewData {
   caption: string;
   kind: Kind;
@@ -30,17 +30,17 @@ export interface PreviewData {
 }
 
 export interface PreviewOf {
-  /** Of a post that is being composed; nothing is asked of the platform then. */
+  /** The content of a post that is being written. Nothing is loaded then. */
   draft?: PreviewData;
   item?: string;
-  /** Fixes the network; else the owner chooses among `choices`. */
+  /** Fixes the network. Without it the owner chooses among `choices`. */
   network?: string;
   choices?: readonly string[];
   account?: string;
   /** The owner has yet to choose one of several accounts. */
   lacksChoice?: boolean;
   format?: string;
-  /** Any change of it asks again. */
+  /** Any change of it loads the preview again. */
   state?: string;
 }
 
@@ -62,7 +62,7 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
   const begin = ctx.newest();
   const whenAsked = whenDifferent();
   const whenOtherChoices = whenDifferent();
-  /** One element for each thing shown, so that a playing video goes on while the preview is drawn again. */
+  /** The shown picture or video. It is reused, so that a playing video goes on when the preview is redrawn. */
   let kept: { key: string; element: HTMLVideoElement | HTMLImageElement } | undefined;
 
   const choices = h('div');
@@ -217,7 +217,7 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
     const video = media instanceof HTMLVideoElement ? media : undefined;
     const follow = look.follow();
     phone.className = 'hub-phone full';
-    phone.dataset.theme = 'dark'; // words over a film are light in any window
+    phone.dataset.theme = 'dark'; // text over a video is light, whatever the window's theme
     return fill(
       phone,
       h(
@@ -283,7 +283,7 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
     );
   }
 
-  /** Before it is planned: whether this is still what goes out. Else it is drawn as it is now. */
+  /** Call it before planning. False if the content was changed elsewhere; the preview shows its new state then. */
   async function isStillSo(): Promise<boolean> {
     const { item, account, draft } = of;
     if (draft || !item || !data) return true;

@@ -1,11 +1,11 @@
-// What the review shows, worked out anew from what the platform told and what the owner chose.
+// What the review shows, computed from the platform's data and the owner's choices.
 import type { ItemDetail, ReviewComment, Version } from '../records.ts';
 import { formatTime } from '../../kits/social/index.ts';
 import { t } from '../words.ts';
 
 export type CommentFilter = 'open' | 'all';
 
-/** Those of a version: its own and those of earlier ones, in the order of their seconds; the whole version comes first. */
+/** The comments on a version and on earlier ones, by their second. Those on a whole version come first. */
 export function relevantComments(
   comments: readonly ReviewComment[],
   version: Version | undefined,
@@ -37,7 +37,7 @@ export function derive({ item, versions, comments, copy }: ItemDetail, chosen: C
   return {
     ready,
     version,
-    /** One that the platform couldn't read, as long as no good one came after it. */
+    /** The latest version that the platform couldn't read, unless a good one came after it. */
     failed: versions.findLast(({ state, created }) => state === 'failed' && created > lastReady),
     isPending: versions.some(({ state }) => state === 'uploading' || state === 'processing'),
     comments: shown,
@@ -49,7 +49,7 @@ export function derive({ item, versions, comments, copy }: ItemDetail, chosen: C
   };
 }
 
-/** What the owner pastes into Claude: every open comment, on any version. */
+/** The text that the owner pastes into Claude: every open comment, on any version. */
 export function claudeRequest({ item, comments }: ItemDetail, version: Version): string {
   const list = comments
     .filter(({ status }) => status === 'open')

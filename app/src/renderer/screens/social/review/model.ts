@@ -1,4 +1,4 @@
-// One item under review: what the platform last told of it, and what the owner looks at.
+// The state of one item under review: the platform's data, and what the owner has chosen to see.
 import { errorText, type ScreenContext } from '../../host/index.ts';
 import { failureText } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
@@ -23,7 +23,7 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
   const state = {
     detail: undefined as ItemDetail | undefined,
     trouble: '',
-    /** One that came while another was on show. */
+    /** A new version that has arrived while another one was shown. */
     arrived: undefined as { id: string; number: number } | undefined,
     styles: [] as Style[],
   };
@@ -33,7 +33,7 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
     try {
       const detail = await calls.item(id);
       if (!isWanted()) return undefined;
-      if (turn < answered) return state.detail; // a poll from before a change that is already shown
+      if (turn < answered) return state.detail; // an older request, answered after a newer one
       answered = turn;
       state.detail = detail;
       state.trouble = '';
@@ -44,12 +44,12 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
     } catch (failure) {
       if (!isWanted()) return undefined;
       state.trouble = errorText(failure, t('genericError'));
-      if (!state.detail) draw(); // later the next poll tries again
+      if (!state.detail) draw(); // else the next poll tries again
       return undefined;
     }
   }
 
-  /** The version on show stays: the owner may be watching it. */
+  /** Notes a new version without showing it: the owner may be watching another one. */
   function lookForNewVersion(detail: ItemDetail) {
     const { ready } = derive(detail, chosen);
     const current = detail.item.currentVersion;
@@ -68,13 +68,13 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
     draw();
   }
 
-  /** After a change of the item. */
+  /** Call it after a change of the item. */
   async function saved() {
     await load();
     void hub.reloadLists();
   }
 
-  /** A change that says in a toast why it failed, and answers whether it went well. */
+  /** Makes a change. Returns whether it was made; a toast tells why not. */
   async function change(act: () => Promise<unknown>): Promise<boolean> {
     try {
       await act();
@@ -98,14 +98,14 @@ export function openReview(ctx: ScreenContext, hub: Hub, id: string, draw: () =>
     saved,
     change,
     draw,
-    /** Only once the detail is there. */
+    /** Call it only once `state.detail` is loaded. */
     derived: () => derive(state.detail!, chosen),
     showVersion(version: string) {
       Object.assign(chosen, { version, comment: '' });
       state.arrived = undefined;
       draw();
     },
-    /** The owner's own new version is shown at once, unless the one on show is to stay. */
+    /** Shows the owner's own new version at once, unless the shown one `stays`. */
     takeIn(version: string, { stays = false } = {}) {
       lastSeen = version;
       if (state.arrived?.id === version) state.arrived = undefined;

@@ -25,7 +25,7 @@ export function reviewPlayer(review: Review) {
   const { ctx, hub } = review;
   const uploads = uploading(review, drawUploads);
   let player: Player | undefined;
-  /** The second that the comment being typed will be pinned to. */
+  /** The second to which the comment being typed will be pinned. */
   let frozenAt: number | undefined;
   let isWhole = false;
   const copy = openCopy<{ text: string; at?: number; isWhole?: boolean }>(
@@ -114,7 +114,7 @@ export function reviewPlayer(review: Review) {
 
   const time = () => player?.time() ?? 0;
   const total = () => player?.length() || review.derived().version?.seconds || 0;
-  /** A picture and a video that can't be played have no seconds to comment on. */
+  /** False for a picture and for a video that can't be played: their comments have no second. */
   const hasSeconds = () => !!player && !player.isBroken();
 
   function pickId(id: string) {
@@ -128,12 +128,12 @@ export function reviewPlayer(review: Review) {
 
   function freeze() {
     player?.pause();
-    // the second at which typing began stays, also when the owner looks elsewhere meanwhile
+    // keeps the second at which typing began, even if the owner clicks elsewhere meanwhile
     if (frozenAt === undefined || !box.value.trim()) frozenAt = time();
     drawTime();
   }
   function typed() {
-    if (frozenAt === undefined) freeze(); // the next comment begins without leaving the box
+    if (frozenAt === undefined) freeze(); // a next comment, typed without leaving the box
     keep();
     drawComposer();
   }
@@ -197,7 +197,7 @@ export function reviewPlayer(review: Review) {
     fill(media, video);
   }
 
-  /** The player itself has changed: it plays, stops, knows its length or gave up. */
+  /** Redraws after the player has started, stopped, learned its length or failed. */
   function drawPlayer() {
     if (ctx.signal.aborted) return;
     const isPlaying = !!player?.isPlaying();
@@ -215,7 +215,7 @@ export function reviewPlayer(review: Review) {
   }
 
   let shownAt = '';
-  /** For every frame of a playing video, so it touches nothing more often than an eye can tell. */
+  /** Runs for every frame of a playing video, so it changes the page only when the shown time is another one. */
   function drawTime() {
     const [now, end] = [time(), total()];
     const second = isWhole || !hasSeconds() ? t('review.wholeVersion') : formatTime(frozenAt ?? now);

@@ -1,10 +1,10 @@
-// One video on the stage: its position for every frame, seeks, and an end that frees its connection.
+// Plays one video: tells its position for every frame, seeks, and frees its connection at the end.
 import { endMedia } from '../../../shared/end-media.ts';
 
 interface Heard {
-  /** For every frame while it plays, and after each seek. */
+  /** Called for every frame while it plays, and after each seek. */
   moved(): void;
-  /** It plays or stops, knows its length, or can't be played. */
+  /** Called when it plays or stops, knows its length, or can't be played. */
   changed(): void;
 }
 
@@ -13,7 +13,7 @@ export type Player = ReturnType<typeof playVideo>;
 export function playVideo(video: HTMLVideoElement, { moved, changed }: Heard) {
   let frame = 0;
   let isBroken = false;
-  /** Where to go after the seek that is under way. */
+  /** The next position to seek, after the seek that is under way. */
   let next: number | undefined;
 
   function follow() {
@@ -56,7 +56,9 @@ export function playVideo(video: HTMLVideoElement, { moved, changed }: Heard) {
     isBroken: () => isBroken,
     time: () => next ?? video.currentTime,
     length: () => (Number.isFinite(video.duration) ? video.duration : 0),
-    /** One at a time: a video that is sent away and back before it has arrived never shows a picture again. */
+    /**
+     * One seek at a time: a video that gets a new position before it has reached the last may stop showing pictures.
+     */
     seek(seconds: number) {
       video.pause();
       const last = (Number.isFinite(video.duration) ? video.duration : seconds) - 0.05;

@@ -1,4 +1,4 @@
-// One item under review: its versions with the comments on them, and its other facets beside.
+// The review of one item: its versions with their comments, and tabs for everything else.
 import './review.css';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { isAsShown } from '../../../controls/as-shown.ts';
@@ -29,7 +29,7 @@ import { roundsTab } from './tabs/rounds.ts';
 import type { OpenTab, ReviewTab } from './tabs/tab.ts';
 import { textCard } from './text-card.ts';
 
-/** In the order of the strip. */
+/** In the order in which the tabs are shown. */
 const tabs: Record<TabName, OpenTab> = {
   comments: commentsTab,
   posts: postsTab,
@@ -170,7 +170,7 @@ function reviewBar(review: Review) {
     version || (await isTextAsSeen())
       ? review.change(() => hub.calls.approve(id, version))
       : hub.ctx.toast(tOfWindow('seen_changed'), 'error');
-  /** A version stays what it is; the text of a text post is approved as it stands by then. */
+  /** Whether the text is still the one shown. Unlike a version, a post's text may change before it is approved. */
   function isTextAsSeen() {
     let now = state.detail!;
     function textIn(detail: ItemDetail) {

@@ -1,4 +1,4 @@
-// The owner's own next version: a file is held against the networks' limits, then sent; or it comes from a link.
+// Adds the owner's own next version: a file, which is first checked against the networks' limits, or a link.
 import { button } from '../../../shared/element.ts';
 import { h } from '../../host/index.ts';
 import { failureText, networkTile, uploadVersion } from '../../kits/social/index.ts';
@@ -44,7 +44,7 @@ export function uploading(review: Review, paint: () => void) {
     await check(files);
   }
 
-  /** Anything that a network wouldn't take is told before a byte is sent. */
+  /** Tells what a network wouldn't accept before anything is uploaded. */
   async function check(chosen: readonly File[]) {
     const item = itemNow();
     const files = item?.kind === 'carousel' ? chosen : chosen.slice(0, 1);
@@ -109,7 +109,7 @@ export function uploading(review: Review, paint: () => void) {
     }
   }
 
-  /** What became of the file, once the item is read again. */
+  /** Reads the item again, then shows the new version or tells what became of the file. */
   async function take({ version, state: how }: UploadOutcome, name: string, stays = false) {
     const detail = await review.load();
     void hub.reloadLists();

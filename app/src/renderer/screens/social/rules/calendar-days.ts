@@ -1,21 +1,21 @@
-// The days that a calendar shows, in the zone of the owner's posts.
+// The days that a calendar shows, in the time zone of the owner's posts.
 import { dayKey, partsInZone, zonedToDate, type WallClock } from '../../../../shared/zoned-time.ts';
 
 const DAY = 86_400_000;
 
 export interface Day extends WallClock {
   key: string;
-  /** When it begins in the zone. */
+  /** When the day begins in the zone. */
   start: Date;
 }
 
 export type WeekStart = 0 | 1;
 
-/** With a week start the list begins with the week that holds the anchor's day. */
+/** With `weekStart`, the list begins with the first day of the anchor's week. */
 export function dayList(anchor: Date | number, zone: string, count: number, weekStart?: WeekStart): Day[] {
   const { y, m, d, weekday } = partsInZone(anchor, zone);
   const back = weekStart === undefined ? 0 : (weekday - weekStart + 7) % 7;
-  // whole days from noon stay on their own dates when the clocks change
+  // counted from noon to noon, so that a clock change never leads to another date
   const noon = zonedToDate(y, m, d, 12, 0, zone).getTime();
   return Array.from({ length: count }, (_, at) => {
     const clock = partsInZone(noon + (at - back) * DAY, zone);
@@ -23,7 +23,7 @@ export function dayList(anchor: Date | number, zone: string, count: number, week
   });
 }
 
-/** Noon of the day that lies so many days away on the zone's calendar. */
+/** Noon in the zone, so many `days` after the given date. */
 export const noonOf = ({ y, m, d }: Pick<WallClock, 'y' | 'm' | 'd'>, zone: string, days = 0) =>
   zonedToDate(y, m, d + days, 12, 0, zone).getTime();
 

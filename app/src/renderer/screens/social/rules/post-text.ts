@@ -1,4 +1,4 @@
-// A post's error, and the people who write under it, in words.
+// Words for a post's error, and names of the people who write under it.
 import { pickLanguage } from '../../kits/social/index.ts';
 import { named } from '../words.ts';
 

@@ -10,11 +10,11 @@ const twoDigits = (value: number) => String(value).padStart(2, '0');
 const isoDate = (date: Date) =>
   `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
 
-/** Tomorrow on the calendar of the hub's zone. */
+/** Tomorrow's date in the time zone. */
 export const defaultStartDate = (zone: string, now = Date.now()) =>
   dayKey(partsInZone(noonOf(partsInZone(now, zone), zone, 1), zone));
 
-/** So many dates from the first one on. None when that is no date. */
+/** `count` dates, beginning with `first`. Empty if that is no date. */
 export function seriesDates(first: string, count: number, everyDays = 1): string[] {
   const [found, y, m, d] = /^(\d{4})-(\d\d)-(\d\d)$/.exec(first) ?? [];
   if (!found || !(count > 0)) return [];
@@ -24,7 +24,7 @@ export function seriesDates(first: string, count: number, everyDays = 1): string
   );
 }
 
-/** Those that can be planned: "Episode 9" before "Episode 10". */
+/** The items that can be planned, sorted with "Episode 9" before "Episode 10". */
 export const seriesCandidates = <Item extends { stage: string; title: string }>(items: readonly Item[]) => {
   const { compare } = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
   return items
@@ -32,6 +32,6 @@ export const seriesCandidates = <Item extends { stage: string; title: string }>(
     .sort((one, other) => compare(one.title, other.title));
 };
 
-/** In the candidates' order, whatever order they were picked in. */
+/** The picked ids in the candidates' order. */
 export const orderedPick = (candidates: readonly { id: string }[], picked: readonly string[]) =>
   candidates.map(({ id }) => id).filter((id) => picked.includes(id));

@@ -1,11 +1,11 @@
-// A new post that is being written. It waits for the owner while the screen is left. Its words stand in its working copy
-// too: only its files would be lost by the window's end.
+// Keeps a new post that is being written while the screen is closed. Its text is in its working copy, too; only its
+// files would be lost when the window closes.
 import { holdWork, releaseWork, type UnsavedWork } from '../../../shared/unsaved-work.ts';
 import { draftTitle, type Draft } from './draft.ts';
 
 const begun = new Map<string, { draft: Draft; work: UnsavedWork }>();
 
-/** `place` is one business of one owner. Without a draft there is nothing to wait any more. */
+/** `place` stands for one business of one owner. Without a `draft`, the kept one is dropped. */
 export function keepPost(place: string, draft?: Draft) {
   const known = begun.get(place);
   if (!draft) begun.delete(place);

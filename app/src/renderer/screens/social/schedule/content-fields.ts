@@ -1,4 +1,4 @@
-// What to post: an item, or a new text with its files.
+// The fields for what to post: an item, or a new text with its files.
 import { labelled } from '../../../controls/fields.ts';
 import { button } from '../../../shared/element.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -11,7 +11,7 @@ import type { Planning } from './planning.ts';
 
 const ACCEPT = 'video/mp4,video/quicktime,video/webm,.m4v,image/jpeg,image/png,image/webp';
 
-/** For a sheet that was opened with it. */
+/** The item, for a sheet that was opened with one. */
 export function itemLine(ctx: ScreenContext, post: Planning, slot: Slot | undefined) {
   const node = h('div');
   const whenOther = whenDifferent();
@@ -107,7 +107,7 @@ export function newPostFields(ctx: ScreenContext, post: Planning) {
         ),
       );
     },
-    /** While the owner writes: what stands above may have got another height. */
+    /** Scrolls back to the text while the owner writes: what stands above may have got another height. */
     keepInSight: () => document.activeElement === text && textField.scrollIntoView({ block: 'nearest' }),
   };
 }

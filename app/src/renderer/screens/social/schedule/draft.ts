@@ -1,4 +1,4 @@
-// The text and the files of a new post: what they make, what it is called, and why they can't be posted.
+// The rules for a new post of text and files: its kind, its title, and why it can't be posted.
 import { mediaKind } from '../../kits/social/index.ts';
 import type { Kind } from '../records.ts';
 import { t } from '../words.ts';
@@ -18,7 +18,7 @@ export function draftKind(files: readonly File[]): Kind {
   return files.length > 1 ? 'carousel' : 'image';
 }
 
-/** Why it can't be made, else nothing. */
+/** Why the post can't be made; empty if it can. */
 export function draftTrouble({ text, files }: Draft): string {
   const kinds = files.map(mediaKind);
   if (!text.trim() && !files.length) return t('sched.compose.empty');
@@ -26,14 +26,14 @@ export function draftTrouble({ text, files }: Draft): string {
   return kinds.includes('video') && files.length > 1 ? t('sched.compose.oneVideo') : '';
 }
 
-/** Its first line, else the first file's name. */
+/** The first line of the text, else the first file's name. */
 export function draftTitle({ text, files }: Draft): string {
   const [line = ''] = text.trim().split('\n');
   const name = files[0]?.name.replace(/\.[^.]*$/, '') ?? '';
   return [...(line.trim() || name || t('sched.compose.untitled'))].slice(0, TITLE_MAX).join('');
 }
 
-/** A video takes the place of everything; pictures take the place of a video. */
+/** Adds the picked files. A video replaces all others; pictures replace a video. */
 export function withFiles(before: readonly File[], picked: readonly File[]): File[] {
   const isVideo = (file: File) => mediaKind(file) === 'video';
   if (!picked.length) return [...before];

@@ -16,9 +16,9 @@ interface Ways {
   item(): ItemDetail['item'] | undefined;
   load(): Promise<ItemDetail | undefined>;
   chooseFormat(format: string): void;
-  /** Leads to the item's text or its slides. */
+  /** Opens the item's text or its slides. */
   edit(tab: 'copy' | 'comments'): void;
-  /** The version that was made is the one that goes out now. */
+  /** Called when the owner has approved the fixed version, which is then the one to publish. */
   approved(): void;
   sayTrouble(text: string): void;
   changed(): void;
@@ -35,7 +35,7 @@ export function fixing(ctx: ScreenContext, hub: Hub, ways: Ways) {
   let stopLooking = () => {};
 
   function end() {
-    begin(); // an answer may still be on its way, for an item that was left
+    begin(); // drops an answer that may still come for an earlier item
     stopLooking();
     Object.assign(state, { isAsking: false, version: undefined });
   }
@@ -91,9 +91,9 @@ export function fixing(ctx: ScreenContext, hub: Hub, ways: Ways) {
   }
 
   return {
-    /** For reading. */
+    /** Read only. */
     state,
-    /** A version that is being made, or waits for its approval, comes first. */
+    /** Whether a fixed version is being made or waits for approval. The post can't be planned before that. */
     isUnderWay: () => state.isAsking || !!state.version,
     isOffered: ({ fix: way }: PostProblem) => [...OF_THE_POST, ...OF_ITS_FILE].includes(way),
     fix,

@@ -10,14 +10,14 @@ import { CAPTION_MAX, draftKind, draftTitle, type Draft } from './draft.ts';
 const WAITS = 60;
 const WAIT_MS = 2000;
 
-/** What of it stands on the platform. */
+/** What the platform has of the post. */
 export interface Made {
   item: string;
   facts: string;
   text: string;
   /** The version that each file has become. */
   versions: Map<File, string>;
-  /** Files that were sent, and nobody knows whether they arrived. */
+  /** Files that were sent, but may not have arrived. */
   unsure: Set<File>;
 }
 
@@ -31,7 +31,7 @@ interface Ways {
   say(progress: string): void;
 }
 
-/** Answers whether it is approved; files that take their time are approved by the owner later. */
+/** Returns whether the post is approved. If its files take too long to prepare, the owner approves it later. */
 export async function makePost(
   made: Made,
   { text, files }: Draft,
@@ -70,7 +70,7 @@ export async function makePost(
     made.versions.set(file, version.id);
   }
 
-  /** The answer may have been lost after the last piece had arrived. */
+  /** Looks for a file that has arrived although its last answer was lost. */
   async function lookFor(file: File) {
     const { versions } = await calls.item(item);
     const known = new Set(made.versions.values());
@@ -103,5 +103,5 @@ export async function makePost(
   }
 }
 
-/** Its message is for the owner. */
+/** An error whose message is written for the owner. */
 export class BadFile extends Error {}

@@ -1,4 +1,4 @@
-// The choices of a network, an account and a form.
+// The choices of a network, an account and a format.
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { badge, h, repaint, type Child } from '../../host/index.ts';
 import { accountPicture, networkLabel, networkTile } from '../../kits/social/index.ts';
@@ -26,7 +26,7 @@ export function placeFields(hub: Hub, post: Planning, mayChange: boolean) {
       label,
     );
 
-  /** What is written waits under the sheet of the accounts. */
+  /** Opens the accounts over this sheet, which keeps what was written. */
   const connect = () => hub.openSheet('accounts', { staysHere: true });
 
   return {

@@ -32,7 +32,7 @@ const usual: Record<string, unknown> = {
   },
 };
 
-/** One sheet over a platform that gives these answers, one after the other where there are several. */
+/** One sheet over a platform that gives these answers; those in an array one after the other. */
 async function open(request: ScheduleRequest, answers: Record<string, unknown> = {}) {
   const sent: { what: string; body?: unknown }[] = [];
   const left = new AbortController();

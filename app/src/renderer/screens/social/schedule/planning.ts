@@ -1,5 +1,5 @@
-// One post on its way to the calendar, apart from the sheet that shows it. A press of "Schedule" first makes a new post,
-// then has it checked, and plans it once: also after a lost answer the same post never goes out twice.
+// The logic for planning a post, without the sheet that shows it. "Schedule" creates a new post, has it checked, and
+// plans it once: even after a lost answer, the same post is never published twice.
 import { route } from '../../../../shared/platform-path.ts';
 import { laidOver } from '../../../controls/save-over.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
@@ -22,7 +22,7 @@ import { onNetwork, whereItGoes, type Place } from './where-it-goes.ts';
 
 const HOUR = 3_600_000;
 const APPROVED = ['approved', 'scheduled', 'published', 'measured'];
-/** Of a planned post, in its working copy. */
+/** A planned post as fields of its working copy. */
 const fieldsOf = ({ platform, account, format, at }: Slot) => ({ network: platform, account, format, at });
 
 const NAMES: Record<string, HubWord> = {
@@ -32,11 +32,11 @@ const NAMES: Record<string, HubWord> = {
 const NOTHING: Draft = { text: '', files: [] };
 
 interface Ways {
-  /** Something that is shown has changed. */
+  /** Called when something that is shown has changed. */
   changed(): void;
-  /** Leads to the item's text or its slides. */
+  /** Opens the item's text or its slides. */
   edit(tab: 'copy' | 'comments'): void;
-  /** Whether the preview still shows what goes out. */
+  /** Whether the preview still shows what will be published. */
   isAsSeen(): Promise<boolean>;
 }
 
@@ -45,7 +45,7 @@ export type Planning = ReturnType<typeof planning>;
 export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest, ways: Ways) {
   const { calls } = hub;
   let { slot } = request;
-  /** Where a new post waits for the owner while the screen is left. */
+  /** The key under which a new post is kept while the screen is closed. */
   const shelf = slot || request.item ? '' : `${ctx.owner}|${ctx.business}`;
   const copy = openCopy(
     slot
@@ -53,10 +53,10 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
       : { ...ctx.copyOf('post', request.item), isRecord: false },
     {
       text: '',
-      /** Chosen in the place of a new post. */
+      /** The item that was chosen instead of writing a new post. */
       item: '',
       ...{ network: request.platform ?? '', account: '', format: '' },
-      /** As the owner has chosen it. */
+      /** The time that the owner has chosen; 0 for none. */
       at: 0,
       ...(slot && fieldsOf(request.from ?? slot)),
     },
@@ -65,16 +65,16 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
   const { text, item: begunItem, at: chosenAt, ...begunWish } = copy.value();
   const isAsked = !slot && !!request.platform && begunWish.network !== request.platform;
   const wish = isAsked ? { network: request.platform!, account: '', format: '' } : begunWish;
-  const isAhead = chosenAt > Date.now() && !(request.at && !slot); // a day that was just pressed holds
+  const isAhead = chosenAt > Date.now() && !(request.at && !slot); // a day just pressed on the calendar counts more
   const state = {
     /** Empty for a new post. */
     item: slot?.item || request.item || begunItem,
     draft: begunPost(shelf) ?? (text ? { text, files: [] } : NOTHING),
     wish,
-    /** Moves on when the form begins anew. */
+    /** Grows when the time field has to be filled again. */
     turn: 0,
     chosenAt: isAhead ? chosenAt : (slot?.at ?? 0),
-    /** The instant itself: a clock can show one time twice, and an untouched post must not move. */
+    /** An exact time: a clock change can repeat an hour, and an untouched post must not move. */
     at: ((isAhead && chosenAt) || slot?.at || request.at || quarterAfter(Date.now() + HOUR)) as
       number | undefined,
     phase: '' as '' | 'creating' | 'checking' | 'saving',
@@ -85,13 +85,13 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
   let detail: ItemDetail | undefined;
   let isRead = false;
   let checked: { key: string; problems: PostProblem[] } | undefined;
-  /** Where it goes, from the press on: nothing that is read meanwhile sends it elsewhere. */
+  /** Where the post goes, fixed when "Schedule" is pressed: nothing that is read later sends it elsewhere. */
   let pressed: Place | undefined;
   let made = nothingMade();
   /** The title of an item that was made here and isn't planned yet. */
   let onBoard = '';
   let isApprovedLater = false;
-  /** These plans may have arrived although their answers did not. */
+  /** Plans that may have arrived although their answers were lost. */
   let unsure: Plan[] = [];
 
   const item = () =>
@@ -103,14 +103,14 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     pressed ??
     whereItGoes(state.wish, { kind: kind(), platforms: item()?.platforms ?? [], slot, catalog }, hub);
 
-  /** Another text for any other content of the item. */
+  /** A text that changes with the item's content. */
   function versions() {
     const { approvedVersion, currentVersion, slides } = item() ?? {};
     return JSON.stringify([approvedVersion, currentVersion, slides]);
   }
-  /** A check holds for just this content on this network. */
+  /** A check is only valid for this content, network and format. */
   const checkKey = () => [state.item, where().network, where().format, versions()].join('|');
-  /** Nothing until it was checked as it is now. */
+  /** Undefined until the post was checked in its present state. */
   const problems = () => (checked?.key === checkKey() ? checked.problems : undefined);
 
   const chooseFormat = (format: string) => change({ wish: { ...state.wish, format } });
@@ -137,7 +137,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     !fixes.isUnderWay() &&
     (state.item ? !!kind() || isRead : isWritten());
 
-  /** What is written and chosen is on the disk, its files in the window. */
+  /** Keeps texts and choices in the working copy on the disk, and files in the window's memory. */
   function keep() {
     const item = shelf && !onBoard ? state.item : '';
     if (shelf) keepPost(shelf, isDrafted() ? state.draft : undefined);
@@ -159,7 +159,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     changed();
   }
 
-  /** What was changed elsewhere since the sheet was opened holds, unless the owner has changed it too. */
+  /** Takes over what was changed elsewhere. Where the owner has changed the same, asks; false if they go on editing. */
   async function follow({ id }: Slot): Promise<boolean> {
     const value = await laidOver(copy, {
       async read() {
@@ -180,7 +180,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     const account = hub.accounts().find(({ id }) => id === value);
     return account?.display_name || account?.username || String(value);
   }
-  /** The owner comes back to the sheet. */
+  /** Reads the post again, when the owner comes back to the sheet. */
   async function refresh() {
     if (!slot || state.phase) return;
     const now = await calls.post(slot.id).catch(() => undefined);
@@ -207,7 +207,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     return answer;
   }
 
-  /** Answers what there is to say of the planned post, and nothing when it isn't planned. */
+  /** Returns a message about the planned post; empty if it wasn't planned. */
   async function send(): Promise<string> {
     if (!mayBeSent()) return '';
     change({ trouble: '' });
@@ -235,7 +235,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
         if (!(await ways.isAsSeen())) return stop(tOfWindow('seen_changed'));
       }
       if (!problems() && (await check()).length) return stop();
-      if (isOver(at)) return stop(t('sched.past')); // files take their time
+      if (isOver(at)) return stop(t('sched.past')); // uploading files may have taken long
       change({ phase: 'saving' });
       const { network, account, format } = where();
       await plan({
@@ -262,7 +262,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     return '';
   }
 
-  /** From then on it is a post like any other, and the sheet shows its item. */
+  /** Creates the item of a new post. From then on the sheet treats it like any other item. */
   async function make() {
     const draft = { ...state.draft, text: state.draft.text.trim() };
     change({ phase: 'creating', progress: t('sched.compose.creating') });
@@ -308,7 +308,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
   }
 
   return {
-    /** For reading. */
+    /** Read only. */
     state,
     item,
     kind,
@@ -317,14 +317,14 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     problems,
     fixes,
     mayBeSent,
-    /** Something was found that doesn't keep it from being planned. */
+    /** The check has found problems, but none that prevents the post. */
     isOnlyWarned: () => !!problems()?.length && !isBlocked(),
     lacksApproval() {
       const stage = item()?.stage;
       return !!stage && !APPROVED.includes(stage);
     },
     isWritten,
-    /** Reads what is posted, and what the networks take. */
+    /** Loads the item, and what the networks accept. */
     async start() {
       void load();
       catalog = await loadLimits(calls.limits);
@@ -356,12 +356,12 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     send,
     refresh,
     copy,
-    /** As it is planned, once the owner has discarded what they had begun. */
+    /** Shows the post as it is planned, after the owner has discarded their changes. */
     discard() {
       take(copy.value());
     },
 
-    /** The sheet was closed, and what was only written is dropped. What was pressed goes on. */
+    /** Call it when the sheet is closed. What was only written is dropped; a "Schedule" under way goes on. */
     close() {
       drop();
       copy.leave();
@@ -369,7 +369,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
       sayOnBoard();
       if (made.item) void hub.reloadLists();
     },
-    /** The owner has left the screen. What was pressed goes on, and what was only written waits. */
+    /** Call it when the screen is left. What was only written is kept; a "Schedule" under way goes on. */
     leave() {
       copy.leave();
       if (state.phase || made.item) drop();

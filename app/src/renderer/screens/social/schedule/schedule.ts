@@ -1,4 +1,4 @@
-// The sheet in which a post is planned, changed, or written from scratch. What it decides stands in `planning.ts`.
+// The sheet in which a post is planned, changed, or written from scratch. Its logic is in `planning.ts`.
 import './schedule.css';
 import { failureLine } from '../../../controls/fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
@@ -135,7 +135,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
   return sheet;
 }
 
-/** Under a long form: what begins to be told comes into view. */
+/** Sets a line's text. Scrolls to a line that was empty, since it may be out of sight under a long form. */
 function tell(line: HTMLElement, words: string) {
   if (line.textContent === words) return;
   const isNew = !line.textContent;

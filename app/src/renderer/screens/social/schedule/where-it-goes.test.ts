@@ -16,7 +16,7 @@ const hub = {
   usualAccount: (network: string) => (network === 'instagram' ? 'olive' : ''),
   isAccountChosen: () => true,
 };
-/** Planned before the network took no text any more. */
+/** Planned when the network still accepted texts. */
 const slot = { platform: 'tiktok', account: 'second', format: 'story' } as Slot;
 const nothing: Wish = { network: '', account: '', format: '' };
 const asIs = onNetwork('tiktok', nothing, slot);

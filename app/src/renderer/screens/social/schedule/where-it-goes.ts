@@ -1,5 +1,5 @@
-// On which network and account a post goes out, and in which form. The owner's wish holds wherever it can be; elsewhere
-// what can be stands in for it, and the wish waits.
+// Decides on which network and account a post is published, and in which format. The owner's wish counts where it is
+// possible. Elsewhere something possible replaces it, and the wish is kept for later.
 import { networkIds } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
 import {
@@ -17,17 +17,19 @@ export const USUAL_NETWORKS = ['instagram', 'tiktok', 'youtube', 'facebook', 'li
 
 export interface Wish {
   network: string;
-  /** Empty is the network's usual one. */
+  /** Empty for the network's usual account. */
   account: string;
   format: string;
 }
 
 interface Facts {
-  /** Of what is posted; nothing until that is known. */
+  /** The kind of the content; undefined until it is known. */
   kind: Kind | undefined;
-  /** The networks that its item names. */
+  /** The networks of the post's item. */
   platforms: readonly string[];
-  /** The planned post that is changed. Its own network and form can always be chosen, whatever the catalog says today. */
+  /**
+   * The planned post that is changed. Its present network and format can always be chosen, whatever the catalog has.
+   */
   slot: Slot | undefined;
   catalog: Catalog | undefined;
 }
@@ -39,7 +41,7 @@ export type Place = ReturnType<typeof whereItGoes>;
 export function whereItGoes(wish: Wish, { kind, platforms, slot, catalog }: Facts, hub: Accounts) {
   const connected = hub.accounts().map(({ platform }) => platform);
   const own = slot?.platform ?? '';
-  // while the kind isn't known, all of them
+  // while the kind is unknown, all networks are offered
   const offered = [...new Set([...platforms, ...connected, own, wish.network, ...USUAL_NETWORKS])].filter(
     (id) => id && (id === own || (networkIds.includes(id) && (!kind || networkAllows(catalog, id, kind)))),
   );
@@ -57,12 +59,12 @@ export function whereItGoes(wish: Wish, { kind, platforms, slot, catalog }: Fact
     account,
     isAccountChosen: hub.isAccountChosen(network, account),
     format,
-    /** Why a form can't be; empty where it can. */
+    /** For each format, why it can't be chosen; empty if it can. */
     refusals: FORMATS.map((one) => (kind ? formatRefusal(catalog, network, one, kind) : '')),
   };
 }
 
-/** Back on its own network a planned post is what it was. */
+/** A planned post that goes back to its own network gets its account and format back. */
 export const onNetwork = (network: string, wish: Wish, slot: Slot | undefined): Wish =>
   network === slot?.platform
     ? { network, account: slot.account, format: slot.format }

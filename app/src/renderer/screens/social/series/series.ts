@@ -1,4 +1,4 @@
-// Many items on the calendar at once, one every few days. The dates shown here are those that the platform will reckon.
+// Plans many items at once, one every few days. The dates shown here are computed as on the platform.
 import './series.css';
 import { failureLine, labelled } from '../../../controls/fields.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
@@ -31,7 +31,7 @@ const dateText = (key: string) => {
 export function seriesSheet(hub: Hub): OpenDialog {
   const { ctx, leave } = partOf(hub.ctx);
   let picked: string[] = [];
-  /** The account, also while it is away: the next one may be another brand's, so the owner chooses. */
+  /** The chosen account. It stays while it is disconnected, since the next one may belong to another brand. */
   let chosen = '';
   let isOwnChoice = false;
   let isSending = false;
@@ -158,7 +158,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
     submit.disabled = isSending || !n || isTooLong || !hub.areAccountsRead();
   }
 
-  /** Its date; and the time too where the clocks skip the one that was chosen. */
+  /** An item's date, with the time if a clock change skips the chosen one. */
   function whenText(date: string) {
     const zone = hub.zone();
     const wanted = `${date}T${time.value}`;
@@ -222,7 +222,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
             paint();
           },
         },
-        // both lists follow what is connected
+        // one field for both lists, because they follow what is connected
         place: {
           get: () => [network.value, isOwnChoice ? chosen : ''],
           set(value) {

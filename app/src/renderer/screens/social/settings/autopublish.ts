@@ -1,10 +1,10 @@
-// Whether posts go out by themselves: asked and saved in the same way wherever it is shown.
+// Asks before automatic publishing is turned on or off, for all places that have the switch.
 import { h } from '../../host/index.ts';
 import { accountLine } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
 import { t } from '../words.ts';
 
-/** Sends what was confirmed, whatever holds by then. Fails when it isn't saved; a refusal by the owner changes nothing. */
+/** Saves what the owner has confirmed, even if the setting was changed meanwhile. Rejects if it can't be saved. */
 export async function askAutopublish(hub: Hub, isOn: boolean): Promise<void> {
   const question = isOn && [
     h('p', t('gantt.autopublishBody')),

@@ -1,4 +1,4 @@
-// The hub's zone, whether posts go out by themselves, and what the owner hears of by WhatsApp.
+// The hub's settings: its time zone, automatic publishing, and updates by WhatsApp.
 import './settings.css';
 import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
 import { failureLine, labelled, makeToggle } from '../../../controls/fields.ts';
@@ -24,7 +24,7 @@ const unreadUpdates: Updates = {
   canVerify: false,
 };
 
-/** The browser leaves out UTC, and lists some zones only under older names. */
+/** The browser's list lacks UTC, and has some zones only under older names. */
 function zonesWith(current: string): string[] {
   const listed = Intl.supportedValuesOf('timeZone');
   return [...new Set([...(listed.includes(current) ? [] : [current]), 'UTC', ...listed])].filter(Boolean);
@@ -34,7 +34,7 @@ export function settingsSheet(hub: Hub): OpenDialog {
   const { ctx, leave } = partOf(hub.ctx);
   const { calls, state } = hub;
   let updates: Updates | undefined;
-  /** It is turned on once the owner's number is verified. */
+  /** The update to turn on once the owner's phone number is verified. */
   let waiting: Update | undefined;
   let sentTo = '';
 
@@ -57,7 +57,7 @@ export function settingsSheet(hub: Hub): OpenDialog {
   const note = h('p', { role: 'status' });
   const whenOther = { zones: whenDifferent(), phone: whenDifferent(), unread: whenDifferent() };
 
-  /** A switch that shows what holds; a press asks for the opposite. */
+  /** A switch that shows the saved state. A press only changes it once that is saved. */
   function toggleRow(label: string, press: () => Promise<unknown>) {
     const { toggle, box } = makeToggle(false);
     box.onclick = (event) => {
@@ -102,7 +102,7 @@ export function settingsSheet(hub: Hub): OpenDialog {
     paint();
   }
 
-  /** Answers whether it is so now. */
+  /** Returns whether the update was changed. */
   async function turn(update: Update, isOn: boolean): Promise<boolean> {
     try {
       updates = (await calls.changeUpdate({ [update]: isOn })) ?? { ...updates!, [update]: isOn };
@@ -110,7 +110,7 @@ export function settingsSheet(hub: Hub): OpenDialog {
     } catch (failure) {
       if (readFailure(failure).code !== 'phone_not_verified') sayFailed(failure);
       else {
-        // whatever was read before, the platform knows better
+        // the number isn't verified any more, whatever was read before
         updates = { ...updates!, isVerified: false };
         waiting = update;
       }

@@ -1,4 +1,4 @@
-// What the content brain asks of this item, and what it has learned from it.
+// The content brain's rules for this item, and what it has learned from it.
 import { button } from '../../../../shared/element.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
 import { loadingNote } from '../../../../controls/load-notes.ts';

@@ -1,4 +1,4 @@
-// The comments of the version on show, each with its way to its second.
+// The comments on the shown version. Pressing one seeks its second in the video.
 import { busyButton } from '../../../../controls/busy-button.ts';
 import { choiceButtons } from '../../../../controls/choice-buttons.ts';
 import type { LiveRow } from '../../../../shared/rows-by-id.ts';

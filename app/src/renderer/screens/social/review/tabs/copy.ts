@@ -1,4 +1,4 @@
-// What the post says, for every network or for one.
+// The texts of the post, for all networks or for one.
 import { route } from '../../../../../shared/platform-path.ts';
 import { busyButton } from '../../../../controls/busy-button.ts';
 import { labelled } from '../../../../controls/fields.ts';
@@ -117,7 +117,7 @@ export const copyTab: OpenTab = (_, review) => {
       const why = failureText(failure, t('genericError'));
       return own === copy ? say(why, true) : tellUnfinished(nameOf(on), why);
     }
-    if (own === copy) say(t('saved')); // else another network's texts are in sight by now
+    if (own === copy) say(t('saved')); // else another network's texts are shown by now
     await review.saved();
   }
 

@@ -11,7 +11,7 @@ import { businessSelect, linesOf, listOf, platformPicker, ratingPicker } from '.
 import { named, t } from '../../words.ts';
 import type { OpenTab } from './tab.ts';
 
-/** Those that the owner sets by hand. The others follow from what happens. */
+/** The stages that the owner can set. The others follow from events, such as publishing. */
 const EDITABLE_STAGES = ['idea', 'production', 'review', 'archived'];
 
 export const detailsTab: OpenTab = (_, review) => {
@@ -21,7 +21,7 @@ export const detailsTab: OpenTab = (_, review) => {
   const typed = () => void (note.textContent = '');
   const own = hub.businessOf(first.business);
   const { businesses } = hub.state;
-  // saving the other fields never moves the item to another business
+  // the item's own business is always offered, so that saving other fields doesn't move the item
   const business = businessSelect(businesses.includes(own) ? businesses : [...businesses, own], own.id);
   business.select.addEventListener('change', typed);
   const inputs = {
@@ -86,7 +86,7 @@ export const detailsTab: OpenTab = (_, review) => {
     say(t('saved'));
   }
 
-  /** A stage that isn't the owner's to set stands first, and can't be chosen again. */
+  /** A stage that the owner can't set is listed first, and disabled. */
   function showStages(stage: string) {
     if (stage === toldStage) return;
     const chosen = inputs.stage.value;

@@ -1,4 +1,4 @@
-// When and where the item goes out.
+// The item's posts: when, and on which networks.
 import { button } from '../../../../shared/element.ts';
 import { keptRows } from '../../kept-rows.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';

@@ -2,10 +2,10 @@ import type { ScreenContext } from '../../../host/index.ts';
 import type { ReviewComment } from '../../records.ts';
 import type { Review, TabName } from '../model.ts';
 
-/** One facet of the item, built when it is opened and kept until another one is. */
+/** One tab of the review. It is built when it is opened, and dropped when another one is. */
 export interface ReviewTab {
   node: HTMLElement;
-  /** The item was read again, or the owner looks at something else. What is being typed stays. */
+  /** Called when the item was read again or the owner has chosen something else. It has to keep what is being typed. */
   update?(): void;
 }
 
