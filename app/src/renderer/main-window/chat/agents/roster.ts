@@ -54,9 +54,7 @@ export function readWithRoster(read: () => Promise<unknown>) {
   besideReads.push(read);
 }
 
-/**
- * Never fails. A quiet load shows neither progress nor failure, and opens an agent only if it is the first to succeed.
- */
+/** Never fails. A quiet load shows no progress or failure, and opens an agent only if the roster wasn't read before. */
 export async function loadSidebar({ quiet = false } = {}): Promise<void> {
   const ours = qv2Here();
   if (!businesses.ready) return;

@@ -103,7 +103,7 @@ export function showRosterLoading() {
   $('agent-list').replaceChildren(loadingNote('side_main'));
 }
 
-/** Shown in the chat, which has more room and no agent to show. */
+/** The failure shows in the chat, which has more room and no agent to show. */
 export function showRosterFailure(failure: unknown, retry: () => unknown) {
   $('agent-list').replaceChildren();
   renderChatFailure(failure, () => {

@@ -92,9 +92,7 @@ export function reauthorizeButton(status: HTMLElement): HTMLButtonElement {
   return made;
 }
 
-/**
- * Changes the notice only when `revoked` does: otherwise a failure in it would vanish when the window gets the focus.
- */
+/** Changes the notice only when `revoked` does: otherwise a failure in it would vanish on a return to the window. */
 function take(next: typeof known) {
   const turned = next.revoked !== known.revoked;
   known = next;

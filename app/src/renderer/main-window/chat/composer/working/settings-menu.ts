@@ -71,7 +71,7 @@ const modeDetails = {
 const modeRows = (): PopItem[] =>
   WORKING_MODES.map((mode) => ({
     group: 'composer_group_mode',
-    // the duration is shown only on offer, as the active mode may have been set for another one
+    // the active mode may have another duration, so "8 hours" shows only while it can still be chosen
     label: () =>
       joined(workingModeName(mode), mode === 'bypass' && shownMode() !== mode && t('perm_bypass_8h')),
     detail: () => t(modeDetails[mode]),
