@@ -19,7 +19,7 @@ import { t } from './words.ts';
 export interface ConnectorActions {
   share(account: ConnectionInstance): void;
   disconnect(account: ConnectionInstance): Promise<void>;
-  /** Closes any other open form first. */
+  /** `close` closes the form that is being opened. Any other open form is closed first. */
   openForm(owner: object, close: () => void): void;
   reload(): Promise<void>;
   connectInApps(slug: string, name: string): Promise<void>;

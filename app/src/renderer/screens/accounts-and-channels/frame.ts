@@ -77,7 +77,7 @@ export function tabGround(
   const line = statusLine();
   const wait = signInWait(ctx, line, awaited, reload);
 
-  /** Opens a page whose address the platform answered. */
+  /** Opens an address from the platform's answer in the browser. */
   async function openOutside(address: unknown) {
     const url = asText(address);
     if (!isWebAddress(url) || !/^https:/i.test(url)) throw new Error(t('socialConnect.card.errStart'));

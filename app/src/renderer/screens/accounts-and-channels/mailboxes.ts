@@ -95,7 +95,7 @@ export function mailboxesTab(tab: Tab): TabPane {
       return wait.signIn('gmail_composio', 'Gmail');
     }),
   );
-  const drawn = firstRows(4); // few rows: each has a button for every agent
+  const drawn = firstRows(4); // few at first: each has a button for every agent
   let isQuick = false;
 
   function showForm(isOpen: boolean) {

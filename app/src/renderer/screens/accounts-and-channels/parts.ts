@@ -18,8 +18,8 @@ export const head = (title: Child, about: Child, ...actions: Child[]) =>
   );
 
 /**
- * The choice of who may use a connection, for a dialog that keeps its `fields`. Saving needs the current access to be
- * read first: `whenRead`.
+ * The choice of who may use a connection, for a dialog that keeps its `fields`. `whenRead` runs once the current access
+ * is known; nothing may be saved before.
  */
 export function grantChoice(
   { ctx, pools }: Tab,
@@ -82,7 +82,7 @@ export function openShare(tab: Tab, { id, title, hint, withApps = false, failed,
 interface Saving {
   title: string;
   body: Child;
-  /** Answers false to leave the sheet open, without a failure. */
+  /** Answers false if the sheet must stay open although nothing has failed. */
   save(): Promise<unknown>;
   /** The sentence for a failure that names no reason. */
   failed: Fallback;

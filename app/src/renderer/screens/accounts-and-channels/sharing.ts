@@ -43,7 +43,7 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
     initiativeAgents,
   );
   let roster: Agent[] = [];
-  const drawn = firstRows(4); // few rows: each has a button for every agent
+  const drawn = firstRows(4); // few at first: each has a button for every agent
 
   const socialRows = panelRows(socialRow);
 
@@ -139,7 +139,7 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
     );
   }
 
-  /** Offers only agents with access to a connection: the others could notice nothing in one. */
+  /** Lists the agents that may use some connection: only they can notice something in it by themselves. */
   function paintInitiative() {
     const able = roster.filter(({ id }) => [...granted.values()].some((agents) => agents.has(id)));
     const shown = able.map(({ id }) => id).join();

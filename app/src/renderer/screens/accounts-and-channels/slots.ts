@@ -11,7 +11,7 @@ export function readSlots(entitlement: unknown) {
     isEnforced,
     canConnect: one.can_connect === true,
     /**
-     * Otherwise a slot has to be bought first. The platform's `can_connect` may be false while a slot is still free.
+     * If false, a slot has to be bought first. The platform's `can_connect` may be false while a slot is still free.
      */
     mayConnect: !isEnforced || one.can_connect === true || used < allowance,
     used,

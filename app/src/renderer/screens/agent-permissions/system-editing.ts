@@ -38,7 +38,7 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
   let failed = '';
   let editors: ReturnType<typeof editorsTab> | undefined;
   let log: ReturnType<AppList> | undefined;
-  /** What repaints each tab that was opened. */
+  /** The functions that repaint the tabs opened so far. */
   const shows = new Map<HTMLElement, () => void>();
   const begin = ctx.newest();
 

@@ -67,7 +67,7 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
         style = undefined;
         ctx.forget(NEW_KEY);
         if (app.isOpen()) paintHead();
-        readApps().catch(() => {}); // the known list stays
+        readApps().catch(() => {}); // if this fails, the known list stays
       },
     });
     fill(body, open.node);
@@ -135,7 +135,7 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
   if (!ctx.alive) return;
   const isThere = open && (open.app.isNew || isListed(open.app.id));
   if (isThere) return;
-  const written = writtenDrafts(ctx).get(remembered)?.newApp; // drafted before a restart
+  const written = writtenDrafts(ctx).get(remembered)?.newApp; // a new app, drafted before a restart
   const begun =
     ctx.cached<{ id: string; style?: Style }>(NEW_KEY) ?? (written && { id: remembered, ...written });
   if (isListed(remembered)) openApp(remembered, false);

@@ -94,7 +94,7 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
       box.value = '';
       return done;
     },
-    /** The platform has given the app another id. */
+    /** Takes over another id that the platform has given the app. */
     move(id: string) {
       drafts.delete(app.id);
       app.id = id;

@@ -23,7 +23,7 @@ interface Around {
 }
 
 export interface Conversation extends TabView {
-  /** Shows the messages that a restore answered, if any, then reads the stored ones. */
+  /** Shows the messages in the answer to a restore, if there are any, then reads the stored ones. */
   replace(messages: BuildMessage[] | undefined): Promise<void>;
   focus(): void;
   leave(): void;
@@ -159,7 +159,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
     say(readFailure(failure).status ? errorText(failure) : t('cr_st_not_sent'));
   }
 
-  /** The platform may create a new app under another id. */
+  /** Takes over the id under which the platform has created a new app. */
   function moveTo(id: string) {
     if (storedChoice(APP_KEY) === app.id) storeChoice(APP_KEY, id);
     writing.move(id);

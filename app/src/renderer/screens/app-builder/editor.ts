@@ -172,7 +172,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
 
   /**
    * Agents change files too: merges their lines with the owner's, and asks where both changed the same ones. `isGone`
-   * when the file was deleted and the owner accepts that.
+   * is true if the file was deleted and the owner accepts that.
    */
   async function withLatest({ path }: OpenFile, mine: string, base: string) {
     let merged: string | undefined;

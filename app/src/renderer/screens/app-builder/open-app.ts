@@ -6,7 +6,7 @@ export interface OpenApp {
   id: string;
   /** The platform doesn't know the app yet. */
   isNew: boolean;
-  /** The routes of this app; answers that arrive late stay with it. */
+  /** The routes of this app, whichever app is open when they answer. */
   routes: AppRoutes;
   /** Check this after every wait. */
   isOpen(): boolean;

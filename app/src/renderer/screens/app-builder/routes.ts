@@ -12,7 +12,7 @@ export interface ListedApp {
 
 export interface BuildMessage {
   role: 'user' | 'assistant';
-  /** The text as the history of a request repeats it. */
+  /** The text that later requests repeat as history. */
   content: string;
   /** The text as the owner reads it. */
   shown: string;

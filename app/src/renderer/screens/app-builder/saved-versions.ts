@@ -1,5 +1,5 @@
 // Reads a saved version's stored line: the builder's answer to a request, or what an outside tool was about to change.
-// An outside tool may save many versions within a minute; these are grouped to one entry.
+// An outside tool may save many versions within a minute, which are grouped into one entry.
 import type { AppSnapshot } from './routes.ts';
 
 /** The longest gap between two outside changes of one group. */
@@ -113,7 +113,7 @@ function describeFile(path: string): VersionDescription {
   return is('file', name || path);
 }
 
-/** Takes and answers the newest first. */
+/** Both lists begin with the newest. */
 export function groupVersions(
   snapshots: AppSnapshot[],
   toDate: (timestamp: string) => Date | null,

@@ -1,5 +1,5 @@
 // The styles of the library: those shipped with the app, updated with the platform's list. That list may hold Hebrew
-// names, prompts instead of descriptions, palettes as text, and other surprises.
+// names, prompts instead of descriptions, palettes as text, and other unexpected values.
 import { asRecord, asText } from '../host/index.ts';
 import { searchable } from '../../words/searchable.ts';
 

@@ -1,4 +1,4 @@
-// The App Gallery: the platform's public apps, to open, share, and "remix", which copies them for the owner.
+// The App Gallery: the platform's public apps, to open, to share, and to "remix" (copy for the owner).
 import './gallery.css';
 import { formatNumber } from '../../words/figures.ts';
 import { h, type MountedScreen, type ScreenContext } from '../host/index.ts';

@@ -72,7 +72,7 @@ export function heldIdeas(
     if (!state.loading && state.hasMore) await load('further');
   }
 
-  /** Adds generated ideas, which count for the filter that is active now. */
+  /** Adds generated ideas, which belong to the filter that is active now. */
   function take(made: AppIdea[]) {
     generated.unshift(...made.map((idea): Generated => [idea, state.filter]));
     change({ ideas: [...made, ...state.ideas] });

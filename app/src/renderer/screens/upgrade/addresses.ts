@@ -1,4 +1,4 @@
-/** Shown as text where no plan is large enough. */
+/** The mailbox for owners for whom no plan is large enough. It is shown as text. */
 export { SUPPORT_MAILBOX } from '../../../shared/platform-site.ts';
 
 export const WHATSAPP_PRICING = 'https://business.whatsapp.com/products/platform-pricing';

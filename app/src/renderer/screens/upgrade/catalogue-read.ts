@@ -61,7 +61,7 @@ export function catalogueRead(ctx: ScreenContext, onAnswer: (catalogue: PlanCata
       return tryLoad();
     },
     fresh: async () => fresh ?? load(),
-    /** `content` must update itself. */
+    /** Shows `waiting` until the plans are read, then `content`, which must update itself. */
     part(content: HTMLElement, waiting: Child): HTMLElement {
       const node = h('div');
       function paintPart() {

@@ -16,7 +16,7 @@ import { currentPlan, isUpgrade, pricesOf, type Upgrade } from './state.ts';
 import { t } from './words.ts';
 
 interface Around {
-  /** Never the remembered one, which is only for display. */
+  /** Reads the plans again: remembered ones are only for display. */
   freshCatalogue(): Promise<PlanCatalogue>;
   /** The owner has another plan now. */
   onChanged(): void;
@@ -93,7 +93,7 @@ export function planChoice(ctx: ScreenContext, up: Upgrade, { freshCatalogue, on
     });
   }
 
-  /** A running subscription is reduced in the portal of the payment provider. */
+  /** A running subscription is downgraded in the portal of the payment provider. */
   async function leaveToPortal() {
     try {
       await openPortal(ctx);

@@ -114,7 +114,7 @@ export function sourceDetail(brain: Brain, book: Book, first: Source, close: () 
     textPart.hidden = !isReady(source) && !source.source_text_preview;
     if (!text.value) text.value = source.source_text_preview;
     if (!isReady(source)) return;
-    const whole = await routes.readText(source.id).catch(() => ''); // keep showing the preview
+    const whole = await routes.readText(source.id).catch(() => ''); // if this fails, the preview stays
     if (!isWanted() || !whole || whole === text.value) return;
     const { scrollTop } = text;
     text.value = whole;

@@ -30,7 +30,7 @@ export interface Recording {
   wasTried?: boolean;
   /** A piece of it couldn't be written to the disk. */
   isOnlyHere?: boolean;
-  /** A recorder is working on it. Otherwise it is offered to the owner. */
+  /** A recorder panel is working on it. Otherwise the owner is asked whether to save it. */
   isInHand: boolean;
 }
 

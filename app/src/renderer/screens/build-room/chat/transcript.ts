@@ -75,7 +75,7 @@ export function transcript(
     typing,
   );
   const scroller = h('.ck-talk', { tabIndex: 0, role: 'region', ariaLabel: t('workroom_title') }, content);
-  /** An empty conversation is shown from its top. */
+  /** Scrolls along as the content grows, except in an empty conversation and while `isInHand`. */
   const end = stayAtEnd(scroller, content, () => !state.messages.length || isInHand());
   const latest = button(t('cr_wr_latest'), toEnd, { kind: 'plain', icon: 'chevron', small: true });
   latest.classList.add('wr-latest');

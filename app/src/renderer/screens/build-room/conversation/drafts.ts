@@ -44,9 +44,9 @@ export function drafts(account: string) {
     },
     leftIn: (conversation: string) => allLeft().filter((one) => one.conversation === conversation),
     leaves: (message: LeftMessage) => keepLeft([...allLeft().filter(({ id }) => id !== message.id), message]),
-    /** The message has arrived, or its text is a draft again. */
+    /** Call this when the message has arrived, or its text is a draft again. */
     isSettled: (message: string) => keepLeft(allLeft().filter(({ id }) => id !== message)),
-    /** Empty if a new conversation was open. */
+    /** The conversation that was open last; empty if it was a new one. */
     last: () => (storedChoice(lastKey) ?? '').replace(/^new$/, ''),
     keepLast: (conversation: string) => storeChoice(lastKey, conversation || 'new'),
   };

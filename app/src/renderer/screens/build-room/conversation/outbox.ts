@@ -54,7 +54,7 @@ export function outbox(core: Core, runs: RunFollower) {
 
   async function deliver(message: Message, product: Outgoing['product']) {
     const { key, text, requestId, sent } = message;
-    if (core.signal.aborted) return; // `giveBack` has returned the text to the draft
+    if (core.signal.aborted) return; // `giveBack` has put the text back into the draft
     state.pending++;
     state.busySince ||= Date.now();
     underWay.add(key);
@@ -110,7 +110,7 @@ export function outbox(core: Core, runs: RunFollower) {
         state.messages = [...state.messages, message];
       }
     },
-    /** Returns messages that weren't sent to the draft. */
+    /** Puts unsent messages back into the draft. */
     giveBack() {
       const left = new Set(room.drafts.leftIn(state.id).map(({ id }) => id));
       const unsent = [...waiting.values()].filter(({ key }) => !left.has(key));

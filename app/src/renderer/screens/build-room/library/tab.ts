@@ -30,7 +30,7 @@ export interface LibraryWindow extends AroundLibrary {
   keepsBoxText: boolean;
   /** Shows a text in the status line. */
   say(text: string): void;
-  /** Has the owner asked about unsaved changes in `copy` before the tab is left. */
+  /** The owner is asked about unsaved changes in `copy` before the tab is left. */
   guard(copy: Pick<WorkingCopy<object>, 'isBegun' | 'end' | 'leave'>): void;
   /** Answers true if nothing is unsaved, or if the owner agrees to discard it. */
   mayLeave(): Promise<boolean>;

@@ -1,4 +1,4 @@
-// The entries of the desk, which lists all results: each result with the owner's review, and the filter.
+// The entries of the desk, which is the list of all results: each result with the owner's review, and the filter.
 import { readReview, type Review } from '../library/record.ts';
 import { kindWord, revisionOf, type Result } from '../model/result.ts';
 import { finder } from '../parts.ts';

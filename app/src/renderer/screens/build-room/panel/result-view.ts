@@ -44,7 +44,7 @@ function productView({ ctx, results, routes }: Room, { state }: Conversation, re
   async function countPages() {
     if (!result.appId) return;
     const isLatest = isWanted();
-    const count = await routes.countPages(result.appId).catch(() => pages); // keep the known count
+    const count = await routes.countPages(result.appId).catch(() => pages); // if this fails, keep the known count
     if (!isLatest()) return;
     pages = count;
     if (phase === 'running') hadPages ??= count === undefined ? undefined : count > 0;

@@ -8,7 +8,7 @@ export type SecurityActions = ReturnType<typeof securityActions>;
 interface Around {
   paint(): void;
   reload(): Promise<void>;
-  /** A code was refused. */
+  /** Runs when a code was refused. */
   onRefused(): void;
 }
 

@@ -17,7 +17,7 @@ export type Status = 'idle' | 'connecting' | 'listening' | 'speaking' | 'error';
 export type Answer = (output: string, onReply?: () => void) => void;
 
 interface Events {
-  /** The settings of the call. */
+  /** The model's settings for the next call. */
   session(): VoiceSession;
   began(): void;
   toolCalled(call: ToolCall, answer: Answer): void;

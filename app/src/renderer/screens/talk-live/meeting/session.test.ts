@@ -27,7 +27,7 @@ function open(nextTurn: (turn: MeetingTurn) => Promise<{ agent: string; name: st
     () => ({ enabled: true, voices: [], max_agents: 2 }),
     () => {},
   );
-  /** Runs everything that is due. */
+  /** Lets waiting promises and timers run. */
   async function pass() {
     await new Promise((resolve) => setTimeout(resolve));
     waits.splice(0).forEach((run) => run());

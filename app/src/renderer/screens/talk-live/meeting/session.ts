@@ -36,7 +36,7 @@ export function openMeeting(
   let picked: MeetingPick[] = [];
   let lines: MeetingLine[] = [];
   let tasks: MeetingDispatch[] = [];
-  /** Identifies the latest start. The loop of an earlier one ends. */
+  /** A new object for each start. The loop of an earlier start ends. */
   let running: object | undefined;
   let isPaused = false;
   let error = '';
@@ -105,7 +105,7 @@ export function openMeeting(
         directed_agent_id: sent.directed,
       })
       .catch((failure: unknown) => {
-        if (!wish.directive && !wish.directed) wish = sent; // send the owner's line again
+        if (!wish.directive && !wish.directed) wish = sent; // keep the owner's line for the next turn
         throw failure;
       });
     if (!isRunning()) return;

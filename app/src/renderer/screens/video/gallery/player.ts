@@ -1,4 +1,4 @@
-// Shows a finished video in large, with buttons to save, publish, reuse or delete it.
+// Shows a finished video enlarged, with buttons to save, publish, reuse or delete it.
 import { endMedia } from '../../../shared/end-media.ts';
 import type { OpenDialog } from '../../../controls/open-dialog.ts';
 import { mayReplace, partOf } from '../../host/index.ts';
