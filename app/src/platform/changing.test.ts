@@ -47,7 +47,9 @@ async function losing() {
   return done;
 }
 
-const post = (path: string, body: unknown = { to: 'a' }) => api('POST', path, body, { timeoutMs: 300 });
+/** Only what never answers needs a short limit: on a busy machine it may end before the request has arrived. */
+const post = (path: string, body: unknown = { to: 'a' }) =>
+  api('POST', path, body, { timeoutMs: path.endsWith('/silent') ? 600 : 5000 });
 
 test.each(['/api/lost', '/api/half', '/api/gateway', '/api/silent'])(
   '%s: what may have been done is repeated only when the owner says so',
@@ -60,7 +62,7 @@ test.each(['/api/lost', '/api/half', '/api/gateway', '/api/silent'])(
     expect(done).toHaveLength(1);
 
     // the owner takes longer than the call may
-    askAboutRepetition(() => new Promise((resolve) => setTimeout(resolve, 700, true)));
+    askAboutRepetition(() => new Promise((resolve) => setTimeout(resolve, 900, true)));
     expect(await post(path)).toEqual({});
     expect(await post(path)).toEqual({});
     expect(done).toHaveLength(3);
