@@ -161,7 +161,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
     own.isInHand = true;
     const file = recordedFile(own);
     const row = progressRow(file.name);
-    // removed when the next recording begins, even if this one is still being sent
+    // one block, so that the next recording can remove it even if this one is still being sent
     const told = h(
       '.ns-stack',
       h(

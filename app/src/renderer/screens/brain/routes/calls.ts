@@ -1,4 +1,4 @@
-// Adds to each call of this screen the id of the brain that it is about.
+// Adds the id of the owner's brain (their store of notebooks) to each call of this screen.
 import { appInfo } from '../../../shared/app-info.ts';
 import type { Route } from '../../../../shared/platform-path.ts';
 import type {
