@@ -1,4 +1,4 @@
-// The graphics studio: a brief becomes concepts, and each concept images.
+// The graphics studio: makes concepts from a brief, and images from the concepts.
 import './graphics.css';
 import { append, h, mountLate, screen, tabs, type MakingContext } from '../kits/making/index.ts';
 import { bulkForm } from './bulk/bulk-form.ts';

@@ -1,5 +1,6 @@
 /**
- * Works through a list, `width` items at a time. What has begun is finished; `mayGoOn` is asked before each further one.
+ * Works through a list, `width` items at a time. `mayGoOn` is asked before each further item; those under way are
+ * finished.
  */
 export async function workThrough<Item>(
   items: readonly Item[],

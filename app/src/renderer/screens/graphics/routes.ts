@@ -100,7 +100,7 @@ export interface SitePicture {
   recommended: boolean;
 }
 
-/** The pictures of an analyzed page, each once. */
+/** The pictures of an analyzed page, without duplicates. */
 export function sitePictures(answer: unknown): SitePicture[] {
   const { image_candidates, image_urls } = asRecord(answer);
   const found = new Map<string, SitePicture>();

@@ -150,7 +150,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
       told.image_limit === null ? undefined : { limit, remaining: Math.max(0, Number(left) || 0) };
   }
 
-  /** A failed call in the owner's words. */
+  /** The sentence for a failed call. */
   function failureWords(failure: unknown, fallback: string): string {
     const { status: code, data, code: reason, detail } = refusalOf(failure);
     takeUsage(data);

@@ -1,4 +1,4 @@
-// The studio's work as one record that the platform keeps.
+// Reads and writes the studio's work as the one record that the platform keeps.
 import { asList, asRecord, asText } from '../host/index.ts';
 import { clamp, windowLanguage } from '../kits/making/index.ts';
 import { creativeDirection, joined } from './prompts.ts';
@@ -71,7 +71,7 @@ export const snapshotOf = ({ form, blocks, reference, batch }: Workspace) => ({
   },
 });
 
-/** `pictures` are the references' data by their ids. */
+/** `pictures` has the data of the reference pictures by their ids. */
 export function readWorkspace(state: unknown, pictures: unknown): Workspace {
   const saved = asRecord(state);
   const form = asRecord(saved.form);

@@ -1,4 +1,4 @@
-// The sheets of the hub's own tasks. One is open at a time, over the screen alone.
+// The hub's sheets by their names. They cover this screen alone, not the window.
 import type { OpenDialog } from '../../controls/open-dialog.ts';
 import { accountsSheet } from './accounts/accounts.ts';
 import type { Hub, SheetArguments } from './hub.ts';

@@ -1,4 +1,4 @@
-// One concept with its image, its versions, and all that can be made of it.
+// The card of a concept: its image and versions, and buttons for all that can be made of it.
 import {
   copyText,
   field,

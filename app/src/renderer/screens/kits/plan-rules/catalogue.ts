@@ -15,7 +15,7 @@ interface PlanDiscount {
   ends_at?: string;
   /** In English. */
   message?: string;
-  /** By language. */
+  /** The same message by language. */
   messages?: Record<string, string>;
 }
 

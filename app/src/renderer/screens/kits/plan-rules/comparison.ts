@@ -74,7 +74,7 @@ interface GrantRow {
   format(amount: number): string;
 }
 
-/** From 1,000 GB on in TB. */
+/** In TB from 1,000 GB on. */
 export const formatHostingGb = (gigabytes: number) =>
   gigabytes < 1000 ? inUnit(formatNumber(gigabytes), 'GB') : inUnit(formatNumber(gigabytes / 1000), 'TB');
 
@@ -168,7 +168,7 @@ export interface CapabilityRow {
   params?: Record<string, string | number>;
 }
 
-/** What every plan can do to some extent; `lead` stands before the group's other rows, `tail` after them. */
+/** What every plan has, if only in part. `lead` is shown before the group's other rows, `tail` after them. */
 export function capabilityRows(
   group: Group,
   plan: PlanRecord,

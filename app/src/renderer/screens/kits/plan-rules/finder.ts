@@ -11,7 +11,7 @@ import type { PlanWord } from './words.ts';
 
 const AGENT_CREDITS_PER_ACTION = 2;
 const DAYS_PER_MONTH = 30;
-/** Actions a day. */
+/** In actions per day. */
 const BASE_WORK_STEPS = [3, 15, 50];
 
 /** `credits` are the build credits that each takes per month. */

@@ -1,4 +1,4 @@
-// The content by stage, a card for each item.
+// The board: a column for each stage, and a card for each item.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { button } from '../../../shared/element.ts';

@@ -5,7 +5,7 @@ import { t } from '../words.ts';
 export const BOARD_STAGES = ['idea', 'production', 'review', 'approved', 'scheduled', 'published'] as const;
 export type BoardStage = (typeof BOARD_STAGES)[number];
 
-/** The column of an item. An archived one has none. */
+/** The column of an item; undefined for an archived one. */
 export const columnOf = ({ stage }: Pick<Item, 'stage'>): BoardStage | undefined =>
   stage === 'measured' ? 'published' : BOARD_STAGES.find((one) => one === stage);
 

@@ -1,4 +1,4 @@
-// A post in a cell of the calendar. The views' styles show less of it where there is less room.
+// A post in a cell of the calendar. The styles of smaller views hide parts of it.
 import { iconEl } from '../../../look/icons.ts';
 import { dragAs } from '../../../controls/dragging.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';

@@ -1,4 +1,4 @@
-// Which days and networks the calendar shows, and how it moves through time. All days are those of the hub's zone.
+// The days and networks that the calendar shows, and how it gets to others. All days are in the hub's time zone.
 import { partsInZone } from '../../../../shared/zoned-time.ts';
 import { networkIds } from '../../kits/social/index.ts';
 import { dayList, monthGrid, noonOf, shiftMonth, type Day, type WeekStart } from '../rules/calendar-days.ts';

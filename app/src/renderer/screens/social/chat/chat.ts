@@ -1,4 +1,4 @@
-// The conversation with the content agent, of one business or about one item.
+// The chat with the content agent, about one business or about one item.
 import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
 import { copiesIn } from '../../../controls/working-copy.ts';
 import { iconButton } from '../../../controls/icon-button.ts';

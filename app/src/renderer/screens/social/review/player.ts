@@ -1,4 +1,4 @@
-// The version under review: the picture or the video with its comments on the timeline, and the box for a new comment.
+// The player of a review: the picture or video, its comments on the timeline, and the box for a new comment.
 import { route } from '../../../../shared/platform-path.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { openCopy } from '../../../controls/working-copy.ts';

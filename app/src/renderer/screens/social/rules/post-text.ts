@@ -2,7 +2,7 @@
 import { pickLanguage } from '../../kits/social/index.ts';
 import { named } from '../words.ts';
 
-/** An error is a code, perhaps with ": details", or a sentence. */
+/** `error` is a code, perhaps with ": details", or a sentence. */
 export function postErrorText(error = ''): string {
   const code = error.split(':', 1)[0]!.trim();
   return named('gantt.errors', code, '') || pickLanguage(error);

@@ -1,4 +1,4 @@
-// What the platform found wrong with a post, each with its fix.
+// The problems that the platform has found with a post, each with its fix.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { h, type Child } from '../../host/index.ts';

@@ -115,7 +115,7 @@ function research({ brief, shown, line, oneOf }: BriefFields) {
   );
 }
 
-/** Where the last slide leads. */
+/** The fields for where the last slide leads. */
 function callToAction({ maker, brief, change, hasPhotos, isResearched, ...fields }: BriefFields) {
   const { shown } = fields;
   const isPlain = () => !isResearched() && !hasPhotos();
@@ -207,7 +207,7 @@ function salesBridge({ brief, change, isStory, isResearched, whenPainted }: Brie
   return h('.ns-row', h('.ns-grow', h('h4', name), h('p.ns-faint', t('cr_gr_ss_sales_bridge_hint'))), bridge);
 }
 
-/** Pictures or text alone, how many slides, and how their text looks and sounds. */
+/** The fields for pictures or text alone, how many slides, and how their text looks and sounds. */
 function look(fields: BriefFields) {
   const { maker, brief, change, hasPhotos, isStory, shown, oneOf, chips, live } = fields;
   const lengths = oneOf('countMode', t('cr_gr_ss_count_label'), [

@@ -83,7 +83,7 @@ export interface Slide {
   role: string;
   text: string;
   subtext: string;
-  /** What its picture shows. */
+  /** A description of the picture. */
   visual: string;
   /** Empty until the picture is made, and if that failed. */
   url: string;

@@ -1,4 +1,4 @@
-// The item's own fields.
+// The tab with the item's own fields.
 import { route } from '../../../../../shared/platform-path.ts';
 import { busyButton } from '../../../../controls/busy-button.ts';
 import { labelled } from '../../../../controls/fields.ts';
