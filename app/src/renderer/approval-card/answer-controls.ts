@@ -10,9 +10,7 @@ import { codeNodes } from './text-blocks.ts';
 
 export interface AnswerControls {
   element: HTMLElement;
-  /**
-   * Answers as a click on a button would. Does nothing before the buttons are enabled or while an answer is being sent.
-   */
+  /** Answers like a click on a button. Does nothing before the buttons are enabled or while an answer is being sent. */
   answer(answer: OwnerAnswer): void;
   closeMenu(): void;
 }

@@ -16,10 +16,7 @@ export interface Offer extends OfferLabel {
   answer: OwnerAnswer;
 }
 
-/**
- * Placeholder for the code while the words are filled in. Splitting at the code itself could go wrong, as an agent
- * wrote it.
- */
+/** Placeholder for the code in the words. Splitting them at the code itself could fail, as an agent wrote it. */
 export const codePlace = '\ufffc';
 
 export function offersOf(view: ApprovalView, labelOf = rememberLabel): Offer[] {

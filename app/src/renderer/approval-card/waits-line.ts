@@ -2,9 +2,7 @@ import type { ApprovalCard } from '../../shared/records/approval.ts';
 import { el } from '../shared/element.ts';
 import { textBlock } from './text-blocks.ts';
 
-/**
- * What an allowed request still waits for. Once shown it keeps its height, so that no button moves under the pointer.
- */
+/** What an allowed request still waits for. Once shown it keeps its height, so that no button moves. */
 export function waitsLine() {
   const element = el('div', 'ask-waits hidden');
   let shown = '';

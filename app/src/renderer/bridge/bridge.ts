@@ -60,10 +60,7 @@ function publish(send: (message: FromPage) => void) {
     return () => void all.delete(own);
   }
 
-  /**
-   * Delivers answers and events in the order in which they were sent. Only messages with long values wait for their
-   * bytes.
-   */
+  /** Delivers answers and events in the order they were sent. Only messages with long values wait for their bytes. */
   function receive(text: string) {
     const message = JSON.parse(text) as ToPage;
     if (message.kind === 'event') return receiveEvent(message);
@@ -99,7 +96,7 @@ function publish(send: (message: FromPage) => void) {
   };
   Object.defineProperty(globalThis, receiveName, { value: receive });
   if (location.href === ownPageAddress('chooser')) {
-    // The folder chooser gets this one function instead of `qv2`: the page that sees the owner's folders can do nothing
+    // The folder chooser gets only this function, not `qv2`: the page that sees the owner's folders can do nothing
     // else.
     Object.defineProperty(globalThis, chooserChannel, {
       value: (...values: unknown[]) => ask(chooserChannel, values),

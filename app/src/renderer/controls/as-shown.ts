@@ -30,10 +30,7 @@ export async function isAsShown<Seen>(
   return false;
 }
 
-/**
- * When to look for differences, in milliseconds after drawing: web screens draw a moment later, their fields later
- * still.
- */
+/** When to look for differences, in milliseconds: web screens draw a moment later, and their fields later still. */
 const DRAWN_AFTER_MS = [0, 50, 200];
 
 function markOthers(box: HTMLElement, texts: string[]) {

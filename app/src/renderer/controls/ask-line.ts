@@ -24,16 +24,14 @@ export interface LineQuestion {
    */
   latest?(): Promise<string | undefined>;
   /**
-   * Sends the line once the dialog has closed. If it answers false, the next dialog for the same record starts with the
+   * Sends the line after the dialog has closed. If it answers false, the next dialog for the record starts with the
    * line.
    */
   send?(line: string): Promise<boolean>;
   signal?: AbortSignal;
 }
 
-/**
- * Asks for one line of text. Returns it as typed, perhaps empty, or null when the dialog was closed in any other way.
- */
+/** Asks for one line of text. Returns it as typed, perhaps empty, or null when the dialog is closed in another way. */
 export async function askLine(question: LineQuestion): Promise<string | null> {
   const { title, message, placeholder, value, maxLength, ok = () => t('save'), ...rest } = question;
   const { required, keeps, latest, send, signal } = rest;

@@ -41,10 +41,7 @@ export function startDateFields() {
   });
 }
 
-/**
- * Sets the language by which the browser orders dates. English-speaking countries differ, so English uses the owner's
- * own region.
- */
+/** Sets the language that determines the order of dates. English differs by country, so the owner's region is used. */
 function followLanguage() {
   const { lang } = document.documentElement;
   const ownEnglish = lang === 'en' && navigator.languages.find((tag) => /^en\b/i.test(tag));
@@ -52,10 +49,7 @@ function followLanguage() {
   putInOrder(document.body);
 }
 
-/**
- * Rebuilds the date fields in `place`: the browser fixes a field's order when it creates it, before it stands in the
- * page.
- */
+/** Rebuilds the date fields in `place`: the browser fixes a field's order before the field stands in the page. */
 function putInOrder(place: Element) {
   if (isDateField(place)) return makeAnew(place);
   for (const field of place.querySelectorAll<HTMLInputElement>(FIELDS)) makeAnew(field);

@@ -1,5 +1,4 @@
-// Rows that can be dragged onto other rows. A drag carries an id under its own data type, which decides where it can be
-// dropped.
+// Rows that can be dragged onto other rows. A drag carries an id; its data type decides where it can be dropped.
 import { hold } from './unless-held.ts';
 
 let letGo: (() => void) | undefined;

@@ -1,10 +1,6 @@
-// A place in a screen that takes files. Without it the chat's composer takes every file dropped or pasted in the
-// window.
+// A place in a screen that takes files. Otherwise the chat's composer takes all files dropped or pasted.
 
-/**
- * Takes files dropped on `zone`, or pasted while the focus is inside it. `zone` has the class "drop" while files are
- * over it.
- */
+/** Takes files dropped on `zone`, or pasted inside it. `zone` has the class "drop" while files are over it. */
 export function takeFilesIn(zone: HTMLElement, onFiles: (files: File[]) => unknown) {
   const accept = (event: DragEvent) => {
     if (!event.dataTransfer?.types.includes('Files')) return;
@@ -27,10 +23,7 @@ export function takeFilesIn(zone: HTMLElement, onFiles: (files: File[]) => unkno
   zone.addEventListener('paste', (event) => take(event, event.clipboardData));
 }
 
-/**
- * Whether `target` is in a drop zone, or in a screen that shows one: a file that just misses the zone wasn't meant for
- * the chat.
- */
+/** Whether `target` is in a drop zone, or in a screen with one: files that just miss it weren't meant for the chat. */
 export function isNearDropZone(target: EventTarget | null): boolean {
   if (!(target instanceof Element)) return false;
   if (target.closest('[data-drop-zone]')) return true;

@@ -1,5 +1,4 @@
-// The window's one menu, at a button, a row or the pointer. It is in the browser's top layer, so no scrolling list cuts
-// it off.
+// The window's one menu, at a button, a row or the pointer. In the top layer, so that no scrolling list cuts it off.
 import { iconEl } from '../look/icons.ts';
 import { walkByArrows } from '../shared/arrow-keys.ts';
 import { el } from '../shared/element.ts';

@@ -10,10 +10,7 @@ import { oneWrite } from './one-write.ts';
 
 interface Grants {
   agents: { id: string; name?: string }[];
-  /**
-   * The agents that have the right now. Ids missing from `agents`, such as those of another business, are kept at each
-   * save.
-   */
+  /** The agents that have the right now. Ids missing from `agents`, such as those of other businesses, are kept. */
   granted: readonly string[];
   /** Reads the current grants before each save, so that changes made elsewhere are kept. */
   now?(): Promise<readonly string[] | undefined>;
@@ -29,10 +26,7 @@ export interface GrantEditor {
   show(granted: readonly string[]): void;
 }
 
-/**
- * Saves run one after the other, each based on the last that succeeded. Otherwise a save could restore a right that was
- * just removed.
- */
+/** Each save starts from the last that succeeded. Otherwise it could restore a right that was just removed. */
 export function grantEditor({ agents, granted, now, save, held }: Grants): GrantEditor {
   let inForce = granted;
   let lastSave: Promise<unknown> = Promise.resolve();
@@ -83,10 +77,7 @@ export function grantEditor({ agents, granted, now, save, held }: Grants): Grant
   };
 }
 
-/**
- * A button that shows and hides the sharing editor under a card. The editor is built only once, so that it keeps what
- * was saved.
- */
+/** A button that shows and hides the sharing editor under a card. The editor is built once, and keeps its state. */
 export function shareButton(card: HTMLElement, build: () => HTMLElement): HTMLButtonElement {
   const heading = () => t('shared_with');
   let box: HTMLElement | undefined;

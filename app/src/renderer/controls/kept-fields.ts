@@ -80,10 +80,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     fill(value);
     return value;
   }
-  /**
-   * Records only fields that changed since the last look: "Cancel" is a click too, and a choice may still wait for its
-   * options.
-   */
+  /** Records only changed fields: "Cancel" is a click too, and a choice may still wait for its options. */
   function note() {
     if (isFilling) return;
     const next = now();
@@ -104,19 +101,13 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     },
     over,
     saved,
-    /**
-     * For a form that is emptied at once for the next entry. If sending fails, the entry comes back, unless a new one
-     * was begun.
-     */
+    /** For a form that is emptied at once. If sending fails, its entry comes back, unless a new one was begun. */
     sendAway(send: () => Promise<boolean>): Promise<boolean> {
       const sent = copy.sendAway(send);
       fill(copy.value());
       return sent;
     },
-    /**
-     * For a form that stays open. Once `save` answers true, what was sent counts as stored, even if the fields have
-     * changed since.
-     */
+    /** For a form that stays open. Once `save` answers true, what was sent counts as stored, even if changed since. */
     async save(save: () => Promise<boolean>): Promise<boolean> {
       const sent = now();
       const isDone = await copy.send(save);

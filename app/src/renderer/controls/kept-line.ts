@@ -1,5 +1,4 @@
-// The line above a record that has unsaved changes from earlier. Without it, the next save would include them
-// unnoticed.
+// The line above a record with earlier unsaved changes, which the next save would otherwise include unnoticed.
 import './kept-line.css';
 import { button } from '../shared/element.ts';
 import { h } from '../shared/h.ts';

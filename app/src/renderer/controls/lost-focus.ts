@@ -46,10 +46,7 @@ export function startLostFocus() {
   hear('close', giveCaretBack);
 }
 
-/**
- * When a dialog is closed by the mouse, the browser returns the focus without the caret: the field looks focused, but
- * ignores typing.
- */
+/** After a click closes a dialog, the browser returns the focus without the caret, and the field ignores typing. */
 function giveCaretBack() {
   const field = document.activeElement as HTMLElement;
   const caret = getSelection()?.anchorNode ?? null;
@@ -146,9 +143,7 @@ const isUsable = (control: HTMLElement) =>
   !control.closest('[inert]') &&
   control.checkVisibility({ visibilityProperty: true });
 
-/**
- * The control itself while it is in the page; else the newly drawn control with the same name, if there is exactly one.
- */
+/** The control itself while it is in the page; else the newly drawn one with the same name, if there is just one. */
 function twinOf(control: HTMLElement, drawn: Node[]) {
   if (control.isConnected) return control;
   const found = drawn

@@ -26,9 +26,7 @@ export interface WriteOptions {
   marks?: boolean;
 }
 
-/**
- * Runs `work` and returns whether it was done: false after a failure, or if the control was busy already. Never throws.
- */
+/** Runs `work` and returns whether it was done: false after a failure, or if the control was busy. Never throws. */
 export async function oneWrite(
   control: HTMLElement,
   work: () => unknown,
@@ -52,10 +50,7 @@ export async function oneWrite(
   return done;
 }
 
-/**
- * Shows a sentence under the row's text; `null` removes it. If the row is no longer visible, the sentence appears as a
- * toast.
- */
+/** Shows a sentence under the row's text, or as a toast if the row is no longer visible. `null` removes it. */
 export function sayWhy(control: HTMLElement, sentence: Words | null) {
   const row = rowOf(control);
   row?.querySelector('.write-why')?.remove();

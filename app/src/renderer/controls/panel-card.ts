@@ -45,8 +45,8 @@ export function startOf(text: string | undefined, most: number): string {
 }
 
 /**
- * A button that is busy until `work` is done; its row explains a failure. With `ariaDisabled` it does nothing, but
- * keeps the focus.
+ * A button that is busy until `work` is done; its row explains a failure. `ariaDisabled` blocks it, but keeps the
+ * focus.
  */
 export function actionButton(className: string, text: Words, work: () => unknown): HTMLButtonElement {
   const made = h('button', { type: 'button', class: className }, text);
@@ -55,8 +55,7 @@ export function actionButton(className: string, text: Words, work: () => unknown
 }
 
 /**
- * A button for what can't be undone: the first click shows `question`, the second runs `work`. Pass `name` if `text` is
- * only a symbol.
+ * For what can't be undone: the first click shows `question`, the second runs `work`. `name` is for a symbol as `text`.
  */
 export function askingButton(
   className: string,

@@ -27,8 +27,7 @@ export interface PanelRead {
    */
   read(): Promise<void>;
   /**
-   * Reads for another question, such as a changed filter: hides the old content at once, because it doesn't answer
-   * that.
+   * Reads for another question, such as a changed filter. The old content doesn't answer it, so it is hidden at once.
    */
   readAnew(): Promise<void>;
 }
@@ -70,9 +69,7 @@ export function panelRead<Answer>({ name, content, isKnown, load, paint }: Readi
   return { node, read, readAnew };
 }
 
-/**
- * A list whose rows are kept by id, with the text `empty` when there are none. `update` is also called for new rows.
- */
+/** A list whose rows are kept by id, with the text `empty` when there are none. New rows are updated once too. */
 export function panelList<Item extends { id: string }>(build: (item: Item) => LiveRow<Item>, empty: Words) {
   const list = h('ul.panel-rows');
   const none = h('p.panel-none', { hidden: true }, empty);

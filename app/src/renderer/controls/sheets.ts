@@ -1,5 +1,4 @@
-// The modal sheets of the page. A sheet is open when it lacks the class "hidden"; everything else follows from that
-// class.
+// The modal sheets of the page. A sheet is open when it lacks the class "hidden"; all else follows from that.
 
 import { isComposing } from '../shared/keys.ts';
 import { listeners } from '../shared/listeners.ts';
@@ -11,9 +10,7 @@ const toggled = listeners<{ sheet: HTMLElement; open: boolean }>();
 
 export const onSheet = toggled.add;
 
-/**
- * Gives a sheet its close button, accessible name and focus handling. The close button and Escape click `closeControl`.
- */
+/** Gives a sheet its close button, accessible name and focus handling. Closing always clicks `closeControl`. */
 export function prepareSheet(sheet: HTMLElement, closeControl: HTMLElement) {
   sheet.role = 'dialog';
   sheet.ariaModal = 'true';

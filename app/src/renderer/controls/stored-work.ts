@@ -1,5 +1,4 @@
-// Unsaved work of editors, stored on this computer as plain data. The next window continues with it; only a sign-out
-// asks about it.
+// Unsaved work of editors, stored as plain data. The next window continues with it; only a sign-out asks about it.
 import {
   choicesWith,
   forgetChoices,
@@ -13,10 +12,7 @@ import type { RecordAddress } from '../../shared/records/screen.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../shared/unsaved-work.ts';
 import { isWordKey, t, type WordKey } from '../words/lookup.ts';
 
-/**
- * The name that the owner gave, as a function, or the key of one of our texts: the next window may use another
- * language.
- */
+/** The owner's name for it, as a function, or the key of one of our texts: the next window may use another language. */
 export type WorkName = WordKey | (() => string);
 
 interface Work {

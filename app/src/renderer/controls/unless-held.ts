@@ -15,10 +15,7 @@ export function hold(element: Element): () => void {
 
 export const isHeld = (list: Element) => [...holds].some(({ element }) => list.contains(element));
 
-/**
- * Runs `redraw` now, or once when the list is no longer in use. Pass the same function each time, so that it runs only
- * once.
- */
+/** Runs `redraw` now, or once when the list is no longer in use. Always pass the same function. */
 export function unlessHeld(list: Element, redraw: () => void) {
   if (isHeld(list)) return void putOff.set(redraw, list);
   putOff.delete(redraw);

@@ -22,10 +22,7 @@ import { endWork, keepWork, storedWork, storedWorkIds, writeWork, type WorkName 
 /** Identifies the record or form that a copy belongs to. */
 export interface CopyPlace {
   id: string;
-  /**
-   * True for an existing record, false for the form of a new one. Only for a record does `keptLine` point out old
-   * changes.
-   */
+  /** True for an existing record, false for a new one's form. `keptLine` points out old changes only for records. */
   isRecord: boolean;
   /** The name shown when a sign-out lists unsaved work. */
   name: WorkName;
@@ -46,10 +43,7 @@ export interface Draft {
 /** A draft in this window. A place mostly has one; while one is being sent, the next may be begun. */
 interface Held extends Draft {
   isSending?: boolean;
-  /**
-   * The values last sent. If their answer was lost, the platform may have stored them: that isn't somebody else's
-   * change.
-   */
+  /** The values last sent. If their answer was lost, the platform may have stored them, so they aren't a clash. */
   sent?: Fields;
 }
 
@@ -178,10 +172,7 @@ export function openCopy<Value extends object>(
     cameBack,
     /** Called when no unsaved changes are left. */
     onEnd: ended.add,
-    /**
-     * The state of the changes from before the opening, for `keptLine`: unsaved, being sent, or undefined once they
-     * have ended.
-     */
+    /** The changes from before the opening, for `keptLine`: unsaved, being sent, or undefined once ended. */
     oldChanges: () => (isOld && begun().length ? (draft.isSending ? 'sent' : 'here') : undefined),
     /** Called when `oldChanges` may have changed. */
     onTurn: turned.add,

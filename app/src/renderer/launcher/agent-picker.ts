@@ -29,10 +29,7 @@ export function loadAgents(): Promise<void> {
   return (reading ??= readAgents(business).finally(() => (reading = undefined)));
 }
 
-/**
- * Call it when another business is opened. A message then waits for the new agents, and never goes to one of the old
- * business.
- */
+/** Call it when another business is opened. Messages then wait for its agents, and never go to the old ones. */
 export function forgetAgents() {
   business = {};
   reading = undefined;
@@ -59,10 +56,7 @@ function option(value: string, name: () => string) {
   return Object.assign(el('option', '', name), { value });
 }
 
-/**
- * Updates the list. The selected agent stays selected, and an unchanged list isn't rebuilt, since the owner may have it
- * open.
- */
+/** Updates the list and keeps the selected agent. An unchanged list isn't rebuilt, as the owner may have it open. */
 function list(options: HTMLOptionElement[]) {
   const listed = picker();
   const signature = (all: HTMLOptionElement[]) => JSON.stringify(all.map(({ value, text }) => [value, text]));

@@ -20,10 +20,7 @@ interface Unsent {
   why(): string;
 }
 
-/**
- * Failed messages that couldn't be put back, because the owner was writing another one. Each returns once the field is
- * empty.
- */
+/** Failed messages that wait because the owner was writing another one. Each returns once the field is empty. */
 const unsent: Unsent[] = [];
 
 export async function send() {

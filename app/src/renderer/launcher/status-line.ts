@@ -14,10 +14,7 @@ export function sayNothing() {
   isUnseenFailure = false;
 }
 
-/**
- * Clears the status line, except for a failure that came after the launcher was closed: that is shown at the next
- * opening.
- */
+/** Clears the status line, except for a failure that came after closing: the next opening shows that. */
 export function clearWhatWasSeen() {
   if (!isUnseenFailure) sayNothing();
   isUnseenFailure = false;

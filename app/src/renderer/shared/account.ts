@@ -43,10 +43,7 @@ export function onBusinessOpened(hear: () => void) {
   window.addEventListener('storage', ({ key, newValue }) => key === openBusinessKey && newValue && hear());
 }
 
-/**
- * Call it before the main view opens. Returns false if another account was used last: the page is then cleared and
- * reloaded first.
- */
+/** Call it before the main view opens. After another account it returns false, clears the page and reloads it. */
 export function noteAccount(userId: string): boolean {
   const last = storedChoice(lastUserKey);
   if (ending || (last && last !== userId)) {

@@ -2,10 +2,7 @@ import { qv2 } from './qv2.ts';
 
 let asked: ReturnType<typeof qv2.appInfo> | undefined;
 
-/**
- * The last known info. Enough for what never changes while the app runs, such as the version and the platform's
- * address.
- */
+/** The last known info, for what never changes while the app runs, such as the version and the platform's address. */
 export const appInfo = () => asked ?? readAppInfo();
 
 /** Reads the info again, for the state of the device. A failed read isn't remembered. */

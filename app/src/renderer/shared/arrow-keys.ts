@@ -1,6 +1,4 @@
-/**
- * Lets the arrow keys, Home and End move the focus between the visible `rows` of a list, wrapping around at both ends.
- */
+/** Lets arrow keys, Home and End move the focus between the visible `rows` of a list, wrapping around. */
 export function walkByArrows(list: HTMLElement, rows: string) {
   list.addEventListener('keydown', (event) => {
     const all = [...list.querySelectorAll<HTMLElement>(rows)].filter((row) => row.checkVisibility());

@@ -4,10 +4,7 @@
 const NO_PART = String.raw`\s<>"'\`\\\ufffc`;
 const ADDRESS = new RegExp(String.raw`(?<![\w/@.-])https?:\/\/[^${NO_PART}]+`, 'g');
 
-/**
- * Pattern source for the address of a link: up to the closing parenthesis, but including pairs of parentheses within
- * the address.
- */
+/** Pattern source for a link's address: up to the closing parenthesis, but including pairs within the address. */
 export const ADDRESS_IN_BRACKETS = String.raw`https?:\/\/(?:[^()\s]|\((?:[^()\s]*\))?)+`;
 
 const OPENS = { ')': '(', ']': '[', '}': '{' } as const;
@@ -21,10 +18,7 @@ export function* bareAddresses(text: string): Iterable<{ start: number; end: num
   }
 }
 
-/**
- * The length of an address without the punctuation after it, and without a closing bracket that belongs to the text
- * around it.
- */
+/** The length of an address without the punctuation after it, or a bracket that closes one before it. */
 function ownLength(found: string): number {
   const spare = { ')': 0, ']': 0, '}': 0 };
   for (const letter of found)

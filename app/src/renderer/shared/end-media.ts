@@ -1,7 +1,4 @@
-/**
- * Stops a player and closes its connection. Pausing and removing it isn't enough, and a page has only six connections
- * per origin.
- */
+/** Closes a player's connection. Pausing and removing it isn't enough, and only six are allowed per origin. */
 export function endMedia(media: HTMLMediaElement) {
   media.pause();
   media.removeAttribute('src');

@@ -1,14 +1,10 @@
-// Holds back keys meant for a view that is still loading. Otherwise "Ctrl+K, a word, Enter" would send the word as a
-// message.
+// Holds back keys for a view that is still loading. Otherwise "Ctrl+K, a word, Enter" would send a message.
 import type { KeyPress } from '../../shared/shortcut-keys.ts';
 
 const held: KeyboardEvent[] = [];
 let holders = 0;
 
-/**
- * Holds back all keys until the returned function is called. Then they are pressed again, at the element that has the
- * focus by then.
- */
+/** Holds back all keys until the returned function is called. Then they are pressed again, wherever the focus is. */
 export function holdKeys(): () => void {
   let isHolding = true;
   holders++;

@@ -22,10 +22,7 @@ const wantedAtIdle: Late<unknown>[] = [];
 const wantedAtRest: Late<unknown>[] = [];
 const notOpened = listeners();
 
-/**
- * Called when something that the owner opens can't be loaded. `open` throws as well, so that the crash log gets the
- * error.
- */
+/** Called when something that the owner opens can't be loaded. `open` throws as well, for the crash log. */
 export const onNotOpened = notOpened.add;
 
 /** `start` runs once, when the module was loaded. After that, calls run without waiting. */

@@ -47,10 +47,7 @@ function tellSize(list: HTMLElement, size: string | null) {
   for (const row of list.children) if (row.ariaSetSize !== size) row.ariaSetSize = size;
 }
 
-/**
- * Scrolls off the very top by a pixel: only then does the browser keep the visible rows in place when others are added
- * above.
- */
+/** Scrolls off the very top by a pixel: only then does the browser keep rows in place when others come above. */
 function leaveTop(list: HTMLElement) {
   let box = list.parentElement;
   while (box && (box.scrollHeight <= box.clientHeight || getComputedStyle(box).overflowY === 'visible'))

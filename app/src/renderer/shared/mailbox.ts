@@ -1,7 +1,4 @@
-/**
- * An email address in a form that can be compared: Google ignores dots and anything after "+". Empty if it isn't an
- * address.
- */
+/** An email address for comparing: Google ignores dots and anything after "+". Empty if it isn't one. */
 export function canonicalMailbox(value: string): string {
   const address = value.trim().toLowerCase();
   const [local, domain, ...more] = address.split('@');

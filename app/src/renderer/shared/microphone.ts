@@ -2,10 +2,7 @@
 
 export interface Microphone {
   stream: MediaStream;
-  /**
-   * The current loudness from 0 to 1, as the root mean square of the latest samples. Measuring starts with the first
-   * call.
-   */
+  /** The current loudness from 0 to 1, as the root mean square of the latest samples. */
   level(): number;
   /** The current loudness of each frequency, from low to high: 128 numbers from 0 to 255. */
   pitches(): Uint8Array;

@@ -14,9 +14,7 @@ const outdated = listeners<boolean>();
  * function that removes it.
  */
 export const onOutdated = outdated.add;
-/**
- * Call it when a view that is already closed has changed something: another view may have read the record before that.
- */
+/** Call it when a closed view has changed something: another view may have read the record before that. */
 export const changedUnseen = () => outdated.tell(false);
 
 /** Call it once per window. `keepReasons` reads again, but preserves error messages whose rows disappear with that. */

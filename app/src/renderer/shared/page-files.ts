@@ -3,10 +3,7 @@ import type { ScreenUploadFile } from '../../shared/records/screen.ts';
 import { el } from './element.ts';
 import { qv2 } from './qv2.ts';
 
-/**
- * Opens the system's file dialog; must be called from a click. Empty if the owner cancels. `accept` is a list such as
- * "image/*,.pdf".
- */
+/** Opens the system's file dialog; only works in a click. Empty if cancelled. `accept` is like "image/*,.pdf". */
 export function chooseFiles({ accept = '', multiple = false } = {}): Promise<File[]> {
   const chooser = Object.assign(el('input'), { type: 'file', accept, multiple });
   return new Promise((resolve) => {

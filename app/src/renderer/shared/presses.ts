@@ -4,18 +4,12 @@ import { listeners } from './listeners.ts';
 
 const BUTTON = 'button, a, summary, [role=button], [role=tab], [role^=menuitem]';
 const CONTROL = `${BUTTON}, input, select, label, [role=option], [role=switch]`;
-/**
- * Marks controls, or an element around them, where each of several quick clicks counts: a stepper, a pager, zoom or
- * undo.
- */
+/** Marks controls, or a box of them, where each quick click counts: a stepper, a pager, zoom or undo. */
 const EACH_COUNTS = '[data-each-click]';
 
 const told = listeners<HTMLElement | undefined>();
 
-/**
- * Called before a button, link or tab reacts to a click. Also called for Enter, then without a control, since that may
- * send typed text.
- */
+/** Called before a button, link or tab reacts. Also called, without a control, for Enter, which may send typed text. */
 export const onPress = told.add;
 
 /**

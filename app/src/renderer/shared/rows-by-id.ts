@@ -11,9 +11,7 @@ export interface LiveRow<Item> {
 }
 
 export interface RowsById<Item> {
-  /**
-   * Shows exactly these items. If the focused row is removed, the focus goes to the next row, or else to `lastResort`.
-   */
+  /** Shows exactly these items. A removed row passes its focus to the next one, or else to `lastResort`. */
   show(items: readonly Item[]): void;
   /** Updates existing rows without adding or removing any. Returns how many items have no row. */
   updateShown(items: readonly Item[]): number;

@@ -1,5 +1,4 @@
-// When the platform asks for a new sign-in, views show an error. This module removes those errors once the owner has
-// signed in.
+// Removes errors that asked for a new sign-in, once the owner has signed in.
 import { MARK, messageOf } from '../../shared/error-mark.ts';
 import { listeners } from './listeners.ts';
 

@@ -54,8 +54,7 @@ export function stayAtEnd(
 
   function pinToEnd(force = false) {
     if (force) follow(true);
-    // without a recent gesture, a changed position isn't the owner's: content was higher for a moment, as when rows are
-    // measured
+    // without a recent gesture, the position changed because content was higher for a moment, as when rows are measured
     else if (following && performance.now() - lastGesture < gestureMs) noticeScroll();
     if (!following || (!force && isHeld())) return;
     scroller.scrollTop = scroller.scrollHeight;

@@ -1,5 +1,4 @@
-// Stores the owner's small choices in the browser's storage. If that is full or unavailable, the window works without
-// it.
+// The owner's small choices in the browser's storage. If that is unavailable, the window works without it.
 
 /** Prefix of the keys for the screens' cached answers, which can all be read again. */
 export const ANSWERS_PREFIX = 'ns:';

@@ -1,5 +1,4 @@
-// Determines the direction of a text by its words, not by its first letter: a Hebrew sentence may begin with a brand
-// name.
+// Determines a text's direction by its words, not its first letter: a Hebrew sentence may begin with a brand.
 
 /** Empty for a text without words. */
 export type Direction = 'rtl' | 'ltr' | '';
@@ -23,10 +22,7 @@ export function textDirection(text: string): Direction {
   return directionOf(countWords(text));
 }
 
-/**
- * The direction of a single line. A name, a label or a short heading has none of its own, and follows the text around
- * it.
- */
+/** The direction of one line. Names, labels and short headings have none, and follow the text around them. */
 export function lineDirection(line: WordCount): Direction {
   return line.words >= wordsOfASentence ? directionOf(line) : '';
 }

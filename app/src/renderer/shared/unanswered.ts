@@ -1,5 +1,4 @@
-// Handles changes that were sent but never answered, so that they may have been carried out. Where possible, the app
-// checks.
+// Handles changes that were sent but never answered: they may have been carried out. If possible, the app checks.
 import { MARK, messageOf } from '../../shared/error-mark.ts';
 import { CHECK_FIRST, DECIDED_BEFORE, NO_ANSWER } from '../../shared/no-answer.ts';
 import { qv2 } from './qv2.ts';
@@ -41,10 +40,7 @@ export async function orFound<Answer>(
   }
 }
 
-/**
- * As `orFound`, for a change that can safely be repeated, such as a pause: one check is enough, and the owner can try
- * again at once.
- */
+/** As `orFound`, for a change that is safe to repeat, such as a pause: one check is enough. */
 export async function orIsSo(change: () => Promise<unknown>, isSo: () => Promise<boolean>): Promise<void> {
   try {
     await change();

@@ -16,10 +16,7 @@ export const isUnderWay = (thing: Thing): boolean => all.has(thing);
 /** A signal that fires when the action has its answer; undefined if it isn't under way. */
 export const answerTo = (thing: Thing): AbortSignal | undefined => all.get(thing)?.answered.signal;
 
-/**
- * Marks an action as under way until the returned function is called. `isSent` is for forms: closing one doesn't cancel
- * what was sent.
- */
+/** Marks an action as under way until the returned function is called. `isSent`: a form, which closing can't recall. */
 export function begin(thing: Thing, { isSent = false } = {}): () => void {
   const begun = { answered: new AbortController(), isSent };
   all.set(thing, begun);

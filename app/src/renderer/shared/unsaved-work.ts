@@ -8,32 +8,19 @@ export interface UnsavedWork {
   name(): string;
   /** Saves everything as a draft. The owner is asked about work without `save`, and about work whose save fails. */
   save?(): Promise<unknown>;
-  /**
-   * True if the editor restores the work after another screen, business or language was opened: only closing the window
-   * would lose it.
-   */
+  /** True if the editor restores the work in any screen, business or language: only closing the window loses it. */
   waits?: boolean;
-  /**
-   * The element of a screen that is kept while the owner is elsewhere, and keeps its work when the language changes.
-   */
+  /** The element of a screen that is kept in the background, and keeps its work when the language changes. */
   box?: Element;
-  /**
-   * True if the work is also stored on this computer and restored by the next window: only a sign-out would lose it.
-   */
+  /** True if the next window restores the work from this computer: only a sign-out would lose it. */
   isStored?: boolean;
-  /**
-   * For things that the owner doesn't edit: "coming" is still being made for them, "uncopied" is shown only once, such
-   * as a secret.
-   */
+  /** For things that the owner doesn't edit: still being made ("coming"), or shown only once ("uncopied"). */
   kind?: 'coming' | 'uncopied';
 }
 
 /** The names of everything that would be lost. */
 export interface AtStake extends Record<'unsaved' | 'coming' | 'uncopied', string[]> {
-  /**
-   * Set if nothing would be lost, because all of it is being saved. It fires when that is done, which closes the
-   * question.
-   */
+  /** Set if nothing would be lost, as all of it is being saved. Fires when that is done, and closes the question. */
   answered?: AbortSignal;
 }
 

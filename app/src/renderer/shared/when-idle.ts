@@ -7,10 +7,7 @@ interface Slices {
   timeout?: number;
 }
 
-/**
- * Returns a function that requests a slice. `work` continues as long as `hasTime` is true, and returns whether anything
- * is left.
- */
+/** Returns a function that requests a slice. `work` runs while `hasTime()`, and returns whether anything is left. */
 export function inSlices(work: (hasTime: () => boolean) => boolean, { ms = 4, timeout = 200 }: Slices = {}) {
   let isAsked = false;
   return function ask() {
@@ -31,10 +28,7 @@ const goOn = inSlices((hasTime) => {
   return due.length > 0;
 });
 
-/**
- * Runs small pieces of work when the page is idle. The latest come first, since they probably belong to what the owner
- * sees now.
- */
+/** Runs small pieces of work when the page is idle, latest first: they probably belong to what the owner sees. */
 export function whenIdle(work: () => void) {
   due.push(work);
   goOn();
@@ -42,10 +36,7 @@ export function whenIdle(work: () => void) {
 
 const REST_MS = 500;
 
-/**
- * Resolves once the owner has paused for a moment: for work that blocks the page longer than a frame, such as loading a
- * large module.
- */
+/** Resolves once the owner pauses: for work that blocks the page longer than a frame, such as a large module. */
 export function whenRested(): Promise<void> {
   return new Promise((resolve) => {
     const watch = new AbortController();

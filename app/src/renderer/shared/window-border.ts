@@ -1,5 +1,2 @@
-/**
- * The height that a small window adds around its page. Measured by the width, which doesn't change while the height
- * does.
- */
+/** The height that a small window adds to its page. Measured by the width, which doesn't change meanwhile. */
 export const windowBorder = () => Math.max(0, outerWidth - innerWidth);

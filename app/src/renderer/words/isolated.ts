@@ -11,17 +11,11 @@ export const isolate = (text: string) => `\u2066${text}\u2069`;
 /** Matches figures such as "$470", "$۹٫۵۰", "20 GB" or "+972 52 123". */
 const FIGURE = /^(?=.*[^\d.,])[-+~]?[$€£₪]?\s?\p{Nd}[\p{Nd}.,٫\s-]*([A-Za-z]{1,4}|[$€£₪¢])?$/u;
 
-/**
- * Whether the figure would be reordered: after Arabic letters any would ("470$"), after Hebrew ones those with several
- * parts ("GB 20").
- */
+/** Whether the figure would be reordered: any after Arabic letters ("470$"), some after Hebrew ones ("GB 20"). */
 const wouldTurn = (figure: string, language: string) =>
   languageOf(language)?.script === 'arabic' || (language === 'he' && /^[-+~]|\p{Nd}\s/u.test(figure));
 
-/**
- * The text for a placeholder. `next` is the text after it: if both have a full stop, as in "until 26. Dez.", one is
- * removed.
- */
+/** The text for a placeholder. If it and the following text, `next`, both have a full stop, one is removed. */
 export function asFilled(value: unknown, language: string, next = ''): string {
   const text = typeof value === 'number' && value >= 1000 ? value.toLocaleString(language) : String(value);
   if (FIGURE.test(text) && wouldTurn(text, language)) return isolate(text);

@@ -31,9 +31,7 @@ export function messageTime(ms: number, now = new Date()): string {
   return `${format(date.getFullYear() === now.getFullYear() ? 'day' : 'dayAndYear').format(date)} ${clock}`;
 }
 
-/**
- * Day, short month and year. A date without a time is the same day in every time zone. Empty if the value isn't a time.
- */
+/** Day, short month and year. A date without a time is the same in every time zone. Empty if it isn't a time. */
 export function shortDate(value: string): string {
   const date = isDay(value) ? new Date(`${value}T12:00`) : serverDate(value);
   return Number.isNaN(date.getTime()) ? '' : format('dayAndYear').format(date);

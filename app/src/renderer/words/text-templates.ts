@@ -25,9 +25,7 @@ export function fillPlaceholders(text: string | undefined, values: object, langu
   );
 }
 
-/**
- * A pattern for the filled text, with anything in place of the placeholders. Undefined for a text without placeholders.
- */
+/** A pattern for the filled text, with anything in place of the placeholders. Undefined if there are none. */
 export function compileTextTemplate(english: string, text: string): Pattern | undefined {
   const pieces = english.split(PLACEHOLDER);
   if (pieces.length === 1) return undefined;

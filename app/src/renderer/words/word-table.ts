@@ -1,5 +1,4 @@
-// The texts of a screen, a kit or a panel: JSON files beside it, one for each language. The English file defines the
-// keys.
+// The texts of a screen, a kit or a panel: a JSON file for each language. The English one defines the keys.
 import { asFilled } from './isolated.ts';
 import {
   isWordKey,

@@ -181,9 +181,7 @@ function drawPiece(piece: Piece): HTMLElement | string {
   }
 }
 
-/**
- * Shows the name of a file on the platform. Other code later loads its `data-src` and inserts the picture or player.
- */
+/** Shows the name of a file on the platform, until other code loads its `data-src` and inserts the media. */
 export function mediaPlaceholder(kind: MediaKind, path: string, name: string): HTMLElement {
   const node = el('span', 'md-media', name || path);
   Object.assign(node.dataset, { kind, name, src: path });

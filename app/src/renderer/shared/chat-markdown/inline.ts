@@ -106,10 +106,7 @@ function* links(text: string): Iterable<Taken> {
   }
 }
 
-/**
- * Files of the platform whose address stands alone or in angle brackets. Punctuation after the address isn't part of
- * it.
- */
+/** Files of the platform, alone or in angle brackets. Punctuation after the address isn't part of it. */
 function* bareMedia(text: string): Iterable<Taken> {
   if (!text.includes('/api/')) return;
   const addresses = /(?<=^|[\s(:<])(?:https:\/\/|\/api\/)[^\s<>()"'`\]\ufffc]*/g;

@@ -93,10 +93,7 @@ function cellsOf(row: string): string[] {
   return [...cells, inside.slice(from).trim()];
 }
 
-/**
- * The end of the block that begins at this line: the next line, or the line in the same paragraph that closes its bold
- * text.
- */
+/** The end of the block that begins at this line. It is longer if bold text continues in the same paragraph. */
 function endOfBold(lines: string[], at: number): number {
   const unpaired = (line = '') => line.includes('**') && line.split('**').length % 2 === 0;
   if (!unpaired(lines[at])) return at + 1;

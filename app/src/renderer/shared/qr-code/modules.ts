@@ -67,9 +67,7 @@ function checkBits(value: number, length: number, generator: number): number {
   return rest;
 }
 
-/**
- * Places the data in columns of two from the right, alternately upwards and downwards. Remaining modules stay light.
- */
+/** Places the data in columns of two from the right, up and down in turn. Remaining modules stay light. */
 export function placeCodewords({ dark, isFixed }: Symbol, codewords: Uint8Array) {
   const size = dark.length;
   let at = 0;

@@ -1,5 +1,4 @@
-// Turns a text into the modules of a QR code (ISO/IEC 18004, Model 2): byte mode, level M, in the smallest version that
-// fits.
+// Turns a text into a QR code (ISO/IEC 18004, Model 2): byte mode, level M, in the smallest version that fits.
 import { withErrorCorrection } from './error-correction.ts';
 import { blankSymbol, drawFormat, placeCodewords, type Matrix } from './modules.ts';
 import { applyMask, MASKS, penalty } from './masks.ts';

@@ -1,5 +1,4 @@
-// Parses the markdown of the platform's answers, summaries and notes. The chat has its own parser, with pictures and
-// nested marks.
+// Parses markdown of the platform's answers, summaries and notes. The chat's own parser knows pictures too.
 
 import { ADDRESS_IN_BRACKETS, bareAddresses } from '../bare-addresses.ts';
 

@@ -1,5 +1,4 @@
-// Shows a text of the platform as DOM nodes, never as HTML. It loads nothing: there are no pictures, and links open
-// only on a click.
+// Shows a text of the platform as DOM nodes, never as HTML. No pictures are loaded; links open on a click.
 import './md.css';
 
 import { readableAddress } from '../../../shared/web-address.ts';

@@ -62,10 +62,7 @@ export function openCommandPalette() {
   oncePaintedOrUsed(dialog, paint);
 }
 
-/**
- * Runs `run` after the first paint, or at the first key if that comes earlier. Rows out of view then don't delay the
- * opening.
- */
+/** Runs `run` after the first paint or at the first key, so that rows out of view don't delay the opening. */
 function oncePaintedOrUsed(dialog: HTMLElement, run: () => void) {
   const waiting = new AbortController();
   const runOnce = () => {

@@ -44,10 +44,7 @@ export function closeNavMenu() {
   menu().hidePopover();
 }
 
-/**
- * The button shows the title of the open panel, and is highlighted. For "Waiting for you" the bell is highlighted
- * instead.
- */
+/** The button is highlighted and shows the open panel's title. For "Waiting for you" the bell is highlighted. */
 function setNavLabel(titleKey: WordKey | '') {
   localize($('nav-label'), () => t(titleKey || 'nav_menu_label'));
   trigger().classList.toggle('has-destination', titleKey !== '');

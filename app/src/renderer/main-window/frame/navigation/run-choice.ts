@@ -6,10 +6,7 @@ let run = 0;
 
 export const choicesRun = () => run;
 
-/**
- * Runs a choice of a menu or the palette. These are closed by the time it fails, so the activity line shows the
- * failure.
- */
+/** Runs a choice of a menu or the palette. These are closed when it fails, so the activity line says why. */
 export async function runChoice(choice: DestinationId | (() => unknown)): Promise<void> {
   run++;
   try {

@@ -13,10 +13,7 @@ export function searchField(placeholder: WordKey): HTMLInputElement {
   return localize(localize(field, words, 'placeholder'), words, 'ariaLabel');
 }
 
-/**
- * Arrow keys move from the field into the list, Enter clicks the first row, and typing in the list returns to the
- * field.
- */
+/** Arrow keys lead from the field into the list, Enter clicks the first row, typing returns to the field. */
 export function joinFieldAndRows(field: HTMLInputElement, list: HTMLElement, rows: string) {
   field.addEventListener('keydown', (event) => {
     if (isComposing(event) || !['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) return;

@@ -68,8 +68,7 @@ const mostLateMs = 5000;
 /** Listens in the capture phase, so that a list or the composer doesn't also react to Alt+↓. */
 export function startShortcuts() {
   document.addEventListener('keydown', onKey, { capture: true });
-  // a shortcut pressed in another page is sent here; keys typed right after it arrive late, so our own keys wait for
-  // them
+  // a shortcut pressed in another page arrives here before the keys typed right after it, so our own keys wait
   let release = () => {};
   qv2.onShortcut((press, from) => {
     release();
@@ -120,10 +119,7 @@ async function pressedElsewhere(press: KeyPress, from: PlacedPageName | '') {
   });
 }
 
-/**
- * Opens the next or previous agent in the sidebar's order, wrapping around. Agents that the sidebar doesn't show come
- * last.
- */
+/** Opens the next or previous agent in the sidebar's order, wrapping around. Agents not shown there come last. */
 function stepAgent(delta: 1 | -1) {
   const { manager, agents } = state.roster;
   const listed = agents.map(({ agent }) => agent.id);

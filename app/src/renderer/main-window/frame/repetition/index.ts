@@ -1,5 +1,4 @@
-// Asks before a request is repeated that may already have been carried out. One dialog for all screens, panels and
-// windows.
+// Asks before a request is repeated that may already be done. One dialog for all screens, panels and windows.
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { isolated } from '../../../words/isolated.ts';

@@ -8,8 +8,7 @@ const SOON_MS = 5000;
 const presses: { at: number; name: string }[] = [];
 
 export function followPresses() {
-  // `onPress` reports Enter in a field without a control: that sends the field's text, and earlier clicks no longer
-  // count
+  // Enter in a field is reported without a control: it sends the field's text, and earlier clicks no longer count
   onPress((control) => {
     presses.push({ at: Date.now(), name: control ? nameOf(control) : '' });
     if (presses.length > MOST) presses.shift();

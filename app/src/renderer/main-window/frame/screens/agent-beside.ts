@@ -20,10 +20,7 @@ export async function openAgentBeside(screen: ScreenRow, isStillOpen: () => bool
   else await ensureChatAgent();
 }
 
-/**
- * Makes sure that an agent is open: if none is, the manager or the first one. Returns its id, or an empty text if there
- * is no agent.
- */
+/** Makes sure that an agent is open, by default the manager or the first one. Returns its id; empty without any. */
 export async function ensureChatAgent(): Promise<string> {
   const first = firstAgentId();
   if (!place.agentId && first) await loadIntoChat(first);

@@ -39,10 +39,7 @@ const canvas: Screen = {
   },
 };
 
-/**
- * Hides the canvas until the returned function is called. Needed while dragging, because the canvas would take the
- * pointer events.
- */
+/** Hides the canvas until the returned function is called: during a drag it would take the pointer events. */
 export const stepCanvasAside = page.stepAside;
 
 export function startLiveTeam() {

@@ -122,9 +122,7 @@ export function row<Value = never>(data: RowData<Value>): Row {
   return { element, keys: [label, ...(about ? [about] : []), ...(data.search ?? [])] };
 }
 
-/**
- * Shows "Loading …" until the first answer. The style sheet delays it, so that it doesn't flash with a quick answer.
- */
+/** Shows "Loading …" until the first answer. CSS delays it, so that it doesn't flash with a quick answer. */
 function sayLoading<Value>(place: HTMLElement, reads: Reading<Value>) {
   paint();
   reads.onChange(paint);

@@ -121,9 +121,7 @@ export function visitSideConversation(
     else if (words === cardWaits) say(busy ? () => t('working') : '');
   }
 
-  /**
-   * Checks whether the owner has answered elsewhere what this conversation waited for; if so, it has continued since.
-   */
+  /** Checks whether the owner has answered this conversation elsewhere; if so, it has continued since. */
   async function lookAgain() {
     if (busy || words !== needsYou) return;
     const { conversations = [] } = await ours.listConversations(agentId);
@@ -163,8 +161,7 @@ export function visitSideConversation(
     /** Shows a text until the next one replaces it. */
     say: (aside: Words) => say(aside),
     /**
-     * Says that a message must wait. If the connection to the run was lost no reply will come, and the line already
-     * says what to do.
+     * Says that a message must wait. After a lost connection no reply will come, and the line already says what to do.
      */
     sayBusy: () => words === contactLost || say(() => t('split_busy')),
     isBusy: () => busy,
@@ -177,10 +174,7 @@ export function visitSideConversation(
 
 const thinking = () => t('thinking');
 const needsYou = () => t('split_needs_you');
-/**
- * The same text for a request on this computer. A function of its own, because only this text is removed when the
- * request ends.
- */
+/** The same text for a request on this computer, as a separate function: only this one is removed when that ends. */
 const cardWaits = () => needsYou();
 const contactLost = () => t('run_lost');
 const writing = () => t('run_writing');

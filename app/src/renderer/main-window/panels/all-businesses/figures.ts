@@ -19,10 +19,7 @@ const COMPARED_FROM = 10;
 
 const rank = ({ key }: BusinessNumber) => (ORDER.includes(key) ? ORDER.indexOf(key) : ORDER.length);
 
-/**
- * The figures worth showing, in order. The number of things that wait for the owner is left out: the list at the top
- * shows them.
- */
+/** The figures worth showing, in order. What waits for the owner is left out: the list at the top shows it. */
 export const counted = ({ numbers }: BusinessStanding) =>
   (numbers?.numbers ?? [])
     .filter(({ key, now, before }) => key !== 'waiting_for_owner' && (now || before))

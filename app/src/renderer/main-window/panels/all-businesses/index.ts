@@ -1,5 +1,4 @@
-// Shows what needs the owner in any business, and how each one is doing. Before the panel is opened, only the count is
-// loaded.
+// Shows what needs the owner in any business, and how each is doing. Only the count is loaded at the start.
 import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 import { freshCount, onWaitingAnywhere, startWaitingAnywhere } from './waiting-anywhere.ts';

@@ -1,5 +1,4 @@
-// The team as cards and lines. It runs left to right in every language. Only the owner changes its zoom and scroll
-// position.
+// The team as cards and lines, left to right in every language. Only the owner changes zoom and scroll position.
 import { initialOf, avatarClassFor } from '../../../controls/avatar.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';

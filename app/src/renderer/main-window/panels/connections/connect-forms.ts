@@ -1,5 +1,4 @@
-// Forms for connecting a service without a sign-in. A token is read from its field only when it is sent, and isn't
-// stored.
+// Forms for connecting a service without a sign-in. A token is read only when it is sent, and isn't stored.
 import { labelled } from '../../../controls/fields.ts';
 import { iconLabel } from '../../../controls/icon-label.ts';
 import { isRefusal } from '../../../controls/one-write.ts';

@@ -39,10 +39,7 @@ export function showStatus(tag: HTMLElement, status: EntryStatus) {
   localize(tag, () => t(word));
 }
 
-/**
- * Shows or hides a card. A card shown before is hidden by `aria-hidden` and CSS, which keeps its layout for the next
- * time.
- */
+/** Shows or hides a card. Cards shown before are hidden by `aria-hidden` and CSS, which keeps their layout. */
 export function showCard(card: Element, isShown: boolean) {
   if (isShown) card.removeAttribute('hidden');
   if (isShown === Boolean(card.ariaHidden)) card.ariaHidden = isShown ? null : 'true';

@@ -1,5 +1,4 @@
-// The form for a reply, a forward or a new email. Its whole state is in `compose`, so that the form can be rebuilt at
-// any time.
+// The form for a reply, a forward or a new email. Its state is in `compose`, so it can be rebuilt at any time.
 import { failureLine, labelled } from '../../../controls/fields.ts';
 import { toast } from '../../../controls/toast.ts';
 import { button } from '../../../shared/element.ts';
@@ -107,10 +106,7 @@ export function mailComposer(compose: Compose): Reading {
   return { node, update, focus: () => (kind === 'reply' ? body : to).focus() };
 }
 
-/**
- * The choice of the sender. It is updated while the form is open, since a new list of emails may bring more senders or
- * addresses.
- */
+/** The choice of the sender. It is updated in the open form, as new emails may reveal more senders or addresses. */
 function senderChoice(compose: Compose) {
   const node = h('select', { name: 'from' });
   node.onchange = () => {

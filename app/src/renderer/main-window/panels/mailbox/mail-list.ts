@@ -109,8 +109,7 @@ async function markRead(mail: MailMessage) {
     return mailEvents.changed.tell();
   }
   if (own !== mailState()) return;
-  // reads the list again where only the platform knows the right counts: for archived mail, and if a new list arrived
-  // meanwhile
+  // only the platform knows the counts of archived mail, or whether a list that arrived meanwhile includes this
   if (counts !== own.counts || isArchived) return mailEvents.stale.tell();
   for (const count of [counts, agentCounts[mail.agent_id ?? '']]) if (count?.unread) count.unread--;
   lowerMailBadge();

@@ -37,10 +37,7 @@ export const mailAvatar = (mail: MailMessage) =>
     mailInitial(mail),
   );
 
-/**
- * The content of the reading pane. It is kept while it shows the same email or form, with its scroll position and typed
- * text.
- */
+/** The content of the reading pane. While it shows the same thing, its scroll position and typed text are kept. */
 export interface Reading {
   node: HTMLElement;
   /** Called after every change of the mailbox's state. */

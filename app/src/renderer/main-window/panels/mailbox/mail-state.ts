@@ -100,9 +100,7 @@ export async function leavingDraft(goOn: () => unknown) {
   goOn();
 }
 
-/**
- * Remembers the senders found in emails: only emails contain the addresses, and the names of agents outside the roster.
- */
+/** Remembers senders from emails: only emails contain the addresses, and the names of agents outside the roster. */
 export function noteSenders(messages: MailMessage[]) {
   for (const { agent_id, agent_name, agent_email_address } of messages)
     addSender(mailState().senders, agent_id, agent_name, agent_email_address);

@@ -1,5 +1,4 @@
-// Lets the agent reply to an email: opens its chat with a request in the message box, for the owner to complete and
-// send.
+// Lets the agent reply to an email: opens its chat with a request in the message box, for the owner to send.
 import type { MailMessage } from '../../../../shared/records/panel.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { agentById, firstAgentId, listAgent } from '../../chat/agents/index.ts';
@@ -19,7 +18,7 @@ export async function replyThroughAgent(mail: MailMessage) {
   await Promise.all([opened, agentById(agentId) || nameAgent(agentId)]);
 }
 
-/** Adds the agent to the list for its name. If that fails, it stays open without one. */
+/** Adds the agent to the sidebar's list, which has the name for the chat. Without a name, the chat still works. */
 async function nameAgent(agentId: string) {
   const here = stillHere('business');
   const answer = await qv2Here()

@@ -1,5 +1,4 @@
-// Postpones slow work for a row until the row is visible. Parsing a hundred HTML emails at once would freeze the
-// window.
+// Postpones slow work for a row until it is visible. Parsing a hundred HTML emails at once would freeze the window.
 import { inSlices } from '../../../shared/when-idle.ts';
 import { untilPanelLeaves } from '../../ground/layout/index.ts';
 

@@ -39,10 +39,7 @@ type Filter = keyof typeof filterWords;
 type Mode = keyof typeof modeWords;
 const FILTERS = Object.keys(filterWords) as Filter[];
 
-/**
- * The panel's settings, kept so that it reopens as it was left. Only the view (grid or list) is also kept for the next
- * window.
- */
+/** The panel's settings, so that it reopens as it was left. The next window keeps only the view, grid or list. */
 const appsPreferences = {
   search: '',
   filter: 'all' as Filter,

@@ -1,5 +1,4 @@
-// The panel with the restore points and the activity log. It updates while agents work, but doesn't move rows that the
-// owner is using.
+// The panel with the restore points and the activity log. Updates never move rows that the owner is using.
 import './local-activity.css';
 import type { ListedActivity } from '../../../../shared/records/activity.ts';
 import type { CheckpointSummary } from '../../../../shared/records/restore.ts';

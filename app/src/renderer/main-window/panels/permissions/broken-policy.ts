@@ -1,5 +1,4 @@
-// Shown in place of the permissions when their file is damaged: explains why agents are refused, and offers to retry or
-// to start over.
+// Shown when the file of the permissions is damaged: why agents are refused, with "try again" and "start over".
 import { MARK, messageOf } from '../../../../shared/error-mark.ts';
 import { POLICY_BROKEN } from '../../../../shared/records/permission.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';

@@ -1,5 +1,4 @@
-// For panels that list agents. They wait until the roster was read, since without it the business would seem to have no
-// agents.
+// Panels that list agents wait for the roster: without it, the business would seem to have no agents.
 import { panelRead } from '../../../controls/panel-read.ts';
 import type { WordKey } from '../../../words/lookup.ts';
 import { readTeam } from '../../chat/agents/index.ts';

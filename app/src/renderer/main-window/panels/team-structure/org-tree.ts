@@ -1,5 +1,4 @@
-// The agents of the business as a chart of who reports to whom. A move is shown at once, and reversed if the platform
-// refuses it.
+// The agents as a chart of who reports to whom. A move is shown at once, and reversed if the platform refuses it.
 import './org-tree.css';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { alertDialog } from '../../../controls/dialogs.ts';

@@ -1,5 +1,4 @@
-// The dialog shown when the platform no longer supports this version. It covers the whole window, and can only be left
-// by updating.
+// The dialog shown when the platform no longer supports this version. Only an update closes it.
 import type { UpdateStatus } from '../../../../shared/records/update.ts';
 import { makeDialog } from '../../../controls/dialogs.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -68,9 +67,7 @@ function failureOf({ phase, error, update, install }: UpdateStatus, isBusy: bool
   return install?.phase === 'error' ? failedBecause(install.error) : '';
 }
 
-/**
- * Keeps the dialog open and above everything else until it is released. Shortcuts and notices respect it by themselves.
- */
+/** Keeps the dialog open and above everything else until released. Shortcuts and notices respect it anyway. */
 function keepOnTop(dialog: HTMLDialogElement) {
   let isShut = false;
   function raise() {

@@ -10,10 +10,7 @@ import { lookupLanguage } from '../../../words/lookup.ts';
 import { percentOf, updateProgressLine } from './update-now.ts';
 import { t } from './words.ts';
 
-/**
- * Writes a text, and hides the element if it is empty. Unchanged text isn't written again, since a screen reader would
- * repeat it.
- */
+/** Writes a text, and hides an empty element. Unchanged text isn't written again: screen readers would repeat it. */
 export function say(node: HTMLElement, text: () => string) {
   const now = text();
   if (node.textContent !== now) localize(node, text);

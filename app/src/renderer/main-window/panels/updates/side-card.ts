@@ -1,5 +1,4 @@
-// An available update at the foot of the sidebar: a card, or a small button once the card was closed or has nothing to
-// offer.
+// An update at the foot of the sidebar: a card, or a small button if the card was closed or has nothing to offer.
 import type { UpdateStatus } from '../../../../shared/records/update.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';

@@ -1,5 +1,4 @@
-// The panel, the dialog and the sidebar card are each built once and updated in place, so that progress doesn't move
-// the focus.
+// The panel, the dialog and the card are built once and updated in place, so that progress doesn't move the focus.
 import './updates.css';
 import { updateState } from '../../ground/notices/index.ts';
 import { paintUpdateGate } from './gate.ts';

@@ -1,5 +1,4 @@
-// Groups secrets into logins. The platform has no record for a login: it consists of the secrets whose names start
-// alike.
+// Groups secrets into logins. The platform has no logins, only secrets whose names start alike.
 import type { CloudSecret } from '../../../../shared/records/connection.ts';
 
 export interface VaultLogin {

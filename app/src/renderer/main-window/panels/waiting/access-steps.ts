@@ -41,10 +41,7 @@ export function forgetUnaskedServices() {
   for (const [service, { busy }] of steps) if (!busy && !asked.has(service)) steps.delete(service);
 }
 
-/**
- * Continues sign-ins from before a reload of the page or a visit to another business, so that the owner needn't sign in
- * again.
- */
+/** Continues sign-ins from before a reload or a visit to another business: the owner needn't sign in again. */
 export async function resumeSignIns() {
   const held = whatWaits();
   if (visit().resumed || !held.requests.length) return;
@@ -106,10 +103,7 @@ function followSignIn(step: AccessStep, attempt: OAuthAttempt, lead: WaitingRequ
   });
 }
 
-/**
- * Decides the requests one after the other, even if one fails. Returns whether all succeeded; only then do they count
- * as settled.
- */
+/** Decides all requests, even if one fails. Returns whether all succeeded; only then do they count as settled. */
 async function decideEach(
   step: AccessStep,
   group: RequestGroup,

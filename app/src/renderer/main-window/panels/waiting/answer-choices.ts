@@ -7,10 +7,7 @@ import { place } from '../../ground/place/index.ts';
 import { answersOf } from './answer-order.ts';
 import { controlRow } from './waiting-row.ts';
 
-/**
- * The question's answers as buttons; undefined if there are none. They are disabled after a click, unless `pick`
- * returns false.
- */
+/** The question's answers as buttons, if it has any. Disabled after a click, unless `pick` returns false. */
 export function answerChoices(
   question: WaitingQuestion,
   pick: (label: string) => Promise<unknown>,

@@ -26,10 +26,7 @@ export function itemFrame(icon: string, className: string) {
 
 let rowsMade = 0;
 
-/**
- * A click anywhere on the row opens it. The keyboard uses the title as a button, since the texts may contain buttons of
- * their own.
- */
+/** A click anywhere opens the row. For the keyboard its title is the button, as the texts may contain others. */
 export function waitingRow(open: () => unknown) {
   const element = el('div', 'waiting-row');
   const head = element.appendChild(el('button', 'waiting-head panel-row-title'));

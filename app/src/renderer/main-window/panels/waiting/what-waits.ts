@@ -33,10 +33,7 @@ export interface WhatWaits {
   read: { approvals: boolean; attention: boolean };
   /** The error of the last read that this window has made. */
   failure?: unknown;
-  /**
-   * The time at which the owner settled a thing, by id. It no longer counts, but stays in its list until the next
-   * answer.
-   */
+  /** When the owner settled a thing, by id. It no longer counts, but stays in its list until the next answer. */
   settled: Record<Kind, Map<string, number>>;
   /** The time at which this business was opened, or the page loaded. */
   since: number;
@@ -93,9 +90,7 @@ export function isAllRead(): boolean {
   return read.approvals && read.attention;
 }
 
-/**
- * Reads what waits. Approvals are only read until the main process has sent its own, more complete list. Never throws.
- */
+/** Reads what waits. Approvals only until the main process has sent its own, longer list. Never throws. */
 export async function readWhatWaits(): Promise<void> {
   const own = qv2Here();
   const held = whatWaits();

@@ -95,9 +95,7 @@ async function readNotify(): Promise<Notify> {
 const reaches = ({ channels, whatsappVerified }: Notify, channel: NotifyChannel) =>
   channels.includes(channel) && (channel !== 'whatsapp' || whatsappVerified);
 
-/**
- * Saves one after the other. The channels are stored as one list, so each save starts from the platform's latest one.
- */
+/** Saves one after the other. The channels are stored as one list, so each save starts from the latest one. */
 function savesInTurn(notify: Reading<Notify>) {
   let last: Promise<unknown> = Promise.resolve();
   return (change: (prefs: Notify) => Partial<NotifyChoices>): Promise<void> => {
