@@ -96,8 +96,7 @@ function publish(send: (message: FromPage) => void) {
   };
   Object.defineProperty(globalThis, receiveName, { value: receive });
   if (location.href === ownPageAddress('chooser')) {
-    // The folder chooser gets only this function, not `qv2`: the page that sees the owner's folders can do nothing
-    // else.
+    // The folder chooser gets only this function, not `qv2`: a page that sees the owner's folders may do nothing else.
     Object.defineProperty(globalThis, chooserChannel, {
       value: (...values: unknown[]) => ask(chooserChannel, values),
     });

@@ -45,7 +45,7 @@ export function startOf(text: string | undefined, most: number): string {
 }
 
 /**
- * A button that is busy until `work` is done; its row explains a failure. `ariaDisabled` blocks it, but keeps the
+ * A button that is busy until `work` is done; its row explains a failure. `ariaDisabled` blocks it without losing
  * focus.
  */
 export function actionButton(className: string, text: Words, work: () => unknown): HTMLButtonElement {
@@ -55,7 +55,7 @@ export function actionButton(className: string, text: Words, work: () => unknown
 }
 
 /**
- * For what can't be undone: the first click shows `question`, the second runs `work`. `name` is for a symbol as `text`.
+ * For what can't be undone: the first click shows `question`, the second runs `work`. `name` is for icons as `text`.
  */
 export function askingButton(
   className: string,

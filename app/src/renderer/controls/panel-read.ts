@@ -26,9 +26,7 @@ export interface PanelRead {
    * outdated. Never throws.
    */
   read(): Promise<void>;
-  /**
-   * Reads for another question, such as a changed filter. The old content doesn't answer it, so it is hidden at once.
-   */
+  /** Reads for another question, such as a changed filter. The old content doesn't answer it, so it is hidden now. */
   readAnew(): Promise<void>;
 }
 

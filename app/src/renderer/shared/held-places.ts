@@ -27,7 +27,7 @@ export interface HeldPlaces {
   forget(): void;
 }
 
-/** For lists drawn without React, always through the returned `draw`. React lists have `useHeldPlaces`. */
+/** For lists drawn without React. Draw them only through the returned `draw`. React lists have `useHeldPlaces`. */
 export function heldPlaces(place: HTMLElement, drawList: () => void): HeldPlaces {
   /** True from a click until the pointer leaves the place. */
   let isHeld = false;

@@ -156,7 +156,7 @@ function addPieces(parent: HTMLElement, pieces: Piece[]): string {
 function drawLink(address: string) {
   const link = el('a');
   link.href = address;
-  link.draggable = false; // dragging across a link selects text
+  link.draggable = false; // so that dragging across a link selects text
   link.dataset.tip = readableAddress(address); // shows the real address: a link's label can say anything
   return link;
 }

@@ -35,7 +35,7 @@ export function openCommandPalette() {
   status.role = 'status';
   dialog.append(search, list, status);
 
-  // the dialog closes and returns the focus before the choice runs
+  // closes first, so that the choice finds the focus where the owner had it
   const choose = ({ choice }: PaletteEntry) => {
     dialog.close();
     return runChoice(choice);

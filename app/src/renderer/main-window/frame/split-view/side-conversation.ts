@@ -160,9 +160,7 @@ export function visitSideConversation(
     hearBeat: () => void lookAgain().catch(() => {}),
     /** Shows a text until the next one replaces it. */
     say: (aside: Words) => say(aside),
-    /**
-     * Says that a message must wait. After a lost connection no reply will come, and the line already says what to do.
-     */
+    /** Says that a message must wait. After a lost connection the line already says what to do instead. */
     sayBusy: () => words === contactLost || say(() => t('split_busy')),
     isBusy: () => busy,
     end() {

@@ -101,7 +101,7 @@ function tickAll(section: HTMLElement) {
   return line;
 }
 
-/** A file's path, with muted folders before its name. */
+/** A file's path, with its folders in a muted colour. */
 function name(rel: string) {
   const shown = withUnseenSpelled(rel);
   const end = Math.max(shown.lastIndexOf('/'), shown.lastIndexOf('\\')) + 1;
