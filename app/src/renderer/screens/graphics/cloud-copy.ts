@@ -75,7 +75,7 @@ export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
     }
   }
 
-  /** The conflict may be with an earlier write of our own, whose answer was lost. Then writes over that. */
+  /** Writes the text, also over an earlier write of our own whose answer was lost. */
   async function writeOver(text: string) {
     try {
       return await write(revision, text);

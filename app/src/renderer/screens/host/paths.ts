@@ -1,7 +1,7 @@
 // Where a path of the platform's website leads: to one of our screens, else to the platform's own page.
 import type { ScreenName } from '../names.ts';
 
-/** The website's paths that a screen draws itself, each a place in it. */
+/** The website's paths that a screen can show itself, one for each of its places. */
 export interface ScreenPaths {
   /** The path with which the screen opens. */
   home: string;

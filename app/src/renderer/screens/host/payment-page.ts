@@ -25,7 +25,7 @@ const COMES_WITHIN_MS = 60_000;
 /** Only one page at a time opens for each purchase, even if the owner changes the screen or the business meanwhile. */
 export function paymentPage(ctx: ScreenContext, purchase: Purchase, { changed, opened, failed }: Visit) {
   const since = performance.now();
-  /** Also after the whole screen was left: the call may have gone well, and only the page not have opened. */
+  /** Needed after the whole screen was left, too: `send` tells failed calls, but not a page that didn't open. */
   const partFailed = (failure: unknown) => tellUnfinished(ctx.title(), errorText(failure));
   const order = openOrder<number>({ ...ctx, begun: ctx.begunAnywhere, partFailed }, `payment: ${purchase}`, {
     changed,

@@ -214,7 +214,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     ...ways,
     openItem: (item: string, tab?: string) => ways.go({ item, tab }),
     loadItems,
-    /** Call it after a change of an item, since the businesses show how many they have. */
+    /** Call it after an item was added or changed. The businesses show how many items they have. */
     reloadLists: () => Promise.all([loadItems(), loadBusinesses()]),
     loadSettings,
     saveSettings,

@@ -1,6 +1,6 @@
 import { rowsById, type LiveRow, type RowsById } from '../../shared/rows-by-id.ts';
 
-/** `rowsById` for rows that only `update` draws: it is called once for each new row, too. */
+/** `rowsById` for rows that `update` draws: it is also called right after a row is built. */
 export const keptRows = <Item extends { id: string }>(
   list: HTMLElement,
   build: (item: Item) => LiveRow<Item>,

@@ -32,7 +32,6 @@ export async function changeGrants(
   return grants;
 }
 
-/** Applies the owner's changes to the current grants. */
 function grantsOver(now: Grants, changes: Partial<GrantChanges>): Grants {
   const grants = { agents: new Set(now.agents), apps: new Set(now.apps) };
   for (const kind of ['agents', 'apps'] as const)

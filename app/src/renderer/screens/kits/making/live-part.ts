@@ -14,7 +14,7 @@ export function livePart(className: string, facts: () => unknown, make: () => Ch
   const node = h('div', { class: className });
   const changed = whenDifferent();
   const update = () => changed(facts(), () => repaint(node, make));
-  // A choice already shows its new value. Unless that is compared too, its way back looks like no change.
+  // Compares the facts after each choice, too: else going back to the value drawn last would look like no change.
   node.addEventListener('change', ({ target }) => {
     if ((target as Element).matches(CHOICES)) update();
   });

@@ -82,7 +82,7 @@ export function makingCalls(host: ScreenContext) {
       stopHearing();
       stop();
     });
-    done.catch(() => {}); // a caller that ignores `done` needs no error for it
+    done.catch(() => {}); // callers that ignore `done` get no unhandled rejection
     return { done, stop };
   }
 

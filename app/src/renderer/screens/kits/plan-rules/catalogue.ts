@@ -9,7 +9,7 @@ interface PlanDiscount {
   /** "amount" takes off US dollars, anything else a percentage. */
   type?: string;
   value?: Figure;
-  /** Without one the offer has no fixed length. */
+  /** Without it the offer has no fixed length. */
   duration_months?: Figure;
   show_countdown?: boolean;
   ends_at?: string;

@@ -241,7 +241,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
       days: daysOf(other, zone, weekStart),
     });
     const next = () => [
-      // other days and months are drawn fast enough
+      // other days and months are drawn fast enough without this
       ...(window.view === 'week' || window.view === 'twoweeks'
         ? ([1, -1] as const).map((by) => inWindow(stepped(window, by, zone)))
         : []),

@@ -52,7 +52,7 @@ export function postsLoad(ctx: ScreenContext, hub: Hub, onLoad: () => void) {
       withSuggestions && count >= 1
         ? hub.calls
             .suggestions(new Date(from).toISOString(), count, rows, only, zone)
-            .catch((): Suggestion[] => []) // the posts are useful without them
+            .catch((): Suggestion[] => []) // the posts show without suggestions, too
         : [];
     try {
       const [slots, suggestions] = await Promise.all([

@@ -159,7 +159,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     changed();
   }
 
-  /** Takes over what was changed elsewhere. Where the owner has changed the same, asks; false if they go on editing. */
+  /** Takes over changes made elsewhere. Asks if the owner has changed the same; false if they go on editing. */
   async function follow({ id }: Slot): Promise<boolean> {
     const value = await laidOver(copy, {
       async read() {

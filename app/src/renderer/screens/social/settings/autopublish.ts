@@ -4,7 +4,7 @@ import { accountLine } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
 import { t } from '../words.ts';
 
-/** Saves what the owner has confirmed, even if the setting was changed meanwhile. Rejects if it can't be saved. */
+/** Asks, then saves what the owner has confirmed, even if the setting has changed since. Rejects if saving fails. */
 export async function askAutopublish(hub: Hub, isOn: boolean): Promise<void> {
   const question = isOn && [
     h('p', t('gantt.autopublishBody')),

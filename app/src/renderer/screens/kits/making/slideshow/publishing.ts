@@ -71,7 +71,7 @@ export function publishing(maker: Maker) {
     chosen: [] as string[],
     outcomes: [] as Awaited<ReturnType<typeof routes.publishInstagram>>['targets'],
   };
-  /** The owner has chosen accounts, or none. Nothing is preselected then. */
+  /** Whether the owner has chosen accounts, or none. Then nothing is preselected. */
   let isChosenByHand = false;
 
   /** The working copy of the shown slideshow. */

@@ -1,4 +1,4 @@
-// How the guides are doing: people who comment an item's keyword get its guide as a private message.
+// The state of the guides: people who comment an item's keyword get its guide as a private message.
 import { whileBusy } from '../../../../controls/busy-button.ts';
 import { failureLine } from '../../../../controls/fields.ts';
 import { iconEl } from '../../../../look/icons.ts';
