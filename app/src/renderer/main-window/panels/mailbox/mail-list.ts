@@ -109,7 +109,7 @@ async function markRead(mail: MailMessage) {
     return mailEvents.changed.tell();
   }
   if (own !== mailState()) return;
-  // only the platform knows the counts of archived mail, or whether a list that arrived meanwhile includes this
+  // only the platform knows the counts of archived mail, or whether a list that arrived meanwhile includes the change
   if (counts !== own.counts || isArchived) return mailEvents.stale.tell();
   for (const count of [counts, agentCounts[mail.agent_id ?? '']]) if (count?.unread) count.unread--;
   lowerMailBadge();

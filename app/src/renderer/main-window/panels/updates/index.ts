@@ -16,7 +16,7 @@ export function startUpdates() {
     void views[required || update ? 'use' : 'tell']((it) => it.paintUpdate());
   });
   // doesn't wait for the sign-in: a required update applies there too, even without a network
-  const first = refreshUpdateState().catch(() => null); // the next change of state reports it
+  const first = refreshUpdateState().catch(() => null); // if this fails, the next change of state shows the views
   whenSignedIn(async () => void ((await first)?.supported && offerWhatsNew()), { wait: false });
 }
 
