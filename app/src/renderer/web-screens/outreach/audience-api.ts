@@ -1,4 +1,4 @@
-// All that the audience asks of the platform.
+// The audience screen's calls to the platform.
 import { route, type Route } from '../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
 import { isAsSent, orFound } from '../../shared/unanswered.ts';
@@ -45,7 +45,7 @@ const readImport = (answer: unknown): ImportResult => {
 
 export type AudienceApi = ReturnType<typeof audienceApi>;
 
-/** Panels of other folders get it as `api`. */
+/** Sections get it as `useAudience().api`. */
 export function audienceApi(request: Requester) {
   const write = (method: RequestOptions['method']) => (path: Parameters<Requester>[0], body?: object) =>
     request(path, { method, body });
@@ -62,7 +62,7 @@ export function audienceApi(request: Requester) {
     }
   }
 
-  /** No two have the same name: when no answer came, it tells whether the list was made. */
+  /** List names are unique: if no answer came, looking up the name tells whether the list was made. */
   const addList = (path: Route, body: { name: string }) =>
     orFound(
       path,
@@ -72,7 +72,7 @@ export function audienceApi(request: Requester) {
 
   return {
     request,
-    /** Writing messages, and with what they are sent. */
+    /** Calls of the message editors. */
     writing: messageApi(request),
     sends: sendsApi(request),
     async dashboard() {
@@ -139,7 +139,7 @@ export function audienceApi(request: Requester) {
         ),
       ),
 
-    /** The report as a file, or a refusal. */
+    /** The raw response: the report as a file, or a refusal as JSON. */
     exportContactActivity: (id: string, format: string, lang: string) =>
       platformFetch(route`/api/audience/contacts/${id}/export?format=${format}&lang=${lang}`),
 
@@ -178,7 +178,7 @@ export function audienceApi(request: Requester) {
     canReply: async (key: string) =>
       asRecord(await request(route`/api/audience/whatsapp/conversation-actions?key=${key}`)).can_reply ===
       true,
-    /** Whether nothing but an answer may go to them on WhatsApp. */
+    /** True if this contact may only get answers on WhatsApp, because they opted out or are blocked. */
     async hasOptedOut(phone: string) {
       if (!phone) return false;
       const { contacts } = asRecord(
@@ -190,7 +190,7 @@ export function audienceApi(request: Requester) {
         (one) => one.phone === phone && (one.status !== 'active' || one.consent.whatsapp_opt_out),
       );
     },
-    /** How the message stands: "sent", "failed", or anything else for what isn't known yet. */
+    /** Returns the message's status: "sent", "failed", or anything else while the outcome isn't known. */
     async reply(key: string, text: string, request_id: string) {
       const answer = await set(route`/api/audience/whatsapp/conversation-reply`, { key, text, request_id });
       return asText(asRecord(asRecord(answer).message).status);
@@ -198,11 +198,11 @@ export function audienceApi(request: Requester) {
     startFlow: (key: string, workflow_id: string) =>
       post(route`/api/audience/whatsapp/conversation-flow`, { key, workflow_id }),
 
-    /** Whatever else it holds goes back as it came. */
+    /** The whole policy: fields that the app doesn't know are saved back unchanged. */
     emailPolicy: async () => asRecord(asRecord(await request(route`/api/audience/email/policy`)).policy),
     saveEmailPolicy: async (policy: EmailPolicy) =>
       asRecord(asRecord(await put(route`/api/audience/email/policy`, policy)).policy),
-    /** Nobody where several have this address. */
+    /** The contact with this address; undefined if several have it. */
     async contactWithEmail(email: string) {
       const filters = { email, status: 'any' };
       const answer = await ask(route`/api/audience/contacts/query`, { filters, limit: 2 });

@@ -1,35 +1,34 @@
-// What the sections share: the data of the whole audience, and one action at a time.
+// What the sections of the audience share: its data, and a lock that allows one action at a time.
 //
-// A section is a row in `sections.ts`, a tab of the settings one in `settings-tabs.tsx`; both are loaded when they are
-// first opened. `useAudience` gives them `api`, the lists, `run` for one action at a time and `goToSection`.
+// A section is a row in `sections.ts`, a tab of the settings a row in `settings-tabs.tsx`; both are loaded when first
+// opened. `useAudience` gives them `api`, the lists, `run` for one action at a time and `goToSection`.
 import { createContext, useContext, useEffect, useRef } from 'react';
 import { useRead, type Read } from '../runtime/index.ts';
 import type { AudienceApi } from './audience-api.ts';
 import type { AudienceDashboard } from './records.ts';
 import type { ComposingContext, GoToSection } from './sends/composing.ts';
 
-/** What each section gets. */
 export interface SectionProps {
-  /** The query of its path, also while another section is open. */
+  /** The query of this section's address, also while another section is shown. */
   query: URLSearchParams;
 }
 
-/** What an action answers: its own sentence, or nothing for the usual one. False ends it without a word. */
+/** An action returns a sentence for its toast, or nothing for the usual one. False means it was given up: no toast. */
 export type ActionResult = { message: string } | void | false;
 
 export interface AudienceContext extends ComposingContext {
   api: AudienceApi;
   dashboard: Read<AudienceDashboard>;
   lists: AudienceDashboard['lists'];
-  /** Moves on with each change, so that what is shown is read again. */
+  /** Grows with each change; `useAudienceRead` then reads again. */
   revision: number;
-  /** Something was changed without `run`: all that is shown is read again. */
+  /** Call it after a change that didn't go through `run`: all that is shown is read again. */
   changed(): Promise<void>;
   busy: boolean;
   goToSection: GoToSection;
-  /** One action of the page at a time, which is `busy` meanwhile. A toast tells how it went. */
+  /** Runs one action of the page at a time, with `busy` set meanwhile. A toast tells the outcome. */
   run(step: () => Promise<ActionResult>): Promise<unknown>;
-  /** The same for a dialog, which has a lock of its own and tells the failure itself. */
+  /** Like `run`, for dialogs, which have a lock of their own and show failures themselves. */
   carryOut(step: () => Promise<ActionResult>): Promise<void>;
 }
 
@@ -41,7 +40,7 @@ export function useAudience(): AudienceContext {
   return context;
 }
 
-/** A read that follows each change of the audience, quietly: what is shown stays until the answer has come. */
+/** Reads again after each change of the audience. The old data stays until the new has arrived. */
 export function useAudienceRead<Answer>(key: string, load: () => Promise<Answer>): Read<Answer> {
   const { revision } = useAudience();
   const read = useRead(key, load);
@@ -55,7 +54,7 @@ export function useAudienceRead<Answer>(key: string, load: () => Promise<Answer>
   return read;
 }
 
-/** The latest answer, also while the next page, search or order is on its way: nothing jumps. */
+/** The latest answer. It stays while the next page, search or order is loading, so that nothing jumps. */
 export function useKept<Answer>({ data, error }: Read<Answer>): {
   shown: Answer | undefined;
   isOld: boolean;

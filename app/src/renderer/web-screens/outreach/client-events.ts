@@ -1,5 +1,5 @@
-// What the platform can't know by itself: that a request was sent and no usable answer came. Each report waits in the
-// window's session until the platform has taken it, so that a lost save still shows in the activity log.
+// Reports to the platform that a request got no usable answer, which it can't know by itself. Each report waits in the
+// window's session storage until the platform has taken it, so that a lost save still shows in the activity log.
 
 export interface AudienceClientEvent {
   area: 'connections' | 'event_connections' | 'email_provider' | 'audience';
@@ -37,7 +37,7 @@ function writeClientEventQueue(owner: string, waiting: Waiting[]) {
   try {
     sessionStorage.setItem(keyOf(owner), JSON.stringify(waiting.slice(-MOST)));
   } catch {
-    // a full storage costs a report, never the owner's request
+    // if the storage is full, the report is lost, but the owner's request must not fail
   }
 }
 
@@ -46,7 +46,7 @@ export const queueClientEvent = (owner: string, body: AudienceClientEvent) =>
 
 const flushing = new Set<string>();
 
-/** Oldest first, until `post` says that the platform didn't take one. */
+/** Sends the waiting reports, oldest first, and stops at the first that the platform doesn't take. */
 export async function flushClientEvents(
   owner: string,
   post: (event: AudienceClientEvent) => Promise<boolean>,
@@ -60,7 +60,7 @@ export async function flushClientEvents(
       writeClientEventQueue(owner, readClientEventQueue(owner).filter(isOther));
     }
   } catch {
-    // no answer: the rest waits for the next time
+    // no answer: the remaining reports wait for the next flush
   } finally {
     flushing.delete(owner);
   }

@@ -86,7 +86,7 @@ const texts = (say: Speech['say']) => ({
 export type CopyKey = keyof ReturnType<typeof texts>;
 export type Copy = (key: CopyKey, values?: object) => string;
 
-/** One for each language: every message of a thread asks for it. */
+/** Cached for each language, because every message of a thread asks for its copy. */
 const copies = new WeakMap<Speech['say'], Copy>();
 
 export function useCopy(): Copy {
@@ -99,7 +99,7 @@ export function useCopy(): Copy {
   return copy;
 }
 
-/** How a list or a contact came to be. Nothing for a way that only the platform knows. */
+/** How a list or a contact was added. Undefined for ways that the app doesn't know. */
 export function sourceWord(source: string, say: Speech['say']): string | undefined {
   const imported = say('Imported');
   const words: Record<string, string> = {

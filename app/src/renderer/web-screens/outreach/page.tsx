@@ -20,7 +20,7 @@ import { useActions } from './use-actions.ts';
 
 const NO_LISTS: never[] = [];
 
-/** Once seen, a section stays as the owner left it while another one is open. */
+/** The audience screen. A section that was opened stays as the owner left it while another one is shown. */
 export function AudiencePage() {
   const { say } = useI18n();
   const tx = useCopy();
@@ -45,7 +45,7 @@ export function AudiencePage() {
   const [queries, setQueries] = useState<Partial<Record<AudienceSection, string>>>({});
   if (queries[section] !== search) setQueries({ ...queries, [section]: search });
 
-  // a word that is no section's own, and the bare path, get a section's address
+  // other names of sections, unknown words and the bare "/audiences" are replaced by a section's own address
   const isOffered = (id: AudienceSection) => id !== 'workflows' || dashboard.data?.hasWorkflows !== false;
   const isKnown = (word === section || word === 'agent' || pathname === '/audience') && isOffered(section);
   return (

@@ -1,4 +1,4 @@
-// What the platform sends of an audience, and the readers that make records of it.
+// Readers for the platform's records of lists, contacts, settings and workflows.
 import { asList, asNumber, asRecord, asText, texts } from '../../screens/host/index.ts';
 import { readWhatsAppNumber, type WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
 
@@ -9,7 +9,7 @@ export const readList = (value: unknown) => ({
   contacts_count: asNumber(asRecord(value).contacts_count),
 });
 
-/** What an owner can ask of a contact's activity, each with a count. */
+/** Kinds of activity that the platform counts for each contact. */
 const COUNTED = ['sent', 'delivered', 'replies', 'opened', 'clicked', 'read', 'failed'] as const;
 export type Counted = (typeof COUNTED)[number];
 
@@ -34,7 +34,7 @@ export function readContact(value: unknown) {
   };
 }
 
-/** As people know them. */
+/** The first of a contact's name, email and phone that is known. */
 export const nameOf = ({
   full_name,
   first_name = '',
@@ -53,7 +53,7 @@ export interface AudienceSettings {
   env_disabled: boolean;
 }
 
-/** Nothing for an answer that doesn't say. */
+/** Undefined if the answer doesn't tell whether sending is on. */
 function readSettings(value: unknown): AudienceSettings | undefined {
   const { is_enabled, effective_enabled, env_disabled } = asRecord(value);
   if (typeof is_enabled !== 'boolean') return undefined;
@@ -65,7 +65,7 @@ export interface AudienceDashboard {
   lists: AudienceList[];
   automations: { id: string; name: string; description: string; enabled: boolean }[];
   workflows: { id: string; name: string; status: string }[];
-  /** Whether the account may use them. */
+  /** Whether the account may use workflows. */
   hasWorkflows: boolean;
   senders: WhatsAppNumber[];
 }

@@ -1,5 +1,5 @@
-// The way to the platform that the audience and all marketing panels take. Each request has an id, under which the
-// platform's activity log and our report of a lost answer meet.
+// Requests of the audience and all marketing panels. Each request has an id that links the platform's activity log with
+// our report of a lost answer.
 import { useMemo } from 'react';
 import { route, type Route } from '../../../shared/platform-path.ts';
 import type { Method } from '../../../shared/records/screen.ts';
@@ -14,7 +14,7 @@ import {
 
 export interface RequestOptions {
   method?: Method;
-  /** A record goes as JSON, a text as it is. */
+  /** Records are sent as JSON, texts and forms as they are. */
   body?: object | string;
   headers?: Record<string, string>;
   signal?: AbortSignal;
@@ -22,8 +22,8 @@ export interface RequestOptions {
 }
 
 /**
- * Answers the JSON of an answer that is good, and fails with one sentence in the screen's language. A refusal also has its
- * `status`, the platform's `detail`, and its own words as `said`.
+ * Returns the JSON of a successful answer. Otherwise throws one sentence in the screen's language; after a refusal the
+ * error also has its `status`, the platform's `detail`, and the platform's own words as `said`.
  */
 export type Requester = (path: Route, options?: RequestOptions) => Promise<unknown>;
 
@@ -39,7 +39,7 @@ async function postClientEvent(event: AudienceClientEvent): Promise<boolean> {
   return ok;
 }
 
-/** An answer that isn't JSON counts as none. `owner` keeps the report of it until it can be sent. */
+/** An answer that isn't JSON counts as lost. Reports of lost answers are kept under `owner` until they can be sent. */
 async function trackedRequest(
   path: Route,
   { method = 'GET', body, headers, signal, timeoutMs }: RequestOptions,
@@ -88,7 +88,10 @@ export function platformErrorText(answer: unknown, fallback: string): string {
   return asText(said).trim() ? asText(said) : fallback;
 }
 
-/** For whole "/api/" paths. Reports that wait leave with the next request, and never while the owner is elsewhere. */
+/**
+ * Takes whole "/api/" paths. Waiting reports are sent with the next request, but not after the owner has left the
+ * screen.
+ */
 export function useRequester(): Requester {
   const { owner, business, signal: left } = useScreen();
   const { say, localizeError } = useI18n();
@@ -108,7 +111,7 @@ export function useRequester(): Requester {
         },
       );
       const refusal = say('That didn’t work. Try again.');
-      // what a server says of its own failure helps nobody
+      // what a server says about its own failure (5xx) doesn't help the owner
       const why = response.status < 500 ? platformErrorText(data, refusal) : refusal;
       if (!response.ok)
         throw Object.assign(new Error(localizeError(why)), {

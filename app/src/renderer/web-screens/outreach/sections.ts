@@ -1,4 +1,4 @@
-// The places of the audience. A row here is all that a further one needs.
+// The sections of the audience. To add one, add a row.
 import { deferredFeature } from '../kit/index.ts';
 import type { SectionProps } from './audience.ts';
 import type { CopyKey } from './copy.ts';
@@ -34,7 +34,7 @@ export type AudienceSection = keyof typeof AUDIENCE_SECTIONS;
 export const sectionIds = Object.keys(AUDIENCE_SECTIONS) as AudienceSection[];
 export const labelOf = (section: AudienceSection): CopyKey => `tabs.${section}`;
 
-/** What links from elsewhere call them. */
+/** Other names that links use for the sections. */
 const aliases: Record<string, string> = {
   'mailing-lists': 'lists',
   mailing_lists: 'lists',

@@ -1,4 +1,4 @@
-// The screen's own theme and language. Neither changes the window.
+// This screen's own theme and language. They don't change the rest of the window.
 import { useState } from 'react';
 import { searchable } from '../../words/searchable.ts';
 import { Icon, Popover } from '../kit/index.ts';

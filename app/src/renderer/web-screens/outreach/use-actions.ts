@@ -4,10 +4,10 @@ import { useI18n, useScreen } from '../runtime/index.ts';
 import type { ActionResult } from './audience.ts';
 import type { Copy } from './copy.ts';
 
-/** Long enough for two sentences. */
+/** How long a toast shows: enough for two sentences. */
 const TOLD_MS = 8000;
 
-/** What the page's actions have in common: all tell by toasts, and `changed` reads again what they may have changed. */
+/** Runs the page's actions: toasts tell their outcome, and `changed` reads again what they may have changed. */
 export function useActions(tx: Copy, changed: () => Promise<unknown>) {
   const { toast } = useScreen();
   const { t } = useI18n();
@@ -20,7 +20,7 @@ export function useActions(tx: Copy, changed: () => Promise<unknown>) {
       await changed();
       toast(result?.message ?? t('statusWords.done'), 'ok', TOLD_MS);
     } catch (failure) {
-      if (isUnanswered(failure)) await changed(); // the owner sees at once whether it was done
+      if (isUnanswered(failure)) await changed(); // the lists then show whether it was done
       throw failure;
     }
   }

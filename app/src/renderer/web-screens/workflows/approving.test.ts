@@ -11,7 +11,7 @@ const warning: JourneyIssue = { severity: 'warning', message: 'A dead end' };
 
 type Fate = 'answered' | 'answer lost' | 'never arrived' | 'refused';
 
-/** A platform with one journey. */
+/** A stand-in for the platform, with one journey. */
 function apiOf(saving: Fate, approval: Fate) {
   let stored: JourneyWorkflow = journey;
   return journeyApi(async (_path, { method = 'GET', body } = {}) => {
@@ -25,7 +25,7 @@ function apiOf(saving: Fate, approval: Fate) {
   });
 }
 
-/** What came of it, and what the editor holds to be saved then. */
+/** `told` is the outcome, `saved` what the editor then takes as saved. */
 test.each<[string, JourneyIssue[], saving: Fate, approval: Fate, told: string, saved: string]>([
   ['all is well', [warning], 'answered', 'answered', 'Lunch approved', 'Lunch draft'],
   ['we find an error', [error], 'answered', 'answered', 'not sent', ''],
@@ -35,7 +35,7 @@ test.each<[string, JourneyIssue[], saving: Fate, approval: Fate, told: string, s
   ['the approval’s answer is lost', [], 'answered', 'answer lost', 'Lunch approved', 'Lunch draft'],
   ['the approval never arrives', [], 'answered', 'never arrived', 'no answer', 'Lunch draft'],
 ])('an approval when %s', async (_, ours, saving, approval, told, saved) => {
-  vi.stubGlobal('setTimeout', (next: () => void) => queueMicrotask(next)); // it looks again after a while
+  vi.stubGlobal('setTimeout', (next: () => void) => queueMicrotask(next)); // no pause before it looks again
   vi.stubGlobal('qv2', { settleWrite: async () => {} });
   const words = ({ name, status }: JourneyWorkflow) => `${name} ${status}`;
   const kept: string[] = [];

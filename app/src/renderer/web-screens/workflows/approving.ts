@@ -1,20 +1,22 @@
-// A journey until it is approved: what is wrong with it, what a save leaves on the platform, and in which order they come.
+// Checking, saving and approving a journey.
 import { allIssues, hasErrors, type JourneyIssue } from './model/checks.ts';
 import { sameJourneyGraph, type JourneyGraph } from './model/graph.ts';
 import type { JourneyApi, JourneyFields, JourneyWorkflow } from './requests.ts';
 
 export interface Checked {
   graph: JourneyGraph;
-  /** What we have found wrong with it ourselves. */
+  /** Problems that the app has found itself. */
   ours: JourneyIssue[];
   lang: string;
 }
 
-/** What we have found, and what the platform finds. */
+/** The problems that the app has found, and those that the platform finds. */
 export const checkJourney = async (api: Pick<JourneyApi, 'check'>, { graph, ours, lang }: Checked) =>
   allIssues(graph, ours, await api.check(graph), lang);
 
-/** Answers it as the platform has it then: an approval was of the steps as they were. */
+/**
+ * Returns the journey as it is stored now. With changed steps it's a draft again, because the old ones were approved.
+ */
 export async function saveJourney(
   api: Pick<JourneyApi, 'save'>,
   journey: JourneyWorkflow,
@@ -26,8 +28,8 @@ export async function saveJourney(
 }
 
 /**
- * With errors nothing has left, and nothing when the owner goes on editing instead of saving. What isn't saved isn't
- * approved; what is saved stays so, whatever becomes of the approval.
+ * Saves the journey, then approves it. Nothing is saved if there are errors, and nothing approved if the owner goes on
+ * editing instead of saving. If the approval fails, the journey stays saved.
  */
 export async function approveJourney(
   api: Pick<JourneyApi, 'approve'>,

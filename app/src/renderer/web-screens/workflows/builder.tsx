@@ -19,13 +19,13 @@ interface Props {
   lists: { id: string; name: string }[];
   senders: WhatsAppNumber[];
   templates: MessageTemplate[];
-  /** Those that a step can run. */
+  /** Workflows that a step can run. */
   workflows: Listed[];
   setWorkflows(change: (before: Listed[]) => Listed[]): void;
-  /** The open one. The host keeps it, so that its own reads don't close it. */
+  /** The open workflow. The host keeps it, so that it stays open when the host reads its lists again. */
   selectedWorkflow: JourneyWorkflow | undefined;
   setSelectedWorkflow(journey: JourneyWorkflow | undefined): void;
-  /** Within the campaign composer, which gives the journey and takes it back once it is approved. */
+  /** True within the campaign composer, which provides the journey and gets it back once it is approved. */
   embedded?: boolean;
   /** The campaign's message, for the first step of a blank journey. */
   initialMessage?: Data;
@@ -33,7 +33,7 @@ interface Props {
   onMessage(text: string, tone?: 'error'): void;
   onPrepared?(journey: JourneyWorkflow): void;
   onBusyChange?(busy: boolean): void;
-  /** Whether the open one has changes that are stored nowhere. */
+  /** Tells whether the open workflow has unsaved changes. */
   onUnsavedChange?(isUnsaved: boolean): void;
 }
 
@@ -130,7 +130,7 @@ export default function AudienceWorkflowBuilder(props: Props) {
       onPrepared={onPrepared}
       onUnsavedChange={props.onUnsavedChange}
       onClose={() => {
-        props.onUnsavedChange?.(false); // they were let go
+        props.onUnsavedChange?.(false); // they were saved or discarded
         setSelectedWorkflow(undefined);
       }}
       createBlank={createBlank}

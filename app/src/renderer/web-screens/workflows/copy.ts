@@ -31,7 +31,7 @@ const nodeNames = (say: Speech['say']) => ({
   end: say('End'),
 });
 
-/** What a kind of step does, for those who choose one. */
+/** What each kind of step does, shown where the owner chooses one. */
 const nodeDeeds = (say: Speech['say']) => ({
   social_message: say('A message on Instagram or Facebook'),
   social_follow: say('Does the person follow you on Instagram?'),
@@ -236,7 +236,7 @@ export function makeCopy(speech: Pick<Speech, 'say' | 't'>): Copy {
     const [, family, one = ''] = /^workflow\.(node|type|add|about|status)\.(.+)$/.exec(key) ?? [];
     if (family === 'about') return deeds[one] ?? '';
     const text = texts[key] ?? (family === 'status' ? statusLabel(one, speech) : names[one]);
-    // a kind of step that only the platform knows
+    // kinds of steps that the app doesn't know are named by their key
     return fillPlaceholders(text ?? (one || key.split('.').at(-1)!).replaceAll('_', ' '), values);
   };
 }

@@ -1,4 +1,4 @@
-// What the reports ask of the platform.
+// Calls to the platform for the marketing reports.
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText, texts } from '../../../screens/host/index.ts';
 import type { TableSort } from '../../kit/index.ts';
@@ -69,7 +69,7 @@ export function analyticsApi(request: Requester) {
         money: asList(money).map((one) => texts(one, 'currency', 'net', 'purchases', 'refunds')),
       };
     },
-    /** The same page as CSV, as the platform writes it. */
+    /** The page that `explore` returns, as CSV text from the platform. */
     exportPage: async (query: ExplorerQuery) => asText((await explore(query, 'true')).csv),
     campaigns: async () => readNamed(await request(route`/api/audience/campaigns?limit=100`), 'campaigns'),
     workflows: async () => readNamed(await request(route`/api/audience/workflows`), 'workflows'),

@@ -44,7 +44,7 @@ export interface ExplorerQuery {
   filters: typeof NO_FILTERS;
 }
 
-/** Of columns and totals. */
+/** Labels of columns and totals, by key. */
 export const explorerLabels = (say: Speech['say']): Record<string, string> => ({
   source: say('Evidence source'),
   namespace: say('Source system'),
@@ -85,7 +85,7 @@ export const explorerLabels = (say: Speech['say']): Record<string, string> => ({
   conversion_rate: say('Goal rate'),
 });
 
-/** In the order of the chooser. */
+/** Event types by which a report can be filtered, in the order of the chooser. */
 export const eventTypes = (say: Speech['say']): Record<string, string> => ({
   open: say('Email open'),
   click: say('Click'),
@@ -103,7 +103,7 @@ export const eventTypes = (say: Speech['say']): Record<string, string> => ({
   dropped: say('Dropped'),
 });
 
-/** 12.500 is 12.5, and 3.000 is 3. No rounding: it is money. */
+/** Drops trailing zeros: 12.500 becomes 12.5, and 3.000 becomes 3. Money is never rounded. */
 export const trimDecimal = (text: string) =>
   text.includes('.') ? text.replace(/0+$/, '').replace(/\.$/, '') : text;
 

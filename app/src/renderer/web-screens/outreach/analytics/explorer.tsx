@@ -41,7 +41,7 @@ interface Props {
   onView(view: ExplorerView): void;
 }
 
-/** One of six reports. Its period and its filters stay from one to the next. */
+/** One of the six detailed reports. Period and filters stay when the owner switches between them. */
 export function AnalyticsExplorer({ view, onView }: Props) {
   const speech = useI18n();
   const { say, lang } = speech;
@@ -255,7 +255,7 @@ interface FiltersProps {
   onChange(changes: Partial<typeof NO_FILTERS>): void;
 }
 
-/** Those of the report. Choices that couldn't be read leave the one for all. */
+/** The filters of the open report. If campaigns or workflows can't be read, only "all" is offered. */
 function Filters({ view, filters, onChange }: FiltersProps) {
   const { say } = useI18n();
   const { api } = useAudience();

@@ -25,7 +25,7 @@ import { isValidPeriod, latestDays, type Period } from './report-period.ts';
 
 const BREAKDOWNS = ['campaigns', 'daily', 'channels'] as const;
 
-/** What became of all messages of a period. */
+/** How many messages of a period were sent, delivered, read, opened or clicked. */
 export function MessageMetrics() {
   const { say, lang } = useI18n();
   const { api } = useAudience();

@@ -12,13 +12,13 @@ const utcDay = (ms: number) => {
   return dayKey({ y: date.getUTCFullYear(), m: date.getUTCMonth() + 1, d: date.getUTCDate() });
 };
 
-/** Thirty days, with today. */
+/** The last thirty days, including today. */
 export const latestDays = (now = Date.now()): Period => ({
   start: utcDay(now - 29 * DAY_MS),
   end: utcDay(now),
 });
 
-/** At most a year. */
+/** The end isn't before the start, and the period is at most a year. */
 export function isValidPeriod({ start, end }: Period): boolean {
   const days = (Date.parse(end) - Date.parse(start)) / DAY_MS;
   return days >= 0 && days <= 365;

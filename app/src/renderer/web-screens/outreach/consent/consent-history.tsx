@@ -16,7 +16,7 @@ import { useAudience, useAudienceRead, useKept } from '../audience.ts';
 import { nameOf } from '../records.ts';
 import { CHANNELS, consentWords, type Consent, type ConsentChangeEvent } from './consent-records.ts';
 
-/** One contact: what was agreed to, what stands against it, and every recorded change. */
+/** One contact's consent, restrictions and recorded changes. */
 export function ConsentHistory({ contactId, onClose }: { contactId: string; onClose(): void }) {
   const speech = useI18n();
   const { say } = speech;

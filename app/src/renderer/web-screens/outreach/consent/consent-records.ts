@@ -1,4 +1,4 @@
-// What is recorded of a contact's permission to be written to, and in which words it is told.
+// Readers for contacts' consent records, and the words in which they are shown.
 import { asList, asNumber, asRecord, asText, texts } from '../../../screens/host/index.ts';
 import { formatPlatformTime } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';
@@ -7,7 +7,7 @@ export const CHANNELS = ['email', 'whatsapp', 'sms'] as const;
 export type ConsentChannel = (typeof CHANNELS)[number];
 
 export interface Consent {
-  /** By channel. One that lacks its time or its source proves nothing, and isn't there. */
+  /** By channel. A record without a time or a source proves no consent and is left out. */
   optIns: Partial<Record<ConsentChannel, { granted_at: string; source: string; evidence: string }>>;
   sms_opt_out: boolean;
   whatsapp_opt_out: boolean;
@@ -81,7 +81,7 @@ export function readConsentHistory(answer: unknown) {
   };
 }
 
-/** Nothing that is missing stays blank. */
+/** Words for consent records. Missing values read "Not recorded". */
 export function consentWords({ say, lang }: Pick<Speech, 'say' | 'lang'>) {
   const none = say('Not recorded');
   const states: Record<string, string> = {

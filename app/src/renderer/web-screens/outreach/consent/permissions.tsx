@@ -23,7 +23,7 @@ import { consentWords, type PermissionRow } from './consent-records.ts';
 
 const VIEWS = ['all', 'documented', 'blocked', 'unknown'] as const;
 
-/** What is known of each contact's permission to be written to. Nothing here changes it. */
+/** Each contact's recorded consent. Nothing can be changed here. */
 export default function AudiencePermissions() {
   const speech = useI18n();
   const { say, lang } = speech;

@@ -1,11 +1,11 @@
-// Who belongs to an audience: conditions that must all hold. The platform reads them; a key that no control here knows is
-// sent on unchanged.
+// The conditions that select an audience; all must hold. The platform evaluates them. Keys that no control here knows
+// are sent back unchanged.
 import { readNumber } from '../../kit/index.ts';
 
 export interface EngagementCondition {
   event: 'click' | 'open' | 'delivered' | 'read';
   channel: '' | 'email' | 'whatsapp_template' | 'sms';
-  /** Days, in UTC. */
+  /** First day, in UTC; `end` is the last one. */
   start: string;
   end: string;
   min_messages?: number | null;
@@ -50,7 +50,7 @@ export function without(filters: AudienceFilters, key: string): AudienceFilters 
 const DAY_MS = 86_400_000;
 const dayOf = (ms: number) => new Date(ms).toISOString().slice(0, 10);
 
-/** The last 30 days, today included. */
+/** Clicks in the last 30 days, including today. */
 export const newEngagement = (now = Date.now()): EngagementCondition => ({
   event: 'click',
   channel: '',
@@ -62,7 +62,7 @@ export const newEngagement = (now = Date.now()): EngagementCondition => ({
 
 export const MOST_NUMERIC = 20;
 
-/** Nothing while what was typed makes no condition. */
+/** Undefined while the typed values make no valid condition. */
 export function numericCondition(field: string, min: string, max: string): NumericCondition | undefined {
   const [from, to] = [readNumber(min), readNumber(max)];
   const isHalfTyped = (min.trim() && from === undefined) || (max.trim() && to === undefined);

@@ -1,4 +1,4 @@
-// The columns of the contacts, sorted by the platform under these names.
+// Columns of the contact table. Their ids are the names by which the platform sorts.
 import {
   formatCount,
   formatDateOrDash,
@@ -14,7 +14,7 @@ import type { Speech } from '../../runtime/index.ts';
 import { sourceWord, type Copy } from '../copy.ts';
 import { nameOf, type AudienceContact, type Counted } from '../records.ts';
 
-/** `open` shows the contact's profile on one kind of its activity. */
+/** `open` shows the contact's profile with one kind of activity. */
 export function contactColumns(
   speech: Speech,
   tx: Copy,

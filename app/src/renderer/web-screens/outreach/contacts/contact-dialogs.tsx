@@ -1,4 +1,4 @@
-// What adds contacts. Each stays open, with what was typed, until it is true that somebody was added.
+// Dialogs that add contacts. Each stays open, with what was typed, until somebody was really added.
 import type { ReactNode } from 'react';
 import { Dialog, Field, TextInput, useOneAction, useWorkingCopy, type CopyState } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
@@ -9,7 +9,7 @@ import { importContactsToList, importMessage, isContactImportReady } from './con
 import { useContactImport } from './use-contact-import.ts';
 
 interface Props {
-  /** Chosen at first. */
+  /** The list that is chosen at first. */
   list: string;
   onClose(): void;
 }
@@ -104,7 +104,7 @@ interface ActionDialogProps {
   children: ReactNode;
 }
 
-/** A form whose submission is one action of the page. */
+/** A form in a dialog. Submitting it runs `step` as an action of the page. */
 function ActionDialog(props: ActionDialogProps) {
   const { title, submitLabel, copy, step, isReady = true, onClose, children } = props;
   const tx = useCopy();

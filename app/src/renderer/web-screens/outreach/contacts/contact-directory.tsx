@@ -27,7 +27,7 @@ import { contactColumns } from './contact-columns.tsx';
 
 const AudienceContactProfile = deferredFeature(() => import('./contact-profile.tsx'));
 
-/** The list stands in the query of the section's path. */
+/** The address names the list whose contacts are shown (`?list=`). */
 export default function ContactDirectory({ query }: SectionProps) {
   const speech = useI18n();
   const { lang, say } = speech;
@@ -57,7 +57,7 @@ export default function ContactDirectory({ query }: SectionProps) {
   const { shown, isOld } = useKept(contacts);
   const count = shown?.count ?? 0;
   useEffect(() => {
-    // a narrower search, or an archived list, can end before this page
+    // after a narrower search, or when a list was archived, this page may no longer exist
     if (contacts.data && ask.page > lastPage(contacts.data.count, PAGE_SIZE))
       setAsk({ ...ask, page: lastPage(contacts.data.count, PAGE_SIZE) });
   }, [contacts.data]);

@@ -1,4 +1,4 @@
-// What a contact was sent and did, as the platform tells it.
+// What a contact was sent and did, as the platform records it.
 import { asList, asNumber, asRecord, texts } from '../../../screens/host/index.ts';
 import type { Speech } from '../../runtime/index.ts';
 
@@ -22,7 +22,7 @@ export const readContactEvents = (answer: unknown) => ({
   count: asNumber(asRecord(answer).count),
 });
 
-/** In the order of the selector. */
+/** Kinds of activity, in the order of the selector. */
 export const activityKinds = (say: Speech['say']): Record<string, string> => ({
   all: say('All activity'),
   joined: say('Joined'),

@@ -8,7 +8,7 @@ interface Props {
   disabled?: boolean;
 }
 
-/** Contacts out of a file, a pasted table, or typed by hand. What was typed in one way stays while another is chosen. */
+/** Adds contacts from a file, a pasted table or typed fields. Switching between them keeps what was entered. */
 export function ContactImportFields({ value, onChange, disabled }: Props) {
   const { say } = useI18n();
   const { chooseFiles } = useScreen();

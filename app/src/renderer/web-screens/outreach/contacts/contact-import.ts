@@ -9,7 +9,7 @@ export interface ContactImportForm {
   full_name: string;
   phone: string;
   email: string;
-  /** Where it is chosen in the form itself. */
+  /** The target list, in forms where the owner chooses it. */
   list: string;
 }
 
@@ -39,7 +39,7 @@ export async function importContactsToList(
   return { imported: 1, skipped: 0 };
 }
 
-/** What an import did. One that added nobody has failed: the owner is to look at the file. */
+/** Tells how many contacts were added. Throws if there were none, so that the owner checks the file. */
 export function importMessage({ imported, skipped }: ImportResult, { say }: Pick<Speech, 'say'>): string {
   if (!imported) throw new Error(say('No contacts were added. Check the file or text and retry.'));
   const added = imported === 1 ? say('1 contact added.') : say('{0} contacts added.', [imported]);

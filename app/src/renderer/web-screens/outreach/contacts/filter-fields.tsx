@@ -1,4 +1,4 @@
-// Conditions on what contacts did, and on their numbers. The campaigns narrow their audience with the same fields.
+// Filter fields for contacts' activity and numbers. Campaigns use them too, to narrow their audience.
 import { useState } from 'react';
 import {
   Field,
@@ -108,7 +108,7 @@ export function EngagementFilterFields({ filters, onChange }: Props) {
   );
 }
 
-/** A whole number from 0, or none. */
+/** Input for a whole number from 0. Empty gives null. */
 function CountInput({ value, onChange }: { value: number | null; onChange(value: number | null): void }) {
   const [typed, setTyped] = useState(value === null ? '' : String(value));
   return (

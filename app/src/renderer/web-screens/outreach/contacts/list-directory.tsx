@@ -20,7 +20,7 @@ import { sourceWord, useCopy } from '../copy.ts';
 import type { AudienceList } from '../records.ts';
 import { NewListPanel } from './new-list-builder.tsx';
 
-/** It shows each letter at once, also while thousands of rows follow it. */
+/** Filtering thousands of rows is a transition, so that each typed letter shows at once. */
 function SearchInput({ label, onSearch }: { label: string; onSearch(text: string): void }) {
   const [typed, setTyped] = useState('');
   return (

@@ -26,11 +26,11 @@ const ESTIMATE_AFTER_MS = 200;
 interface BuilderProps {
   api: AudienceApi;
   lists: AudienceList[];
-  /** Every tag that a contact has. */
+  /** All tags that contacts have. */
   tags: string[];
   initialFilters?: AudienceFilters;
   saveLabel?: string;
-  /** The builder stays busy until that is done. */
+  /** The builder stays busy until the returned promise settles. */
   onCreated(list: AudienceList, message: string): unknown;
   onClose(): void;
 }
@@ -40,11 +40,11 @@ interface NewList {
   name: string;
   description: string;
   filters: AudienceFilters;
-  /** It is there already, and waits for its contacts. */
+  /** The list, if it was created but its contacts have yet to be imported. */
   made?: AudienceList;
 }
 
-/** Makes a list: of contacts that are there, of new ones, or of none yet. */
+/** Makes a list from existing contacts, from imported ones, or without any. */
 export function NewListBuilder(props: BuilderProps) {
   const { api, lists, tags, initialFilters = {}, saveLabel, onCreated, onClose } = props;
   const speech = useI18n();
@@ -69,7 +69,7 @@ export function NewListBuilder(props: BuilderProps) {
 
   async function importInto(list: AudienceList) {
     const message = importMessage(await importContactsToList(api, list.id, form), speech);
-    // what was imported stays imported, whatever becomes of its new count
+    // only reads the new count: if that fails, the import has still succeeded
     const all = await api.lists().catch(() => []);
     await finish(all.find(({ id }) => id === list.id) ?? list, message);
   }
@@ -211,7 +211,7 @@ interface Estimate {
   hasFailed?: boolean;
 }
 
-/** How many match, a moment after the last change. Nothing while that isn't known. */
+/** Counts the matching contacts, a moment after the last change. Undefined until the count is known. */
 function useEstimate(api: AudienceApi, filters: AudienceFilters, isWanted: boolean): Estimate | undefined {
   const [estimate, setEstimate] = useState<Estimate & { of: AudienceFilters }>();
   useLife(
@@ -234,7 +234,7 @@ interface ExistingProps {
   estimate: Estimate | undefined;
 }
 
-/** With thousands of lists the letters of the new one's name must not draw it again. */
+/** Memoized: with thousands of lists, typing the new list's name must not redraw them all. */
 const ExistingContacts = memo(function ExistingContacts({
   lists,
   tags,
@@ -319,7 +319,7 @@ const ExistingContacts = memo(function ExistingContacts({
   );
 });
 
-/** The builder with the tags that the business's contacts have. */
+/** `NewListBuilder` that loads the contacts' tags itself. */
 export function NewListPanel({
   api,
   ...others

@@ -8,7 +8,7 @@ const MOST_SHOWN = 50;
 interface Props {
   label: string;
   values: string[];
-  /** All tags that there are. */
+  /** All tags, including the chosen ones. */
   options: string[];
   onChange(values: string[]): void;
 }

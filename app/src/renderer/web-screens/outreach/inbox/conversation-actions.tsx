@@ -11,15 +11,15 @@ const ASKED_EVERY_MS = 60_000;
 interface Props {
   conversationKey: string;
   phone: string;
-  /** They have just said so here. */
+  /** Whether the customer has unsubscribed in this conversation. */
   hasUnsubscribed: boolean;
-  /** From now on it matters which conversation this is. */
+  /** The owner types a reply: this conversation has to stay open. */
   onTyping(): void;
-  /** Something was sent, or may have been. */
+  /** A message or flow was sent, or may have been. */
   onRefresh(): void;
 }
 
-/** Where the owner answers. Drawn anew for each conversation, so that no text reaches another customer. */
+/** The form for replies. It needs a `key` for each conversation, so that no text reaches another customer. */
 export function ConversationActions(props: Props) {
   const { conversationKey: key, phone, hasUnsubscribed, onTyping, onRefresh } = props;
   const { say } = useI18n();
@@ -29,7 +29,9 @@ export function ConversationActions(props: Props) {
   const availability = useRead(key, () => api.canReply(key));
   useEvery(ASKED_EVERY_MS, () => availability.reload({ quiet: true }));
   const canReply = availability.error === undefined ? availability.data : undefined;
-  /** `message` is the id of just this text: sent again, also after a restart, it reaches the customer once. */
+  /**
+   * `message` is the request id of exactly this text: sent again, even after a restart, it reaches the customer once.
+   */
   const noAnswer = { text: '', flow: '', message: '' };
   const copy = useWorkingCopy(useScreen().copyOf('conversation', key), () => noAnswer);
   const { text, flow, message } = copy.value;
@@ -140,7 +142,7 @@ export function ConversationActions(props: Props) {
 
 interface PickerProps {
   busy: boolean;
-  /** Of the chosen one. */
+  /** The chosen flow's id. */
   id: string;
   onChoose(id: string): void;
   onStart(id: string): unknown;

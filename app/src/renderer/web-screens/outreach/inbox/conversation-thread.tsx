@@ -12,7 +12,7 @@ import { useThread } from './use-thread.ts';
 
 interface Props {
   conversation: WhatsAppConversation;
-  /** Only where the list isn't beside it. */
+  /** Only given where the list isn't shown beside the conversation. */
   onBack?(): void;
   onTyping(): void;
   onRefresh(): void;

@@ -33,13 +33,13 @@ import {
 } from './inbox-records.ts';
 
 const SEARCH_AFTER_MS = 250;
-/** The list shows columns from the one, and has that much room beside a conversation from the other. */
+/** The list needs 560 px for columns. Beside a conversation it has them if the screen has 1000 px. */
 const COLUMNS_FROM = 560;
 const COLUMNS_BESIDE_FROM = 1000;
 
 /**
- * The open conversation stands in the query. Where none does, the one in which an answer was begun is open, and from 760 px
- * on else the newest.
+ * The address names the open conversation. If it names none, the one with a half-written reply opens, else the newest,
+ * but that only on screens from 760 px.
  */
 export default function Conversations({ query }: SectionProps) {
   const { say, lang } = useI18n();
@@ -70,7 +70,7 @@ export default function Conversations({ query }: SectionProps) {
   if (shown && !isOld && ask.page > lastPage(shown.count, PAGE_SIZE))
     setAsk({ ...ask, page: lastPage(shown.count, PAGE_SIZE) });
 
-  // what was opened by itself stays open when a new message moves another one to the top
+  // a conversation that opened by itself stays open when a new message moves another one to the top
   const { copyOf } = useScreen();
   const [begun] = useState(
     () =>
@@ -250,7 +250,7 @@ export default function Conversations({ query }: SectionProps) {
     <ConversationThread
       conversation={selected}
       onBack={isWide ? undefined : () => open('')}
-      // a search or a refresh must not take a half-written reply away
+      // names the conversation in the address, so that a search or refresh doesn't close a half-written reply
       onTyping={() => asked || open(selected.key, true)}
       onRefresh={() => void read.reload({ quiet: true })}
     />
@@ -276,8 +276,8 @@ export default function Conversations({ query }: SectionProps) {
 }
 
 /**
- * An answer that was begun is in front at first, also where only the list has room, or where it doesn't reach as far.
- * Afterwards the owner goes where they like.
+ * Opens the conversation with a half-written reply, once, after the list has loaded. This is for narrow screens, which
+ * show only the list, and for conversations that aren't on its first page.
  */
 function useBegun(begun = '', asked: string, isListed: boolean, open: (key: string) => void) {
   const { api } = useAudience();
@@ -291,13 +291,13 @@ function useBegun(begun = '', asked: string, isListed: boolean, open: (key: stri
     let isLeft = false;
     api.conversation(begun).then(
       (found) => found && !isLeft && !latest.current.asked && latest.current.open(begun),
-      () => {}, // the list is there all the same
+      () => {}, // the list stays
     );
     return () => void (isLeft = true);
   }, [isListed]);
 }
 
-/** From the list where it is there, else read alone. What is open stays while the list changes under it. */
+/** The open conversation: from the list if it's there, else read by itself. It stays open while the list changes. */
 function useSelected(key: string, rows: WhatsAppConversation[]) {
   const { say } = useI18n();
   const { api } = useAudience();

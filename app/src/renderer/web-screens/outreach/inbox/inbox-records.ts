@@ -1,4 +1,4 @@
-// Conversations and messages as the platform sends them, and how each one stands.
+// Readers for conversations and messages, and the labels of their status.
 import { asList, asNumber, asRecord, texts } from '../../../screens/host/index.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import type { Tone } from '../../kit/index.ts';
@@ -127,8 +127,8 @@ export function messageStatus(message: WhatsAppMessage, tx: Copy): State {
 }
 
 /**
- * Newer copies take the place of those shown, in the order of their instants. What hasn't changed stays the same object,
- * and the list the same list, so that nothing is drawn again.
+ * Adds new messages, replaces changed ones, and sorts all by time. Unchanged messages stay the same objects, and so
+ * does an unchanged list, so that nothing is redrawn.
  */
 export function mergeMessages(shown: WhatsAppMessage[], arrived: WhatsAppMessage[]): WhatsAppMessage[] {
   const byId = new Map(shown.map((message) => [message.id, message]));
@@ -145,11 +145,11 @@ export function mergeMessages(shown: WhatsAppMessage[], arrived: WhatsAppMessage
 
 const PLACEHOLDER = /^\[(image|video|audio|document|sticker)\]$/;
 
-/** What stands as text in a message. Beside media the placeholder of their kind says nothing. */
+/** The text of a message. A placeholder such as "[image]" is left out if the media are there. */
 export const textOf = ({ text, media }: WhatsAppMessage) =>
   media.length && (!text || PLACEHOLDER.test(text)) ? '' : text;
 
-/** A line of the list: the placeholder of a picture is a word there. */
+/** A message's text for the list of conversations, where "[image]" reads "Image". */
 export function lineOf(text: string, say: Speech['say']): string {
   const kinds: Record<string, string> = {
     image: say('Image'),

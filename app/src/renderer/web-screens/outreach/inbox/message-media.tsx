@@ -5,7 +5,7 @@ import type { MediaPart } from './inbox-records.ts';
 
 const OWN_MEDIA = '/api/audience/whatsapp/messages/';
 
-/** A picture, sound, video or document of a message. What is behind the session comes as bytes. */
+/** A picture, sound, video or document of a message. Media that need the owner's session are fetched as bytes. */
 export function MessageMedia({ part }: { part: MediaPart }) {
   const { say } = useI18n();
   const { url, type, caption } = part;
@@ -71,7 +71,7 @@ function Picture({ address, alt, onError }: { address: string; alt: string; onEr
   );
 }
 
-/** Only ever saved: what a customer sends is never opened within the app. */
+/** A document can only be saved: what customers send is never opened within the app. */
 function Document({ part: { url, filename }, bytes }: { part: MediaPart; bytes: Blob | undefined }) {
   const { say } = useI18n();
   const { saveFile } = useScreen();

@@ -7,11 +7,11 @@ import { MessageMedia } from './message-media.tsx';
 
 interface Props {
   message: WhatsAppMessage;
-  /** Must stay the same function. */
+  /** Must be the same function each time, or all rows are redrawn. */
   onDetails(message: WhatsAppMessage): void;
 }
 
-/** A bubble. It is drawn again only when its message has changed. */
+/** One message of a thread. Memoized, so that only changed messages are redrawn. */
 export const MessageRow = memo(function MessageRow({ message, onDetails }: Props) {
   const { say, lang } = useI18n();
   const tx = useCopy();

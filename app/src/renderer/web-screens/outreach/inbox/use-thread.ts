@@ -8,7 +8,7 @@ const POLL_MS = 15_000;
 interface Thread {
   key: string;
   messages: WhatsAppMessage[];
-  /** Where the older ones begin; empty when there are none. */
+  /** For loading older messages; empty if there are none. */
   cursor: string;
   isLoaded: boolean;
   error: string;
@@ -17,8 +17,8 @@ interface Thread {
 const noThread = (key: string): Thread => ({ key, messages: [], cursor: '', isLoaded: false, error: '' });
 
 /**
- * The messages of one conversation. New ones come by themselves, also after a `revision`, and what is shown stays. A late
- * answer for another conversation changes nothing.
+ * The messages of one conversation. They are read again regularly and after each `revision`, while the shown ones stay.
+ * Late answers for another conversation are ignored.
  */
 export function useThread(api: AudienceApi, key: string, revision: number) {
   const [state, setState] = useState(() => noThread(key));
@@ -42,7 +42,7 @@ export function useThread(api: AudienceApi, key: string, revision: number) {
         const before = shown.key === key ? shown : noThread(key);
         const merged = mergeMessages(before.messages, messages);
         if (before.isLoaded && !before.error && merged === before.messages) return shown;
-        // the older pages that are there stay, with their own beginning
+        // older pages that were loaded stay, so their cursor stays too
         const start = before.isLoaded ? before.cursor : cursor;
         return { ...before, messages: merged, cursor: start, isLoaded: true, error: '' };
       });

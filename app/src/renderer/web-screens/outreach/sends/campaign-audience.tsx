@@ -33,7 +33,7 @@ export function CampaignAudienceFields({ value, onChange, filters, recount }: Au
   const tags = useRead('tags', api.tags);
   const [panel, setPanel] = useState<'' | 'list' | 'contacts'>('');
   const [notice, setNotice] = useState('');
-  // what is chosen late, or in a part that isn't drawn again, goes on top of the newest form
+  // late answers and parts that aren't redrawn must change the newest form, not the one they were drawn with
   const latest = useRef({ value, onChange });
   latest.current = { value, onChange };
   const [set] = useState(() => (changes: Partial<AudienceFieldsProps['value']>) => {
@@ -41,7 +41,7 @@ export function CampaignAudienceFields({ value, onChange, filters, recount }: Au
     tell({ ...now, ...changes });
   });
   const { audience_scope: scope, list_ids } = value;
-  // one that was deleted meanwhile isn't chosen any more
+  // lists that were deleted meanwhile no longer count as chosen
   const chosen = useMemo(
     () => (dashboard.data ? list_ids.filter((id) => lists.some((list) => list.id === id)) : list_ids),
     [dashboard.data, lists, list_ids],
@@ -143,7 +143,7 @@ interface ChoiceProps {
   onChange(ids: string[]): void;
 }
 
-/** There may be thousands: a letter typed elsewhere must not draw them. */
+/** Memoized: there may be thousands of lists, and typing elsewhere must not redraw them. */
 const ListChoice = memo(
   function ListChoice({ lists, chosen, onChange }: ChoiceProps) {
     const { say, lang } = useI18n();
@@ -252,7 +252,7 @@ interface ConditionProps {
   tags: string[];
 }
 
-/** They come with what the campaign was begun from, and can only be taken away. */
+/** Restrictions that come from where the campaign was begun. Here they can only be removed. */
 const restrictionNames = (say: Speech['say']): Record<string, string> => ({
   contact_id: say('One previously selected contact'),
   contact_ids: say('Previously selected contacts'),

@@ -24,7 +24,7 @@ import { FailureSummary } from './failure-summary.tsx';
 
 const campaignName = ({ name, subject, template_name }: Campaign) => name || subject || template_name;
 
-/** One campaign: whom it address, and why others weren't. */
+/** One campaign: its figures, why messages failed, and who got it. */
 export function CampaignDetails({ id }: { id: string }) {
   const { say } = useI18n();
   const { api, goToSection } = useAudience();

@@ -68,7 +68,10 @@ export function CampaignLibrary() {
   const narrow = (changes: Partial<LibraryQuery>) => setAsk({ ...ask, ...changes, page: 0 });
   const folder = folders.data?.find(({ id }) => id === ask.folder);
 
-  /** After a failure, too, all is read again: it may have been done, or refused because of a change that isn't shown yet. */
+  /**
+   * All is read again even after a failure: the change may have been made, or refused because of one that isn't shown
+   * yet.
+   */
   const change = (step: () => Promise<unknown>) => run(async () => void (await step()), undefined, readAgain);
   const readAgain = () => Promise.all([read.reload({ quiet: true }), folders.reload({ quiet: true })]);
 

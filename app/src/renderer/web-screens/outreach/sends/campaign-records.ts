@@ -67,7 +67,7 @@ export interface DeliveryFailureSummary {
   groups: FailureGroup[];
 }
 
-/** Nothing for an answer that doesn't say. */
+/** Undefined if the answer has no summary of failures. */
 function readFailures(value: unknown): DeliveryFailureSummary | undefined {
   const { total, groups } = asRecord(value);
   if (typeof total !== 'number' || !Number.isFinite(total) || !Array.isArray(groups)) return undefined;
@@ -124,6 +124,6 @@ export function readExperiment(answer: unknown) {
 export const channelLabel = (channel: string, say: Speech['say']) =>
   channel === 'email' ? say('Email') : channel === 'sms' ? say('SMS') : say('WhatsApp');
 
-/** One that waits for its time can still be changed. */
+/** A planned send can be changed until it has started. */
 export const isEditable = ({ started_at, status }: Pick<Campaign, 'started_at' | 'status'>) =>
   !started_at && ['queued', 'paused', 'failed'].includes(status);

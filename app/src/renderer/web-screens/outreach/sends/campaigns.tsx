@@ -6,7 +6,10 @@ import { CampaignDetails } from './campaign-details.tsx';
 import { CampaignLibrary } from './campaign-library.tsx';
 import { Composing } from './composer-host.tsx';
 
-/** The library, the campaign that is composed, or the one that the address names. What lies behind stays as it was. */
+/**
+ * Shows the campaign that the address names, else the open composer, else the library. The hidden ones keep their
+ * state.
+ */
 export default function Campaigns({ query }: SectionProps) {
   const { composing } = useAudience();
   const campaign = query.get('campaign');

@@ -6,7 +6,7 @@ import type { ComposerRequest } from './composing.ts';
 
 const audienceFields = (props: AudienceFieldsProps) => <CampaignAudienceFields {...props} />;
 
-/** The composer with what it needs of the audience. */
+/** The campaign composer, with the audience's data and fields. */
 export function Composing({ request }: { request: ComposerRequest }) {
   const { say } = useI18n();
   const { toast } = useScreen();

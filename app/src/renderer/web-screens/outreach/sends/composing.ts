@@ -1,20 +1,20 @@
 import { useRef, useState, type RefObject } from 'react';
 
-/** What the composer was opened for: a new campaign, perhaps like another one, or a planned send that is changed. */
+/** What the composer is opened for: a new campaign, perhaps like another one, or a change of a planned send. */
 export interface ComposerRequest {
-  /** Each opening is one of its own. */
+  /** New for each opening, so that the composer starts afresh. */
   key: string;
   channel?: string;
   initial?: Record<string, unknown>;
-  /** What lies over `initial` from the start, as the composer names it. */
+  /** Fields of the composer's form that replace those from `initial`. */
   changes?: object;
   isEditing?: boolean;
   draft?: { id: string; revision: number; form: unknown };
-  /** The section it was opened from. */
+  /** The section to return to; the campaigns if not given. */
   from?: string;
 }
 
-/** Opens a section, with what its address is to say. */
+/** Opens a section, with `query` in its address. */
 export type GoToSection = (
   section: string,
   query?: Record<string, string>,
@@ -23,14 +23,17 @@ export type GoToSection = (
 
 export interface ComposingContext {
   composing: ComposerRequest | undefined;
-  /** Where another one is open, that one is stored first or the owner asked. False when it stays. */
+  /** If another campaign is open, its draft is stored first, or the owner asked. False if that one stays open. */
   compose(request: Omit<ComposerRequest, 'key'>): Promise<boolean>;
   closeComposer(): void;
-  /** Of the open one: whether it may make room. */
+  /** Set by the open composer: whether it may be closed. */
   mayLeaveComposer: RefObject<() => Promise<boolean>>;
 }
 
-/** One campaign is composed at a time. It stands among the campaigns, and stays while the owner looks elsewhere. */
+/**
+ * One campaign is composed at a time. The composer belongs to the campaigns, and stays open while the owner looks
+ * elsewhere.
+ */
 export function useComposing(goToSection: GoToSection): ComposingContext {
   const [composing, setComposing] = useState<ComposerRequest>();
   const mayLeaveComposer = useRef(() => Promise.resolve(true));

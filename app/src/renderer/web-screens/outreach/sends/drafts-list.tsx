@@ -6,7 +6,7 @@ import { useCopy } from '../copy.ts';
 import { channelLabel, type CampaignDraft } from './campaign-records.ts';
 import { usePages } from './use-pages.ts';
 
-/** Folded, and absent where there are none. */
+/** The campaign drafts, folded. Nothing is shown if there are none. */
 export function CampaignDraftsList({ view }: { view: View }) {
   const { say, lang } = useI18n();
   const tx = useCopy();

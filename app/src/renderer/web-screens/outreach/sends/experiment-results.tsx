@@ -5,11 +5,11 @@ import type { Experiment } from './campaign-records.ts';
 
 interface Props {
   campaignId: string;
-  /** Else it only tells what still waits or failed. */
+  /** If false, only emails that wait or failed are shown. */
   hasExperiment?: boolean;
 }
 
-/** How the two versions of a mail do, and what is left in its queue. */
+/** Results of an email's A/B test, and what still waits or failed in its queue. */
 export function EmailExperimentResults({ campaignId, hasExperiment = true }: Props) {
   const { say } = useI18n();
   const { api } = useAudience();

@@ -6,9 +6,9 @@ import { useAudience } from '../audience.ts';
 import type { CampaignFolder } from './campaign-records.ts';
 
 interface Props {
-  /** Nothing for a new one. */
+  /** Undefined for a new folder. */
   folder?: CampaignFolder;
-  /** Also after a failure: it may have been done. */
+  /** Called after each change, even a failed one: it may have been made. */
   readAgain(): Promise<unknown>;
   onRemoved(): void;
   onClose(): void;

@@ -7,7 +7,7 @@ import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { isEditable, readCampaign } from './campaign-records.ts';
 
-/** What was changed in planned sends that have left, or were taken back, before it was saved. A new one can begin with it. */
+/** Unsaved changes to planned sends that have gone out or were canceled meanwhile. A new send can begin with them. */
 export function LateChanges() {
   const speech = useI18n();
   const { say } = speech;
@@ -19,7 +19,7 @@ export function LateChanges() {
       () => {},
     ),
   );
-  // what stands below an id is of a part of that send
+  // an id with a slash belongs to a part of a send
   const [ids, setIds] = useState(() => copies.ids().filter((id) => !id.includes('/')));
   const { busy, error, run } = useOneAction();
   const { data: sends = [] } = useRead(`late changes ${ids.join()}`, async () => {
@@ -31,7 +31,7 @@ export function LateChanges() {
       const { id, channel } = readCampaign(initial);
       const sent = campaignFormDefaults(channel, initial, { speech, isEditing: true });
       const isChanged = !isSame({ ...sent, ...copies.get(id) }, sent);
-      if (!isChanged) endCopies(copyOf('planned send', id)); // saved in time, but the app was killed before it heard so
+      if (!isChanged) endCopies(copyOf('planned send', id)); // it was saved, but the app ended before the answer
       return isChanged;
     });
   });

@@ -4,7 +4,7 @@ import { hasMissedItsTime, resumeCampaign, wayToResume, whatIsLeft } from './res
 
 const noon = Date.UTC(2026, 6, 1, 12);
 
-// the platform writes its instants in several ways, and never in this computer's zone
+// the platform writes times in several forms; without a zone they are UTC, not this computer's time
 test.each([
   ['2026-07-01T11:59:00', true],
   ['2026-07-01 11:59:00', true],

@@ -1,11 +1,12 @@
-// What happens when a paused send goes on: it leaves at its time, or at once if that has passed. Then the owner is asked.
+// Resuming a paused send. It goes out at its planned time, or at once if that has passed; then the owner is asked
+// first.
 import { instantOf } from '../../../shared/platform-time.ts';
 import type { Campaign } from './campaign-records.ts';
 import type { sendsApi } from './sends-api.ts';
 
 const MINUTE = 60_000;
 
-/** Times are planned in whole minutes: the present one hasn't passed. */
+/** Times are planned in whole minutes, so a send for the current minute isn't late yet. */
 export function hasMissedItsTime(
   { send_strategy, send_window_start_at }: Pick<Campaign, 'send_strategy' | 'send_window_start_at'>,
   now = Date.now(),
@@ -14,7 +15,7 @@ export function hasMissedItsTime(
   return send_strategy !== 'immediate' && start !== undefined && start + MINUTE <= now;
 }
 
-/** How many still get it, and when it goes on; no time for at once. */
+/** How many people still get the campaign, and when it continues. Without `at` it continues at once. */
 export function whatIsLeft(
   {
     total,
@@ -28,7 +29,7 @@ export function whatIsLeft(
   return { people: Math.max(0, total - delivered - failed), ...(next > now && { at: next_send_at }) };
 }
 
-/** Of a planned send: without the owner's word none leaves at another time than the one it was planned for. */
+/** For a planned send. If its time has passed, it goes out now only if the owner agrees, else it needs a new time. */
 export async function wayToResume(
   send: Campaign,
   isWantedNow: (people: number) => Promise<boolean>,
@@ -37,8 +38,8 @@ export async function wayToResume(
 }
 
 /**
- * Of a campaign that had begun: what was to leave on Friday leaves today, so nothing goes before the owner has seen to how
- * many. One that isn't paused any more is left alone: an earlier try whose answer was lost may have worked.
+ * For a campaign that had begun. It may continue days later than planned, so the owner first confirms how many people
+ * still get it. If it's no longer paused, nothing happens: an earlier try whose answer was lost may have worked.
  */
 export async function resumeCampaign(
   api: Pick<ReturnType<typeof sendsApi>, 'campaign' | 'resume'>,

@@ -29,10 +29,10 @@ import { SendCard, SendStatus, timeOf } from './send-card.tsx';
 import type { ScheduledQuery } from './sends-api.ts';
 import { usePages } from './use-pages.ts';
 
-/** Under it the way to change a send would lie out of sight. */
+/** In a narrower table the column with a send's actions would be out of sight. */
 const COLUMNS_FROM = 1000;
 
-/** What waits for its time, each send with the clock of its own zone. */
+/** The planned sends, each with the time in its own time zone. */
 export default function ScheduledSendsAgenda() {
   const speech = useI18n();
   const { say, lang, localizeError } = speech;
@@ -64,11 +64,11 @@ export default function ScheduledSendsAgenda() {
         return say('Changes saved.');
       },
       `${status} ${id}`,
-      // also after a refusal: the send may have changed since it was read, and the next try needs to know
+      // also after a refusal: the send may have changed, and the next try needs its new `updated_at`
       () => read.reload({ quiet: true }),
     );
 
-  /** With the fields that the platform has now: the list tells only some of them. */
+  /** Reads the send first, because the list has only some of its fields. */
   const open = ({ id, channel }: Campaign, isEditing: boolean) =>
     run(async () => {
       const initial = await api.sends.fieldsOf(id);

@@ -6,16 +6,16 @@ interface Props {
   send: Campaign;
   change(send: Campaign, status: 'paused' | 'queued' | 'cancelled'): unknown;
   resume(send: Campaign): unknown;
-  /** In the composer: to change it, or as the beginning of another one. */
+  /** Opens the send in the composer: to change it, or to begin a new one like it. */
   open(send: Campaign, isEditing: boolean): unknown;
   busy: boolean;
   isStopping(what: string): boolean;
-  /** The id of the send whose end waits for a second word. */
+  /** The id of the send whose cancellation the owner has yet to confirm. */
   cancelling: string;
   setCancelling(id: string): void;
 }
 
-/** What can be done with a planned send. Its end is asked about in their place. */
+/** The actions of a planned send. Canceling replaces them with a question. */
 export function SendActions(props: Props) {
   const { send, change, resume, open, busy, isStopping, cancelling, setCancelling } = props;
   const { say } = useI18n();

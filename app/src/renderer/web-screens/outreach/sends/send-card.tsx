@@ -8,7 +8,7 @@ import { dateFormatter } from '../../runtime/formatters.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { channelLabel, type Campaign } from './campaign-records.ts';
 
-/** With the end of a window. */
+/** When a send is planned to go out. For a time window, its start and end. */
 export const timeOf = (
   { send_strategy, send_window_start_at, send_window_end_at, zone }: Campaign,
   lang: string,
@@ -34,7 +34,7 @@ interface Props {
   actions: ReactNode;
 }
 
-/** A planned send as a leaf of a calendar. */
+/** A planned send as a card that begins with its date. */
 export function SendCard({ send, audience, message, actions }: Props) {
   const speech = useI18n();
   const { say, lang, localizeError } = speech;

@@ -1,4 +1,4 @@
-// What campaigns, drafts and planned sends ask of the platform.
+// Calls to the platform for campaigns, drafts and planned sends.
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord } from '../../../screens/host/index.ts';
 import { orFound, orIsSo } from '../../../shared/unanswered.ts';
@@ -21,13 +21,13 @@ export interface ScheduledQuery {
   withPast: boolean;
   sort: TableSort;
   search: string;
-  /** Empty for all. */
+  /** Empty for all channels. */
   channel: string;
 }
 
 export const PAGE = 50;
 
-/** Its time may come meanwhile: who got no answer to "Pause" can press it once more. */
+/** The send may start while the owner waits for an answer to "Pause": after this time it can be pressed again. */
 const PRESSED_AGAIN_MS = 20_000;
 
 export function sendsApi(request: Requester) {
@@ -71,12 +71,12 @@ export function sendsApi(request: Requester) {
     experiment: async (id: string) =>
       readExperiment(await request(route`/api/audience/campaigns/${id}/email-experiment`)),
 
-    /** All of it, for the composer. */
+    /** The whole draft, for the composer. */
     async draft(id: string) {
       const { draft } = asRecord(await request(route`/api/audience/campaign-drafts/${id}`));
       return { id, revision: asNumber(asRecord(draft).revision), form: asRecord(draft).form };
     },
-    /** With every field, for a campaign that begins like it. */
+    /** The campaign with all its fields, for the composer. */
     fieldsOf: async (id: string) =>
       asRecord(asRecord(await request(route`/api/audience/campaigns/${id}`)).campaign),
     async drafts(offset: number) {

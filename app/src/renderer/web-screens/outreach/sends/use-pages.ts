@@ -7,8 +7,8 @@ interface Page<Row> {
 }
 
 /**
- * A list that grows by "more". A new first page, also of the same question, begins it anew. A row that comes again keeps
- * its place and takes the newer copy.
+ * A list with a "more" button. When its first page is read again, the list starts over. A row that comes twice keeps
+ * its first place and takes the newer data.
  */
 export function usePages<Row extends { id: string }>(
   key: string,

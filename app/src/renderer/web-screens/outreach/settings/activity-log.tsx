@@ -4,7 +4,7 @@ import { useI18n, useRead } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import type { ActivityAttempt, AREAS } from './activity-records.ts';
 
-/** What really happened: to look at before anything is tried again. */
+/** What the platform recorded of each attempt, so that the owner can check before trying again. */
 export default function AudienceActivityLog() {
   const { say, lang } = useI18n();
   const { api } = useAudience();
@@ -49,7 +49,7 @@ export default function AudienceActivityLog() {
     setOlderError('');
     try {
       const older = await api.activity(isForAll, status, source, shown.nextBefore);
-      // only to the list that it continues
+      // ignored if the list was read again meanwhile
       if (latest.current === shown) read.put({ ...older, attempts: [...shown.attempts, ...older.attempts] });
     } catch (failure) {
       if (latest.current === shown) setOlderError(Object(failure).message);

@@ -19,13 +19,13 @@ import { useAudience } from '../audience.ts';
 const MOST_TOPICS = 30;
 const HIGHEST_LIMIT = 1000;
 
-/** Empty is no limit. Nothing for what the platform would refuse. */
+/** Empty means 0, no limit. Undefined for what the platform would refuse. */
 function readLimit(text: string): number | undefined {
   const limit = Number(text.trim());
   return Number.isInteger(limit) && limit >= 0 && limit <= HIGHEST_LIMIT ? limit : undefined;
 }
 
-/** From whom marketing mail comes, how often, about what, and who has confirmed. */
+/** Settings for marketing email: its sender, limits, topics, and confirmed subscriptions. */
 export default function EmailPolicySettings() {
   const { say } = useI18n();
   const { api } = useAudience();

@@ -2,7 +2,7 @@ import { ErrorLine, Placeholder, Switch, useGrownRows } from '../../kit/index.ts
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 
-/** Whether anything is sent at all, and what runs by itself. A refused change leaves a switch as it was. */
+/** Switches for all marketing messages and for each automation. A refused change leaves a switch as it was. */
 export default function GeneralSettings() {
   const { say } = useI18n();
   const { api, dashboard, busy, run } = useAudience();

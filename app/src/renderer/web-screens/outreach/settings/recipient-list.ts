@@ -1,4 +1,4 @@
-/** One on each line, or after a comma or semicolon; each once, in their order. */
+/** Recipients stand on separate lines, or between commas and semicolons. Duplicates are dropped. */
 export const splitRecipientList = (text: string): string[] => [
   ...new Set(
     text

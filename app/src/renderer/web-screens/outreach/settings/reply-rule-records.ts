@@ -1,14 +1,14 @@
-// What happens when a customer writes certain words.
+// Reply rules: what happens when a customer writes certain words.
 import { asList, asRecord, asText, texts } from '../../../screens/host/index.ts';
 
-/** With whatever else the platform keeps of it, which goes back with a save. */
+/** Also holds the platform's other fields of the rule, which are sent back with a save. */
 export interface ReplyRule {
   id?: string;
   name: string;
   keywords: string[];
   match_mode: 'exact' | 'contains';
   phone_number_id: string;
-  /** Empty until one is chosen: none may happen to a customer by oversight. */
+  /** Empty until the owner chooses, so that nothing happens to customers by mistake. */
   action: '' | 'unsubscribe' | 'add_to_list' | 'workflow';
   target_id: string;
   enabled: boolean;
@@ -38,7 +38,7 @@ export const readReplyRules = (answer: unknown) => ({
   })),
 });
 
-/** One to a line, or between commas and semicolons. */
+/** Keywords stand on separate lines, or between commas and semicolons. */
 export const keywordsIn = (text: string) =>
   text
     .split(/[,;\n\r]+/)

@@ -242,10 +242,10 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
   const needsTarget = form.action === 'add_to_list' || form.action === 'workflow';
   const targets = form.action === 'add_to_list' ? lists : workflows.filter(isApproved);
 
-  /** One that is no longer connected: the rule isn't for all numbers because of that. */
+  /** The rule's number is no longer connected. It stays in the list, or the rule would seem to apply to all numbers. */
   const isUnknownNumber = !!form.phone_number_id && !senders.some((one) => one.id === form.phone_number_id);
 
-  /** As the form says it. */
+  /** A field's value in the words of the form. */
   function sayValue(field: string, value: unknown): string {
     if (typeof value === 'boolean') return value ? '✓' : '–';
     const key = String(value);
@@ -272,7 +272,7 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
         async read() {
           if (!rule.id) return formOf(rule);
           const now = (await api.replyRules()).rules.find(({ id }) => id === rule.id);
-          if (!now) throw new Error(t('seen_gone')); // saved, it would answer customers again
+          if (!now) throw new Error(t('seen_gone')); // saving would bring the deleted rule back
           return formOf(now);
         },
         write: ({ words: typed, ...next }) => api.saveReplyRule({ ...next, keywords: keywordsIn(typed) }),

@@ -76,13 +76,13 @@ const formOf = ({ enabled, emails, phones, sender_phone_number_id }: Settings, o
   phonesText: phones.join('\n'),
 });
 
-/** Who hears how a campaign went. */
+/** Who gets the report after each campaign. */
 export default function ReportRecipientsSettings() {
   const { say } = useI18n();
   const { api } = useAudience();
   const calls = reportApi(api.request);
   const read = useRead('reports', async () => {
-    // who has named nobody is offered their own address
+    // if no recipient is stored, the owner's own address is offered
     const [answer, own] = await Promise.all([calls.read(), calls.ownEmail().catch(() => '')]);
     return { form: formOf(answer, own), offered: answer.emails.length ? '' : own, reports: answer.reports };
   });
@@ -151,9 +151,9 @@ export default function ReportRecipientsSettings() {
 }
 
 interface RecipientsProps {
-  /** As the platform has it. */
+  /** The settings as the platform has them. */
   stored: Form;
-  /** The owner's own address, where it stands in sight for nobody. */
+  /** The owner's own address if no recipient is stored, else empty. */
   offered: string;
   calls: ReturnType<typeof reportApi>;
 }

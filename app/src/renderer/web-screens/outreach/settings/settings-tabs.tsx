@@ -23,7 +23,7 @@ const PANELS = {
 
 type Tab = keyof typeof PANELS;
 
-/** A tab that was seen keeps what was typed in it. */
+/** The settings of the audience. A tab that was opened keeps what was typed in it. */
 export default function AudienceSettingsTabs({ query }: SectionProps) {
   const { say } = useI18n();
   const id = useId();

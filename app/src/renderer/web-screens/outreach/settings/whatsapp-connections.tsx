@@ -11,10 +11,10 @@ import {
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 
-/** Where the owner connects an account: a page of the platform, in a window of its own. */
+/** The platform's page where the owner connects a WhatsApp account. It opens in a window of its own. */
 const CONNECT_PAGE = '/audiences/settings';
 
-/** The numbers that the business writes from. They are read at each return, since accounts are connected elsewhere. */
+/** The business's WhatsApp numbers. They are read at each return, because accounts are connected in another window. */
 export default function AccountWhatsAppConnections() {
   const { say, lang } = useI18n();
   const { toast, errorText } = useScreen();
@@ -29,7 +29,7 @@ export default function AccountWhatsAppConnections() {
   const groups = groupNumbersByAccount(numbers);
   const [isListShown, setListShown] = useState(true);
 
-  /** The page's senders are the same numbers. */
+  /** The dashboard lists the same numbers as senders, so it is read again if they have changed. */
   function follow(now: WhatsAppNumber[]) {
     const names = (all: WhatsAppNumber[]) => JSON.stringify(all.map((one) => [one.id, one.account_alias]));
     if (!dashboard.data || names(dashboard.data.senders) !== names(now))
@@ -111,7 +111,7 @@ export default function AccountWhatsAppConnections() {
           ),
       )}
       {groups.map(([account, own]) => (
-        // hidden, not gone: a name may be half typed there
+        // hidden, not removed: the account's name may be half typed
         <section key={account} hidden={!isListShown} data-named-row="">
           <WhatsAppAccountEditor
             accounts={accounts}

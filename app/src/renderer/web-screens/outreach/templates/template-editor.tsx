@@ -38,12 +38,12 @@ interface Props {
   startsWith: 'edit' | 'delete';
   draft: TemplateDraft;
   validation?: TemplateValidation;
-  /** Nothing for a new one. */
+  /** Undefined for a new template. */
   selected?: TemplateItem;
   isBusy: boolean;
   onChange(changes: Partial<TemplateDraft>): void;
   onAct(action: TemplateAction): unknown;
-  /** Reads how WhatsApp has judged it. */
+  /** Reads again whether WhatsApp has approved the template. */
   onRefresh(): unknown;
   onClose(): void;
 }
@@ -239,13 +239,13 @@ function TemplateValidationPanel({
   );
 }
 
-/** While the buttons are half written, it shows none. */
+/** Shows no buttons while their JSON is half written. */
 function TemplatePreview({ draft }: { draft: TemplateDraft }) {
   let buttons: TemplateButton[] = [];
   try {
     buttons = parseTemplateButtons(draft.buttons_json) ?? [];
   } catch {
-    // the action that needs them says what is wrong
+    // whoever saves or checks the template is told what is wrong
   }
   const { components } = componentsOfDraft(draft, buttons);
   const header = components.find(({ type }) => type.toUpperCase() === 'HEADER');

@@ -1,4 +1,4 @@
-// The templates of the library: those that WhatsApp has, the owner's drafts, and mail templates that are only shown.
+// The templates of the library: those that WhatsApp has, the owner's drafts, and email templates, which are only shown.
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import { searchable } from '../../../words/searchable.ts';
 import {
@@ -34,7 +34,7 @@ export const templateStatus = ({ status, approval_status, local_status }: Messag
 
 const previewText = ({ preview }: MessageTemplate, key: string) => asText(preview?.[key]);
 
-/** What stands for it in a list. */
+/** The text that is shown for a template in lists. */
 const shownBody = (one: MessageTemplate) =>
   previewText(one, 'body') ||
   partOfTemplate(one, 'BODY')?.text ||
@@ -106,7 +106,7 @@ export interface TemplateFamily {
   name: string;
   source: TemplateSource;
   variants: TemplateItem[];
-  /** In the screen's language, or the nearest. */
+  /** The variant in the screen's language, or in the nearest one. */
   preferred: TemplateItem;
   languages: string[];
 }
@@ -130,7 +130,7 @@ export function groupTemplateFamilies(items: TemplateItem[], lang: string): Temp
   }));
 }
 
-/** What is written in the editor. */
+/** The fields of the template editor. */
 export interface TemplateDraft {
   template_id: string;
   name: string;
@@ -140,7 +140,7 @@ export interface TemplateDraft {
   body_text: string;
   footer_text: string;
   buttons_json: string;
-  /** Of the template it began with. */
+  /** The components of the template that the draft was made from. */
   original: TemplateComponent[];
 }
 
@@ -163,13 +163,13 @@ export function draftOfItem({ raw, body }: TemplateItem): TemplateDraft {
   };
 }
 
-/** Nothing for what is no list. A text that isn't JSON fails with the fault's description. */
+/** Undefined if the JSON is no list. Throws if the text isn't JSON. */
 export function parseTemplateButtons(json: string): TemplateButton[] | undefined {
   const buttons: unknown = JSON.parse(json || '[]');
   return Array.isArray(buttons) ? buttons.map(readButton) : undefined;
 }
 
-/** As a template holds it, with the picture, the cards and whatever else isn't edited here. */
+/** The draft as components of a template, with the original's media, cards and whatever else isn't edited here. */
 export function componentsOfDraft(draft: TemplateDraft, buttons: TemplateButton[]) {
   const { header_text, body_text, footer_text, original } = draft;
   const header_format = partOfTemplate({ components: original }, 'HEADER')?.format;
@@ -186,7 +186,9 @@ export function componentsOfDraft(draft: TemplateDraft, buttons: TemplateButton[
 
 const PLAIN = ['HEADER', 'BODY', 'FOOTER', 'BUTTONS'];
 
-/** More than texts and buttons: such a template goes as a whole, or it would lose the rest. */
+/**
+ * Whether the template has more than texts and buttons. All its components are then sent, or the rest would be lost.
+ */
 export const hasMoreThanText = ({ original }: TemplateDraft) =>
   original.some(({ type, format }) => !PLAIN.includes(type.toUpperCase()) || isMediaFormat(format));
 

@@ -28,7 +28,7 @@ import {
 } from './template-items.ts';
 
 interface Props {
-  /** What the filter and the search have left. */
+  /** Templates that match the filter and the search. */
   items: TemplateItem[];
   allItems: TemplateItem[];
   search: string;
@@ -40,7 +40,7 @@ interface Props {
   onOpen(item: TemplateItem, startsWith?: 'delete'): void;
   onCreate(): void;
   onRefresh(): unknown;
-  /** Whose templates are listed. */
+  /** Chooses the WhatsApp number whose templates are listed. */
   connectionControls: ReactNode;
 }
 

@@ -1,4 +1,4 @@
-// What the templates section asks beside `api.writing`.
+// Calls of the templates section that `api.writing` doesn't have.
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import { readTemplate } from '../../messages/templates.ts';
@@ -8,7 +8,7 @@ import type { TemplateLists } from './template-items.ts';
 
 export function templatesApi(request: Requester) {
   return {
-    /** Of the number's account, and the owner's own. */
+    /** The templates of the number's WhatsApp account, the owner's drafts, and email templates. */
     async lists(sender?: WhatsAppNumber): Promise<TemplateLists> {
       const answer = asRecord(
         await request(
@@ -26,7 +26,7 @@ export function templatesApi(request: Requester) {
       const answer = await request(route`/api/audience/templates/official/edit`, { method: 'POST', body });
       return asText(asRecord(asRecord(answer).template).id);
     },
-    /** With all its languages. */
+    /** Removes the template in all its languages. */
     removeOfficial: (phone_number_id: string, name: string) =>
       request(route`/api/audience/templates/official/delete`, {
         method: 'POST',

@@ -25,16 +25,16 @@ import { TemplateLibrary } from './template-library.tsx';
 import { templatesApi } from './templates-api.ts';
 
 interface Open {
-  /** Each opening has its own: an answer that comes late must not land in another template. */
+  /** New for each opening, so that a late answer can't land in another template. */
   opening: symbol;
-  /** Of its record; empty for a new one. */
+  /** The template's id; empty for a new one. */
   id: string;
-  /** Its key, where two records have one id. */
+  /** The `key` of its `TemplateItem`, because two templates may have one id. Unset after a save. */
   key?: string;
-  /** Just saved, with this text. The lists from before don't have it yet, or as it was. */
+  /** Set after a save, until the lists are read again: those from `before` have an older text, or no such template. */
   saved?: { draft: TemplateDraft; before?: TemplateLists };
   startsWith: 'edit' | 'delete';
-  /** As it is stored. */
+  /** The template as it is stored. */
   base: TemplateDraft;
   draft: TemplateDraft;
   validation?: TemplateValidation;
@@ -42,7 +42,7 @@ interface Open {
 
 const textsOf = ({ original: _, template_id: __, ...texts }: TemplateDraft) => texts;
 
-/** `draft` with all that is another in `now` than it was in `before`. */
+/** `draft` with the edits that were made between `before` and `now`. */
 const withEdits = (draft: TemplateDraft, before: TemplateDraft, now: TemplateDraft): TemplateDraft =>
   now === before
     ? draft
@@ -53,7 +53,7 @@ const withEdits = (draft: TemplateDraft, before: TemplateDraft, now: TemplateDra
         ),
       };
 
-/** The library, and in its place the template that is open. */
+/** The library of templates, or the open template in its place. */
 export default function Templates() {
   const { say } = useI18n();
   const { api, dashboard, busy, run } = useAudience();
@@ -67,7 +67,7 @@ export default function Templates() {
   const [search, setSearch] = useState('');
   const [filter, setFilter] = useState<TemplateFilter>('all');
   const [open, setOpen] = useState<Open>();
-  /** What is on its way to be stored. The owner may type on meanwhile. */
+  /** The draft that is being saved. The owner may type on meanwhile. */
   const [sent, setSent] = useState<TemplateDraft>();
   useOwnPosition(open ? 'template' : '');
 
@@ -98,7 +98,7 @@ export default function Templates() {
   }
   useEffect(() => {
     if (!open || !copy.current) return;
-    // a first save gives it a key, and with it a copy of its own
+    // a new template gets its key with the first save, and so another working copy
     if (copy.current.place.id !== placeOf(selected?.key).id) {
       copy.current.end();
       openCopyOf(selected?.key, open.base);
@@ -144,12 +144,12 @@ export default function Templates() {
     };
   }
 
-  /** Of the one that is open, as the platform has it by now. */
+  /** The open template as the platform has it now. */
   async function storedNow(acted: Open) {
     const now = templateItems(await templates.lists(sender)).find(({ key }) => key === selected?.key);
     return now ? draftOfItem(now) : acted.base;
   }
-  /** What somebody else has changed in it stays. False when the owner goes on editing. */
+  /** Saves a draft, and keeps what somebody else has changed in it. False if the owner goes on editing instead. */
   async function saveDraftOver(acted: Open, id: string): Promise<Open | false> {
     const names: Record<string, string> = {
       ...{ name: say('Name'), language: say('Language'), category: say('Category') },
@@ -166,7 +166,7 @@ export default function Templates() {
     update(acted, (now) => ({ ...now, draft: withEdits(outcome.value, acted.draft, now.draft) }));
     return saved;
   }
-  /** What WhatsApp is asked to approve is the text in sight. */
+  /** WhatsApp must be asked to approve the text that the owner sees, not a version that has changed meanwhile. */
   function isTemplateShown(acted: Open) {
     let there = acted.base;
     return isAsShown({
@@ -193,7 +193,7 @@ export default function Templates() {
         category: category || draft.category,
       };
       update(acted, (now) => {
-        // what the owner has typed or chosen meanwhile stays
+        // what the owner has changed meanwhile stays
         const isSame = (['name', 'language', 'category'] as const).every(
           (key) => now.draft[key] === draft[key],
         );
@@ -243,7 +243,7 @@ export default function Templates() {
         disabled={busy}
         onChange={({ target }) => {
           setChosen(target.value);
-          setOpen(undefined); // what was written for the other account goes
+          setOpen(undefined); // the open template belongs to the other account
         }}
       >
         {!senders.length && <option value="">{say('No WhatsApp number connected')}</option>}

@@ -10,7 +10,7 @@ const Builder = deferredFeature(
 
 type Open = ComponentProps<typeof Builder>['selectedWorkflow'];
 
-/** The open workflow is kept here, so that it stays whatever list is read again. */
+/** The open workflow is kept here, so that it stays open when the list is read again. */
 export default function Workflows() {
   const { api, lists, dashboard } = useAudience();
   const { toast } = useScreen();

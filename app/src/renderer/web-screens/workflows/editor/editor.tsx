@@ -75,14 +75,14 @@ export interface EditorProps {
   embedded: boolean;
   disabled: boolean;
   busy: boolean;
-  /** The builder tells its failure. */
+  /** Runs one action at a time. The builder shows its failure. */
   run: RunAction;
   onMessage(text: string): void;
-  /** The platform has a newer one. */
+  /** The platform has a newer version of the journey. */
   onChanged(journey: JourneyWorkflow): void;
   onPrepared?(journey: JourneyWorkflow): void;
   onUnsavedChange?(isUnsaved: boolean): void;
-  /** Back to all journeys, once the owner has let go of unsaved edits. */
+  /** Back to all journeys, after unsaved edits were saved or discarded. */
   onClose(): void;
   createBlank(): void;
 }
@@ -112,13 +112,13 @@ export function JourneyEditor(props: EditorProps) {
   const isLocked = busy || disabled;
   useFocusBack(busy, box);
 
-  // what opened it has gone, and the keys belong here now
+  // the button that opened the editor is gone: the canvas takes the focus, so that its keys work
   useEffect(() => {
     const steps = box.current?.querySelector<HTMLElement>('.graph');
     if (isFocusLost()) steps?.focus({ preventScroll: true });
   }, []);
 
-  // in the other direction the steps lie elsewhere
+  // a change between left-to-right and right-to-left mirrors the steps, so the view has to follow
   const shownDir = useRef(dir);
   useEffect(() => {
     if (shownDir.current === dir) return;
@@ -131,7 +131,7 @@ export function JourneyEditor(props: EditorProps) {
   const mayLeave = useUnsavedWork(name, undefined, isSaving, doc.copy);
   async function leave() {
     if (!(await mayLeave())) return;
-    if (isDirty) endCopies(doc.copy.place); // else nobody was asked about what waits in its forms
+    if (isDirty) endCopies(doc.copy.place); // without edits the owner wasn't asked, so half-typed forms stay
     onClose();
   }
   function discard() {
@@ -189,7 +189,10 @@ export function JourneyEditor(props: EditorProps) {
     throw new Error(tx('workflow.validationBlocked'));
   }
 
-  /** An agent may have changed a step, or somebody the text of a WhatsApp message, which stands elsewhere. */
+  /**
+   * Whether the owner sees the current journey. An agent may have changed a step, or somebody the text of a WhatsApp
+   * template, which is stored apart.
+   */
   function isJourneyShown() {
     const shown = shownJourney(api, { journey, doc, tx }, onChanged);
     let written = templates;
@@ -255,7 +258,7 @@ export function JourneyEditor(props: EditorProps) {
     if (!isLocked) doc.apply({ graph: normalizeJourneyGraph(version.graph, tx) });
   };
 
-  /** Where the owner points, else beside the selected step, else in the middle of what is seen. */
+  /** Adds a step at `point`, else beside the step `on`, else in the visible part of the canvas. */
   function addStep(type: string, point?: GraphPoint, on = selected.node ?? '') {
     const middle = () => {
       const { left, top, width, height } = box.current!.querySelector('.graph')!.getBoundingClientRect();
@@ -306,7 +309,7 @@ export function JourneyEditor(props: EditorProps) {
     for (const { nodeId } of validation.issues) if (nodeId) counts.set(nodeId, (counts.get(nodeId) ?? 0) + 1);
     return counts;
   }, [validation]);
-  // a letter typed beside the canvas shows at once, and on the card right after it
+  // a letter typed in the side panel shows there at once, and on the step's card right after
   const drawn = useDeferredValue(graph);
   const activeTraceNodeId = panel === 'runs' ? (shownRun?.current_node_id ?? '') : '';
   const canvasNodes = useMemo(

@@ -1,5 +1,5 @@
-// A workflow as its working copy holds it: each step and each connection by itself, so that what somebody else has changed
-// in another one stays. Counters aren't anybody's edit.
+// Splits a workflow into parts for its working copy, one for each step and connection, so that what somebody else has
+// changed in another part stays. Counters are left out, because nobody edits them.
 import type { Copy } from '../copy.ts';
 import { normalizeJourneyGraph } from '../model/graph.ts';
 import type { Page } from './open-journey.ts';
@@ -23,7 +23,7 @@ export const partsOf = ({ name, description, graph }: Page): JourneyParts => ({
   ...named(WAY, graph.edges),
 });
 
-/** `stored` has all that isn't edited. A connection to a step that somebody has deleted goes. */
+/** Fields that aren't edited come from `stored`. Connections to deleted steps are dropped. */
 export function pageOfParts(parts: JourneyParts, stored: Page, tx: Copy): Page {
   const all = <One extends Part>(kind: string, before: One[]) =>
     Object.keys(parts)
@@ -37,7 +37,7 @@ export function pageOfParts(parts: JourneyParts, stored: Page, tx: Copy): Page {
   };
 }
 
-/** What the owner sees of a part, with its texts. */
+/** A part as text: its name and the texts in its settings. */
 export function sayPart(part: unknown): string {
   if (typeof part === 'string') return part;
   const { label = '', data = {} } = Object(part) as { label?: string; data?: object };

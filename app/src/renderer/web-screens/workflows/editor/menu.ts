@@ -13,11 +13,11 @@ import { hasSocialNodes, JOURNEY_NODE_TYPES, type JourneyGraph } from '../model/
 interface Ways {
   tx: Copy;
   apply(edit: Edit | undefined): void;
-  /** Where the owner has clicked. */
+  /** Adds a step where the owner has clicked. */
   addStep(type: string): void;
 }
 
-/** What can be done with the step or connection that was clicked, or on the empty canvas. */
+/** The menu for the clicked step or connection, or for the empty canvas. */
 export function journeyMenu(
   graph: JourneyGraph,
   { node, edge }: Pick<Edit, 'node' | 'edge'>,

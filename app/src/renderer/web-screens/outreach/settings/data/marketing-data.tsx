@@ -49,7 +49,7 @@ interface ValueProps {
   label: string;
 }
 
-/** One value, by its type. An emptied number is an empty text. */
+/** Input for one value, by its type. An emptied number gives an empty text. */
 export function DataValue({ type, value, onChange, label }: ValueProps) {
   if (type === 'boolean')
     return (
@@ -83,7 +83,7 @@ export function DataValue({ type, value, onChange, label }: ValueProps) {
   );
 }
 
-/** Merge fields: what they are, their values, and one message to the team. */
+/** Settings for merge fields and their values, and a form to notify the team. */
 export default function MarketingDataSettings() {
   const { say } = useI18n();
   const { api } = useAudience();
@@ -120,7 +120,7 @@ export default function MarketingDataSettings() {
 }
 
 interface FieldsProps extends Omit<ContactProps, 'held'> {
-  /** As the platform has it. */
+  /** The data as the platform has it. */
   stored: MarketingData;
   onStored(answer: unknown): void;
 }

@@ -1,25 +1,25 @@
-// The variables that messages are filled with: one shared value each, or one for each contact.
+// Merge fields of messages. Each has one shared value, or a value for each contact.
 import { asList, asRecord, asText } from '../../../../screens/host/index.ts';
 
 export const MARKETING_DATA_TYPES = ['text', 'number', 'boolean', 'datetime', 'url'] as const;
 export type DataType = (typeof MARKETING_DATA_TYPES)[number];
 
 export interface MarketingDataDefinition {
-  /** Its key on the platform, whatever is typed there; another name for a new one. */
+  /** Identifies the field while its key is being typed: from its stored key, or random for a new field. */
   part: string;
   key: string;
   label: string;
   scope: 'global' | 'contact';
   type: DataType;
-  /** For a contact without a value of its own. */
+  /** For contacts without a value of their own. */
   default?: unknown;
-  /** The one value of a shared field. It stays with its field while a key is typed, which may pass through another's. */
+  /** The value of a shared field. It isn't looked up by key, because a half-typed key may be another field's. */
   shared?: unknown;
 }
 
 export interface MarketingData {
   definitions: MarketingDataDefinition[];
-  /** As the platform gives it. */
+  /** The version of the data, sent back with a save. */
   revision: unknown;
 }
 
@@ -44,7 +44,7 @@ export function readMarketingData(answer: unknown): MarketingData {
 
 export type DataParts = Record<string, MarketingDataDefinition>;
 
-/** As the working copy holds them: what somebody else has changed in another field stays. */
+/** The fields by `part`, for the working copy: what somebody else has changed in another field stays. */
 export const partsOf = (definitions: MarketingDataDefinition[]): DataParts =>
   Object.fromEntries(definitions.map((one) => [one.part, one]));
 
@@ -58,7 +58,7 @@ export const newDefinition = (): MarketingDataDefinition => ({
 
 export const tokenOf = ({ scope, key }: MarketingDataDefinition) => `{{${scope}.${key}}}`;
 
-/** A value that is no longer shared isn't sent. */
+/** Fields for contacts keep no shared value. */
 export const saveBody = ({ definitions, revision }: MarketingData) => ({
   definitions: definitions.map(({ shared: _, part: __, ...definition }) => definition),
   values: Object.fromEntries(
@@ -69,7 +69,7 @@ export const saveBody = ({ definitions, revision }: MarketingData) => ({
   expected_revision: revision,
 });
 
-/** Only what belongs to a contact, and only where something stands. */
+/** Only values of contact fields, and only those that are set. */
 export const contactValues = (definitions: MarketingDataDefinition[], values: Record<string, unknown>) =>
   Object.fromEntries(
     definitions

@@ -23,7 +23,7 @@ import {
   type OpenConnection,
 } from './open-connection.ts';
 
-/** Of a connection, and of an event that came through it. */
+/** Names the status of a connection, or of an event that came through it. */
 export function eventStatus(status: string, { say }: Pick<Speech, 'say'>): string {
   const names: Record<string, string> = {
     draft: say('Draft'),
@@ -42,23 +42,23 @@ interface Props {
   api: ConnectionsApi;
   open: OpenConnection;
   setOpen: Dispatch<SetStateAction<OpenConnection | undefined>>;
-  /** An event to try the steps with. */
+  /** An event, as JSON, to test the steps with. */
   sample: string;
   setSample(sample: string): void;
   busy: boolean;
-  /** What a step answers stands above the panel. */
+  /** Text that an action returns is shown above the panel. */
   run: RunAction;
   stop: RunAction;
   isPausing: boolean;
   refresh(): Promise<void>;
-  /** The list of all connections is older than this one. */
+  /** Called after a change, so that the list of connections is read again. */
   onChanged(): void;
   makeSecret<Answer>(make: () => Promise<Answer>): Promise<Answer>;
   tellSecret(of: EventConnection, secret: string): void;
   withoutSecret: string;
 }
 
-/** One connection: its steps, a try without effect, and what has come through it. */
+/** One connection: its steps, a test without effect, and the events that came through it. */
 export function ConnectionDetails(props: Props) {
   const {
     api,
@@ -82,7 +82,7 @@ export function ConnectionDetails(props: Props) {
   const { webBase, copyOf } = useScreen();
   const isAsShown = useAsShown();
   const isEdited = hasEditedPlan(open);
-  /** As long as it is still looked at. */
+  /** Does nothing if another connection was opened meanwhile. */
   const update = (next: (now: OpenConnection) => OpenConnection) =>
     setOpen((now) => (now?.connection.id === connection.id ? next(now) : now));
 
@@ -94,12 +94,12 @@ export function ConnectionDetails(props: Props) {
   );
   const { value, over } = copy;
   useEffect(() => void over({ plan: json(connection.config) }), [connection.config, over]);
-  // what is shown there, tried and activated is the plan of the copy
+  // `open.plan`, which is tested and activated, follows the working copy that the owner edits
   useEffect(() => {
     if (plan !== value.plan) update((now) => untried({ ...now, plan: value.plan }));
   }, [value.plan]);
 
-  /** The platform takes a change only of the revision that it has. */
+  /** The platform accepts changes only to the current revision, so it is read first. */
   const current = async () => (await api.list()).find(({ id }) => id === connection.id) ?? connection;
   async function change(body: Parameters<ConnectionsApi['change']>[1], there?: EventConnection) {
     const answer = await api.change(there ?? (await current()), body);
@@ -108,7 +108,7 @@ export function ConnectionDetails(props: Props) {
     return answer;
   }
   const pause = () => stop(async () => void (await change({ status: 'paused' })));
-  /** From then on it acts on real events, by the steps in sight. */
+  /** An active connection acts on real events, so its steps must be those that the owner sees. */
   const activate = () =>
     run(async () => {
       let there = connection;

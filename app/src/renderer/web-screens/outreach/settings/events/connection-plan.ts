@@ -1,11 +1,11 @@
-// What happens with each event that another system sends, as a form makes it.
+// Makes a connection's plan from its form: what happens with each event that another system sends.
 import { asList, asRecord, asText } from '../../../../screens/host/index.ts';
 
 export interface EventConnection {
   id: string;
   name: string;
   status: string;
-  /** As the platform gives it. */
+  /** The version of the connection, sent back with a change. */
   revision: unknown;
   config: unknown;
 }
@@ -40,7 +40,7 @@ export const EVENT_KINDS = [
 export interface ConnectionForm {
   name: string;
   list: string;
-  /** Of the flow that starts. */
+  /** The id of the flow that starts. */
   workflow: string;
   sendsWelcome: boolean;
   identity: string;
@@ -54,7 +54,7 @@ export interface ConnectionForm {
     channel: string;
     stopsOnOptOut: boolean;
     paths: Record<string, string>;
-    /** Ours to theirs. */
+    /** Our name of each event kind, with the other system's name for it. */
     names: Record<string, string>;
   };
   sender: string;
@@ -90,7 +90,7 @@ export const newConnectionForm = (): ConnectionForm => ({
   },
 });
 
-/** Why a form makes no plan. */
+/** Which part of the form is wrong. */
 export class PlanFault extends Error {
   readonly fault: 'fields' | 'events' | 'template' | 'params';
   constructor(fault: PlanFault['fault']) {
@@ -107,7 +107,7 @@ const filled = (paths: Record<string, string>, but: string[] = []) =>
   );
 const hasTwice = (texts: string[]) => new Set(texts).size < texts.length;
 
-/** `templates` are those that the sender may use now. JSON that can't be read fails with its own message. */
+/** `templates` are those that the sender may use now. JSON that can't be read throws the parser's message. */
 export function planOf(form: ConnectionForm, templates: { name: string; language: string }[]) {
   const fields = form.fields.map(({ key, path }) => [key.trim(), path.trim()] as const);
   if (fields.some(([key, path]) => !key || !path) || hasTwice(fields.map(([key]) => key)))

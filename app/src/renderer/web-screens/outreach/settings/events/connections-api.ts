@@ -1,5 +1,5 @@
-// What event connections ask of the platform. Where no answer came to a change, the list tells what became of it; a secret
-// comes only with the answer.
+// Calls to the platform for event connections. If a change gets no answer, the list tells whether it was made; but a
+// secret comes only with the answer.
 import { route, type Route } from '../../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../../screens/host/index.ts';
 import { orFound } from '../../../../shared/unanswered.ts';
@@ -26,14 +26,14 @@ export function connectionsApi(request: Requester) {
     );
   return {
     list,
-    /** `before` is what there was, so that a new one is known. */
+    /** `before` are the connections known so far: they tell which one is new if no answer came. */
     create: (body: { name: string; config: object }, before: EventConnection[] | undefined) =>
       send(
         CONNECTIONS,
         { method: 'POST', body },
         ({ id, name }) => name === body.name && before?.every((one) => one.id !== id) === true,
       ),
-    /** Refused if it has changed since it was read. */
+    /** Refused if the connection has changed since it was read. */
     change: (
       { id, revision }: EventConnection,
       body: { rotate: true } | { config: unknown } | { status: 'active' | 'paused' },
@@ -43,7 +43,7 @@ export function connectionsApi(request: Requester) {
         { method: 'PATCH', body: { revision, ...body } },
         (one) => one.id === id && one.revision !== revision,
       ),
-    /** What an event would do. Nothing of it is done. */
+    /** Tells what an event would do, without doing it. */
     preview: ({ id }: EventConnection, event: string) =>
       request(route`/api/event-connections/${id}/preview`, { method: 'ASK', body: event }),
     events: async ({ id }: EventConnection) =>

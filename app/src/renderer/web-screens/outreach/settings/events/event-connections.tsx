@@ -13,7 +13,7 @@ import { json, openConnection, type OpenConnection } from './open-connection.ts'
 
 const SAMPLE = json({ event_id: 'test-1', email: 'maya@customers.example', phone: '+15550123' });
 
-/** The owner's other systems report what happened there; each connection says once what follows from it. */
+/** Connections through which the owner's other systems report events, and what happens after each event. */
 export default function EventConnections() {
   const speech = useI18n();
   const { say } = speech;
@@ -45,14 +45,14 @@ export default function EventConnections() {
   );
   const tellSecret = ({ id, name }: EventConnection, secret: string) => showSecret(secret, { name, of: id });
 
-  /** As the platform has it by now, with what has come through it. */
+  /** Opens a connection, and reads its latest state and events. */
   async function show(one: EventConnection) {
     setOpen((now) => openConnection(now, one));
     const [connections, events] = await Promise.all([api.list(), api.events(one)]);
     all.put(connections);
     setOpen((now) => (now?.connection.id === one.id ? { ...now, events } : now));
   }
-  // somebody else may have paused it, or changed its steps
+  // somebody else may have paused the open connection, or changed its steps
   useEffect(() => {
     setOpen((now) => {
       const there = all.data?.find(({ id }) => id === now?.connection.id);

@@ -10,7 +10,7 @@ interface Props {
   form: ConnectionForm;
   onChange(form: ConnectionForm): void;
   workflows: { id: string; name: string }[];
-  /** Approved ones of the chosen sender. */
+  /** Approved templates of the chosen sender. */
   templates: MessageTemplate[];
   onTemplates(templates: MessageTemplate[]): void;
   onFailure(text: string): void;
@@ -18,7 +18,7 @@ interface Props {
 
 const MOST_FIELDS = 50;
 
-/** What another system sends, and what happens then. */
+/** The form for a new connection: which fields another system sends, and what happens then. */
 export function NewConnection({ form, onChange, workflows, templates, onTemplates, onFailure }: Props) {
   const { say } = useI18n();
   const { api, lists, dashboard } = useAudience();

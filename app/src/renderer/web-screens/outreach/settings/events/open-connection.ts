@@ -1,11 +1,11 @@
-// The connection that is looked at, and what must have happened before it may act on real events.
+// The open connection, and whether it may be activated.
 import type { EventConnection, readEvent } from './connection-plan.ts';
 
 export interface OpenConnection {
   connection: EventConnection;
-  /** Its steps as the owner edits them. */
+  /** Its steps as JSON, as the owner edits them. */
   plan: string;
-  /** What the sample event would do, by the steps as they are. */
+  /** What the sample event would do. Missing until the current steps and sample were tested. */
   preview?: unknown;
   events: ReturnType<typeof readEvent>[];
 }
@@ -14,15 +14,15 @@ export const json = (value: unknown) => JSON.stringify(value, null, 2);
 
 export const hasEditedPlan = ({ plan, connection }: OpenConnection) => plan !== json(connection.config);
 
-/** Steps that were edited stay, if it is the same connection's. */
+/** Keeps steps that the owner has edited, if the same connection was open. */
 export function openConnection(now: OpenConnection | undefined, connection: EventConnection): OpenConnection {
   const same = now?.connection.id === connection.id ? now : undefined;
   const plan = same && hasEditedPlan(same) ? same.plan : json(connection.config);
   return { connection, plan, events: same?.events ?? [] };
 }
 
-/** Other steps, or another sample, were never tried. */
+/** Drops the test result: it doesn't hold for other steps or another sample. */
 export const untried = ({ preview: _, ...now }: OpenConnection): OpenConnection => now;
 
-/** Only what was tried as it is saved. */
+/** Only if the steps are saved and were tested. */
 export const mayActivate = (now: OpenConnection) => !hasEditedPlan(now) && now.preview !== undefined;
