@@ -1,9 +1,9 @@
-// The areas of the practice platform. Each is a folder of its name whose `area.ts` exports `open(ground)`, and one row
-// here, in the order of the alphabet. It is loaded at the first request to one of its paths.
+// The areas of the practice platform. Each is a folder of that name whose `area.ts` exports `open(ground)`, and has a
+// row here, in alphabetical order. It is loaded at the first request to one of its paths.
 //
-// An area answers routes, controls for tests (`await platform.area(name)`) and its part of the control page. Its state
-// lives in `open`, so that `platform.reset()` renews it. `sharedStore(openStore)` is for a store of several areas, a
-// `library` of `libraries/` for a list that all owners see alike.
+// An area provides routes, controls for tests (`await platform.area(name)`) and a section of the control page. Its
+// state lives inside `open`, so that `platform.reset()` renews it. Use `sharedStore(openStore)` for a store that
+// several areas need, and a `library` from `libraries/` for a list that is the same for all owners.
 import type { Ground } from './ground.ts';
 import type { AreaRow } from './server/area.ts';
 

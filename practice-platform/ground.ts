@@ -1,4 +1,4 @@
-// What nearly every launch and test needs, and so is always there. The areas stand on it.
+// What nearly every launch and test needs, and is therefore always loaded. The areas build on it.
 import { accessRequests } from './waiting/access-requests.ts';
 import { accountControls } from './accounts/account-controls.ts';
 import { openAccounts, practiceAccounts } from './accounts/accounts.ts';
@@ -33,7 +33,7 @@ import type { Server } from './server/server.ts';
 import { addOtherBusinesses, standingRoutes } from './businesses/standings.ts';
 import { openWaiting } from './waiting/waiting.ts';
 
-/** What an area is opened with. */
+/** Passed to each area when it is opened. */
 export type Ground = ReturnType<typeof openGround>['ground'];
 
 export function openGround(server: Server, folder: string, devices: Devices) {
@@ -95,16 +95,16 @@ export function openGround(server: Server, folder: string, devices: Devices) {
     forgetDevice: localActions.forgetDevice,
     queueAction: localActions.queueAction,
     addConversation: store.add,
-    /** The first practice owner gets a third business. */
+    /** Adds a third business for the first practice owner. */
     addLargeBusiness: () =>
       businesses.add(store.saveOnce(() => makeLargeBusiness(practiceAccounts[0]!.id, store))),
-    /** One with portraits, departments and goals, for the team canvas. */
+    /** Adds a business with portraits, departments and goals, for the team canvas. */
     addSchool() {
       businesses.add(makeSchool(practiceAccounts[0]!.id));
       const isKept = store.all().some(({ id }) => id === schoolWork()[0]!.id);
       if (!isKept) store.addEarlier([longTalk(), ...schoolWork()]);
     },
-    /** One with nobody but its manager. */
+    /** Adds a business with only the agent manager. */
     addNewBusiness: () => businesses.add(makeNewBusiness(practiceAccounts[0]!.id)),
     addOtherBusinesses: () =>
       store.saveOnce(() => addOtherBusinesses(practiceAccounts[0]!.id, businesses, store, waiting, needs)),
@@ -133,7 +133,7 @@ export function openGround(server: Server, folder: string, devices: Devices) {
   return { ground, routes, controls, account, end };
 }
 
-/** `shared(openAppStore)` gives every area the same store, made when the first one asks and anew after a reset. */
+/** `shared(openAppStore)` returns the same store to every area. It is created on first use, and again after a reset. */
 function sharedStores() {
   const stores = new Map<unknown, unknown>();
   return <Store>(open: () => Store): Store => {

@@ -1,4 +1,4 @@
-// A stand-in for the hosted platform: `npm start` runs it as a process of its own, tests start one inside the test.
+// Replaces the hosted platform: `npm start` runs it as a process of its own, tests start one inside the test.
 import { routesOfStanding, type Devices } from './local-actions/local-actions.ts';
 import { openAreas, type AreaName } from './open-areas.ts';
 import { startServer } from './server/server.ts';
@@ -12,12 +12,17 @@ export { practiceFiles } from './scenes/work-in-folder.ts';
 export type { Echo } from './doors/echo.ts';
 export { webServersPage, type PlayedAnswer } from './server/server.ts';
 
-/** The port of `npm start`. It stays the same because the app keeps the open business under the platform's address. */
+/**
+ * The port for `npm start`. It must not change, because the app stores the open business under the platform's address.
+ */
 export const practicePort = 47600;
 
 export type PracticePlatform = Awaited<ReturnType<typeof startPracticePlatform>>;
 
-/** Port 0 takes any free one. With a `folder` the conversations outlive the process; else they start the same each time. */
+/**
+ * Port 0 takes any free port. With a `folder` the conversations are kept for the next start, otherwise they are the
+ * same each time.
+ */
 export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
   const server = await startServer(port);
   const devices: Devices = new Map();
@@ -33,10 +38,10 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
   return {
     ...{ address, secondAddress, speakHttps, answer, requests, unknownRoutes, goAway, setClockAhead },
     ...controls,
-    /** The controls of an area, until the next reset. */
+    /** The controls of an area. They are valid until the next reset. */
     area: <Name extends AreaName>(name: Name) => areas.controlsOf(name),
     routes: () => areas.routes(),
-    /** As fresh as after the start, under a running app: its session and its device stay, and its long poll stays held. */
+    /** Resets everything to the start while an app is running: the app's session, device and long poll stay. */
     reset() {
       areas.end();
       areas = openAreas(server, folder, devices);

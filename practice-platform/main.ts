@@ -1,4 +1,5 @@
-// The practice platform as a process of its own: `--port N`, else the port of `npm start`; `--folder` keeps conversations.
+// Runs the practice platform as a process of its own. `--port N` replaces the port of `npm start`; `--folder` keeps the
+// conversations.
 import { parseArgs } from 'node:util';
 import { practicePort, startPracticePlatform } from './index.ts';
 import { oldAppPort, startOldApplication } from './old-app/application.ts';
@@ -13,9 +14,10 @@ platform.addNewBusiness();
 platform.addOtherBusinesses();
 platform.addReadyWaiting();
 platform.errandsEndThemselves(4000);
-const oldApplication = await startOldApplication({ port: oldAppPort }).catch(() => undefined); // a second one's port is taken
+// the port is taken if it runs already
+const oldApplication = await startOldApplication({ port: oldAppPort }).catch(() => undefined);
 if (oldApplication) (await platform.area('captures')).watch(oldApplication);
-// Stopping ends the runs, so that what they have said so far is kept.
+// Stopping ends all runs, so that what they have said so far is stored.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   process.on(signal, () => void platform.stop().finally(() => process.exit()));
 }

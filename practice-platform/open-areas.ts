@@ -1,4 +1,4 @@
-// One life of the practice platform, from a start or a reset to the next: the ground, and the areas as they are asked for.
+// The practice platform from a start or reset until the next: the ground, and the areas as they are needed.
 import { areas } from './areas.ts';
 import { openGround } from './ground.ts';
 import type { Devices } from './local-actions/local-actions.ts';
@@ -34,7 +34,7 @@ export function openAreas(server: Server, folder: string, devices: Devices) {
     const area: Area = (await load()).open(ground);
     if (hasEnded) area.end?.();
     else opened.push(area);
-    // Such a route would be there or not, by what happened to be asked before.
+    // Otherwise such a route would exist only if another request had opened the area before.
     const stray = Object.keys(area.routes).filter(
       (route) => !liesBelow([...paths, ...controlPaths], route.split(' ')[1] ?? ''),
     );
@@ -65,12 +65,12 @@ export function openAreas(server: Server, folder: string, devices: Devices) {
   return {
     controls,
     controlsOf: async <Name extends AreaName>(name: Name) => (await open(name)).controls as ControlsOf<Name>,
-    /** Those of all areas, such as "POST /api/auth/support". */
+    /** The routes of all areas, such as "POST /api/auth/support". */
     async routes() {
       await Promise.all(names.map(open));
       return Object.keys(all);
     },
-    /** Resolves when no area is on its way any more. */
+    /** Resolves when no area is being loaded any more. */
     loaded: () => Promise.allSettled([...opening.values(), controlPage]),
     end() {
       hasEnded = true;

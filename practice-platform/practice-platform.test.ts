@@ -45,7 +45,7 @@ interface RunEvent {
   metadata: { sequence?: number };
 }
 
-/** Reads until the platform closes the stream. */
+/** Reads events until the platform closes the stream. */
 async function follow(run: string, afterId = ''): Promise<RunEvent[]> {
   const stream = await send('GET', `${run}/events/stream?after_id=${afterId}&timeout_seconds=10`);
   return [...(await stream.text()).matchAll(/^data: (.+)$/gm)].map(([, data = '']) => JSON.parse(data));

@@ -1,4 +1,4 @@
-// Two-step sign-in, where the owner is signed in, and the trail of what happened.
+// Two-step sign-in, the devices on which the owner is signed in, and the log of security events.
 import { practiceAccounts, type Account } from '../accounts/accounts.ts';
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';

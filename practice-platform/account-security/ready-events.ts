@@ -14,10 +14,10 @@ const past = [
   'session_revoke',
   'sign_in_google',
   'member_role_change',
-  'two_factor_reminder', // newer than the app, which has no word for it
+  'two_factor_reminder', // newer than the app, which has no text for it
 ];
 
-/** 31, newest first. */
+/** 31 events, newest first. */
 export const readyEvents = (): SecurityEvent[] =>
   Array.from({ length: 31 }, (_, index) => ({
     created_at: timeIn(-3 - index * 19),

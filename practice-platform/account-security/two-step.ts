@@ -1,4 +1,4 @@
-// One-time codes as authenticator apps make them, and the recovery codes for when the phone is lost.
+// Checks one-time codes from authenticator apps, and the recovery codes for a lost phone.
 import { randomBytes } from 'node:crypto';
 import { Secret, TOTP } from 'otpauth';
 import { Refusal } from '../server/routes.ts';
@@ -23,7 +23,7 @@ export function twoStepOf(email: string) {
     throw new Refusal(400, 'The code is invalid or has expired');
   }
 
-  /** Five wrong ones close the door for a minute. */
+  /** Five wrong codes block further tries for a minute. */
   function countWrong() {
     wrong = wrong.filter((at) => at > Date.now() - WRONG_COUNT_FOR);
     if (wrong.length >= MOST_WRONG) throw new Refusal(429, 'Too many attempts');
@@ -33,7 +33,7 @@ export function twoStepOf(email: string) {
     address: totp.toString(),
     secret: secret.base32,
     currentCode: () => totp.generate(),
-    /** The code of the last, this or the next half minute, and none twice. */
+    /** Accepts the code of the last, the current or the next half minute, but none twice. */
     takeCode(code: string) {
       countWrong();
       const delta = totp.validate({ token: code, window: 1 });

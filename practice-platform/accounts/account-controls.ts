@@ -1,4 +1,4 @@
-// The part of the platform's own page that changes what an owner's settings show. It acts on the first practice owner.
+// The section of the control page that changes an owner's settings. It acts on the first practice owner.
 import type { Plan, Plans } from '../credits-and-budgets/plan.ts';
 import type { Phones } from '../whatsapp/phones.ts';
 import { html, onPress } from '../server/page.ts';
@@ -20,7 +20,7 @@ export function accountControls({ planOf }: Plans, phones: Phones, { settingsOfA
     setWhatsAppVerified: (verified: boolean) => void phones.set(owner.id, { phone: '+15550123', verified }),
     setTelegramChat: (connected: boolean) =>
       void (settings().prefs.telegram_chat_id = connected ? '4711' : ''),
-    /** It becomes the latest one. */
+    /** The new export becomes the latest one. */
     setExport(status: string) {
       const expires_at = status === 'ready' ? timeIn(7 * 24) : null;
       settings().exports.unshift({ status, requested_at: timeIn(0), expires_at });

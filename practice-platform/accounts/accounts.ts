@@ -1,4 +1,4 @@
-// The owners and the two ways to sign in: by password, and by a code that is approved in the browser.
+// The owners, and their two ways to sign in: with a password, and with a code that they approve in the browser.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, sessionOf, type Call, type Routes } from '../server/routes.ts';
 import type { Plans } from '../credits-and-budgets/plan.ts';
@@ -13,11 +13,11 @@ export type Account = (typeof practiceAccounts)[number];
 export type Accounts = ReturnType<typeof openAccounts>;
 
 interface SignInCode {
-  /** Shown to the owner; the app itself polls with the device code. */
+  /** Shown to the owner. The app itself polls with `deviceCode`. */
   code: string;
   deviceCode: string;
   status: 'pending' | 'approved' | 'denied' | 'expired';
-  /** Of the sign-in, once it is approved. */
+  /** Token of the new session, once the code is approved. */
   token?: string;
 }
 
@@ -25,14 +25,14 @@ export function openAccounts(address: string, { planOf }: Plans, whenExpired: ()
   const signIns = openSignIns(practiceAccounts);
   const passwords = new Map(practiceAccounts.map(({ id, password }) => [id, password]));
   const deleted = new Set<Account>();
-  /** Those whose password alone gives no session. */
+  /** Accounts that need a second step after the password. */
   const withTwoSteps = new Set<string>();
-  /** Each expiry makes the short-lived tokens before it worthless. */
+  /** How often the short-lived tokens have expired: older ones are no longer valid. */
   let bearersExpired = 0;
   const bearerOf = (token: string) =>
     token.replace('session', 'bearer') + (bearersExpired ? `.${bearersExpired}` : '');
   const codes: SignInCode[] = [];
-  /** The API keys in force, by their full text. */
+  /** Valid API keys, by their full text. */
   const apiKeys = new Map<string, Account>();
   const changedNames = new Map<Account, string>();
   const languages = new Map<Account, string>();
@@ -57,7 +57,7 @@ export function openAccounts(address: string, { planOf }: Plans, whenExpired: ()
     return account;
   }
 
-  /** For the routes that don't take the session, only the short-lived token made of it. */
+  /** For routes that accept only the short-lived token, not the session. */
   function bearerAccountOf({ headers }: Call) {
     const bearer = headers.authorization?.replace(/^Bearer /, '') ?? '';
     const signIn = signIns.find(bearer.replace('bearer', 'session').replace(/\.\d+$/, ''));
@@ -78,7 +78,7 @@ export function openAccounts(address: string, { planOf }: Plans, whenExpired: ()
     return Object.assign(waiting, { status });
   }
 
-  /** Without a cookie the account asks for a second step. */
+  /** If the account has two-step sign-in, the answer sets no cookie and asks for the second step. */
   function signIn(email: unknown, password: unknown) {
     const account = practiceAccounts.find((one) => one.email === asText(email).toLowerCase());
     if (!account || deleted.has(account) || passwords.get(account.id) !== password) {
@@ -143,7 +143,7 @@ export function openAccounts(address: string, { planOf }: Plans, whenExpired: ()
     signIns,
     passwords,
     withTwoSteps,
-    /** Until the platform starts again. */
+    /** The account is back after a restart of the platform. */
     deleteAccount(account: Account) {
       deleted.add(account);
       signIns.end(({ ownerId }) => ownerId === account.id);
@@ -164,7 +164,7 @@ export function openAccounts(address: string, { planOf }: Plans, whenExpired: ()
       signIns.expire();
       whenExpired();
     },
-    /** A page that holds the short-lived token has to make a new one of the session. */
+    /** Pages have to get a new short-lived token with their session. */
     expireBearers: () => void bearersExpired++,
     signIn,
     restoreSession: signIns.restore,

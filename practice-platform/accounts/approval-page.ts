@@ -1,4 +1,4 @@
-// Where the owner approves or refuses the code that the app shows.
+// The page on which the owner approves or refuses the code that the app shows.
 import { html, onPress, page } from '../server/page.ts';
 import { Refusal, type Routes } from '../server/routes.ts';
 import { practiceAccounts, type Accounts } from './accounts.ts';
@@ -15,7 +15,7 @@ export function approvalPage(address: string, accounts: Accounts): Routes {
       else accounts.refuseCode(code);
       return `/connect?code=${encodeURIComponent(code)}`;
     }),
-    // Everybody here has an account already, so signing up leads straight on to the approval.
+    // All practice owners have an account already, so signing up leads straight to the approval.
     'GET /register': ({ query }) => {
       const next = new URL(query.get('next') ?? '/connect', address);
       if (next.origin !== address) throw new Refusal(400, 'The next page belongs to another site');

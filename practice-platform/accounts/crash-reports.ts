@@ -1,4 +1,4 @@
-// Problems that an owner sends in. The hosted platform keeps them for its developers; this one only counts them.
+// Crash reports that owners send. The hosted platform keeps them for its developers; this one only counts them.
 import { Refusal, type Routes } from '../server/routes.ts';
 import type { Accounts } from './accounts.ts';
 

@@ -1,4 +1,4 @@
-// What an owner sets for the whole account: name, notices, company name, standing approvals, exports of their data.
+// Settings for the whole account: name, notices, company name, standing approvals, and exports of the owner's data.
 import type { Businesses } from '../businesses/businesses.ts';
 import { asText, Refusal, timeIn, timeNow, type Call, type Routes } from '../server/routes.ts';
 import type { Plans } from '../credits-and-budgets/plan.ts';
@@ -15,7 +15,7 @@ const day = 24 * 60 * 60 * 1000;
 const atStart = ({ id }: Account) => ({
   prefs: { channels: ['email'], email: '', telegram_chat_id: '', telegram_agent_id: '' },
   companyName: id === 'owner-dana' ? 'Olive Street' : '',
-  /** An empty agent stands for all of them. */
+  /** An empty `agent` stands for all agents. */
   rules: [
     { tool: 'calendar.add', agent: '' },
     ...(id === 'owner-dana' ? [{ tool: 'email.send', agent: 'agent-ben' }] : []),
@@ -29,7 +29,7 @@ interface DataExport {
   requested_at: string;
   expires_at: string | null;
 }
-/** How long one is queued, and how long it takes in all. */
+/** Milliseconds until an export leaves the queue, and until it is ready. */
 const exportTakes = { queued: 2000, all: 5000 };
 
 export type OwnerSettings = ReturnType<typeof openOwnerSettings>;
@@ -57,7 +57,10 @@ export function openOwnerSettings(accounts: Accounts, { planOf }: Plans, { ownBu
     ...settingsOfAccount(account).choices,
   });
 
-  /** Only what is sent changes. A new password ends every sign-in, also the one that asks; its answer brings a new one. */
+  /**
+   * Changes only the fields that were sent. A new password ends every session, including this one; the answer brings a
+   * new one.
+   */
   function changeProfile(call: Call) {
     const account = accountOf(call);
     const { full_name, ai_personality, ai_response_length, current_password, new_password } = call.body;
@@ -115,7 +118,7 @@ export function openOwnerSettings(accounts: Accounts, { planOf }: Plans, { ownBu
     return { body };
   }
 
-  /** Answers the rule that the call names. */
+  /** Returns the removed rule. */
   function removeRule(call: Call) {
     const settings = settingsOf(call);
     const { tool, scope, agent_id } = call.body;
@@ -140,7 +143,7 @@ export function openOwnerSettings(accounts: Accounts, { planOf }: Plans, { ownBu
     },
 
     'GET /api/agents/approval-notify-prefs': notifyPrefs,
-    // It replaces the record: what is not sent is gone.
+    // Replaces the whole record: fields that aren't sent are gone.
     'PUT /api/agents/approval-notify-prefs': (call) => {
       const { channels, email, telegram_chat_id, telegram_agent_id } = call.body;
       settingsOf(call).prefs = {
@@ -185,7 +188,7 @@ export function openOwnerSettings(accounts: Accounts, { planOf }: Plans, { ownBu
   };
 }
 
-/** 45 days up to today, one of them without a call. */
+/** 45 days up to today, one of them without calls. */
 function usage(plan_label: string) {
   const daily_usage = Array.from({ length: 45 }, (_, index) => ({
     date: new Date(Date.now() - (44 - index) * day).toISOString().slice(0, 10),

@@ -1,5 +1,5 @@
-// Where each owner is signed in. Every sign-in has a token of its own, and ends by itself, with all others, or at a
-// sign-out. What happened to an account's security is noted beside them.
+// Sessions of each owner, with a token each. A session ends at its own sign-out, when it is ended from elsewhere, or
+// together with all others. Security events are logged here too.
 import { randomUUID } from 'node:crypto';
 import { timeIn, timeNow } from '../server/routes.ts';
 
@@ -28,7 +28,7 @@ export interface SecurityEvent {
 const THIS_APP = 'Zevovozo Desktop';
 const here = { country: 'Israel', ip: '203.0.113.24' };
 
-/** The same in every run: an app that is signed in stays so when the practice platform starts again. */
+/** The same in every run, so that a signed-in app stays signed in when the practice platform restarts. */
 const firstToken = (ownerId: string) => `practice-session-${ownerId}`;
 
 const elsewhere = (): SignIn[] =>
@@ -46,7 +46,7 @@ const elsewhere = (): SignIn[] =>
 export function openSignIns(owners: Owner[]) {
   const open: SignIn[] = elsewhere();
   const ended = new Set<string>();
-  /** No longer good until they are restored. */
+  /** Expired sessions; `restore` makes them valid again. */
   let expired: SignIn[] = [];
   const events = new Map<string, SecurityEvent[]>();
 
@@ -57,7 +57,7 @@ export function openSignIns(owners: Owner[]) {
   }
   for (const { id } of owners) begin(id, firstToken(id));
 
-  /** One from an earlier run of this platform is as good as it was then. */
+  /** A session token from an earlier run of this platform stays valid. */
   function fromEarlierRun(token: string) {
     if (ended.has(token) || expired.length) return undefined;
     const owner = owners.find(({ id }) => token.startsWith(`${firstToken(id)}.`));
@@ -88,7 +88,7 @@ export function openSignIns(owners: Owner[]) {
       return found;
     },
     of: (ownerId: string) => open.filter((signIn) => signIn.ownerId === ownerId),
-    /** Of the newest sign-in. */
+    /** The token of the newest session. */
     tokenOf: (ownerId: string) =>
       open.findLast((signIn) => signIn.ownerId === ownerId)?.token ?? firstToken(ownerId),
     expire() {

@@ -1,4 +1,4 @@
-// One agent as its card shows and changes it, and new agents.
+// Reads and changes one agent for its card, and creates agents.
 import { randomUUID } from 'node:crypto';
 import type { AgentCapabilities, AgentProposal } from '../../app/src/shared/records/agent.ts';
 import { fewSentences } from '../agents/few-sentences.ts';
@@ -46,7 +46,7 @@ export function agentCardRoutes({
   agentRecord,
   superiorOf,
 }: Businesses): Routes {
-  /** Requests that were answered with questions. */
+  /** Requests that were already answered with questions. */
   const asked = new Set<string>();
   return {
     'POST /api/agents': (call) => {
@@ -117,7 +117,7 @@ export function agentCardRoutes({
 
 const questions = ['Who will the agent talk to?', 'What should it never do without asking?'];
 
-/** Asks once for each request, then proposes. */
+/** Asks questions once for each request, then proposes an agent. */
 function proposal({ body }: Call, asked: Set<string>): AgentProposal {
   const given = Array.isArray(body.answers) ? body.answers.map(Object) : [];
   const answers = questions.map((q) => asText(given.find((one) => one.q === q)?.a).trim());

@@ -1,4 +1,4 @@
-// What every agent of a business may do, in one answer: its capabilities, the WhatsApp groups it handles, its connections.
+// What every agent of a business may do, in one answer: capabilities, WhatsApp groups and connections.
 import { capabilities as ofCard } from '../agent-card/agent-card.ts';
 import type { Agent, Businesses } from '../businesses/businesses.ts';
 import { perBusiness } from '../businesses/collection.ts';

@@ -1,4 +1,5 @@
-// Who may edit an owner's apps from a chat. Whoever holds the right passes it on, and a revoke takes the chain.
+// The right to edit an owner's apps from a chat. Its holders can pass it on; revoking it also revokes what was passed
+// on.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import { asText, Refusal, timeIn, timeNow, type Call, type Routes } from '../server/routes.ts';
@@ -14,7 +15,7 @@ interface Grant {
   created_at: string;
   ctx_type: string;
   ctx_value: string;
-  /** The grant that this one was passed on from. */
+  /** Id of the grant from which this one was passed on. */
   from?: string;
 }
 
@@ -89,7 +90,7 @@ export function openSystemGrants({ accountOf }: Accounts) {
     return [grant, ...grants.filter(({ from }) => from === grant.id).flatMap(passedOnFrom)];
   }
 
-  /** The holder of the newest right gives it to somebody else. */
+  /** The holder of the newest grant passes it on to somebody else. */
   function passOn(name: string, phone: string) {
     const giver = grants.at(-1);
     if (!giver) throw new Refusal(404, 'Nobody holds a right');

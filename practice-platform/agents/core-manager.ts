@@ -1,9 +1,9 @@
-// The manager as the Core knows it: answers, asks first what it needs, or plans and hands the work out.
+// The agent manager in the Core: answers, asks first for what is missing, or plans and hands out the work.
 import type { Made, Move, Script, TeamWork } from './script.ts';
 
 const SECOND = 1000;
 
-/** Says it in pieces, as a model does. */
+/** Speech that arrives in small pieces, as from a model. */
 const told = (words: string): Move => ({ say: words, every: 40 });
 
 const piece = (

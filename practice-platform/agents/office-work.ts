@@ -4,7 +4,7 @@ import { whyNot, type Outcome, type OwnersComputer, type Script, type Speech } f
 const kinds = ['list_dir', 'read_document', 'write_file', 'run_command'];
 const documentEnding = /\.(pdf|docx|xlsx|pptx|csv|rtf|png|jpe?g|webp)$/i;
 
-/** Lists the folder in the message, reads a document there, sums it up beside it and runs a command. */
+/** Lists the folder named in the message, reads a document there, saves a summary beside it, and runs a command. */
 export const officeWork: Script = async function* ({ message, computer }) {
   if (!kinds.every((kind) => computer.can(kind))) {
     yield { say: 'I can’t look through your folder because the app on your computer doesn’t support it.' };
@@ -33,7 +33,7 @@ export const officeWork: Script = async function* ({ message, computer }) {
   }
 
   const ran = await computer.ask('run_command', { command: 'echo All done', cwd: folder });
-  // what was said between the steps is gone once the answer stands
+  // texts said between the steps disappear once the answer is there, so it repeats them
   yield { say: recap };
   const { exit_code, stdout = '' }: { exit_code?: number; stdout?: string } = Object(ran.result);
   const report =
@@ -55,7 +55,7 @@ async function* sumUp(folder: string, name: string, computer: OwnersComputer): A
   yield told('save the summary', written, `I saved a summary in the same folder: ${summary}.`);
 }
 
-/** A full path; one with blanks in it stands in quotes. */
+/** Finds a full path; one with spaces has to be in quotes. */
 function folderIn(message: string): string | undefined {
   const [, quoted, bare] = /"((?:\/|[a-z]:\\)[^"]*)"|(?:^|\s)((?:\/|[a-z]:\\)\S*)/i.exec(message) ?? [];
   return quoted ?? bare?.replace(/[.,!?]+$/, '');

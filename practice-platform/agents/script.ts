@@ -1,51 +1,51 @@
 import type { ChangeSummary, NextStep } from '../../app/src/shared/records/chat.ts';
 
-/** How an agent works: given a message it yields, one after the other, words of its reply and steps of its work. */
+/** An agent's behaviour: for each message it yields pieces of its reply and steps of its work, one after the other. */
 export type Script = (task: Task) => AsyncGenerator<Move>;
 
 export type Move =
   | Speech
-  /** Lasts until the next move. */
+  /** A step lasts until the next move. */
   | { step: string; local?: { kind: string; subject: string }; fails?: boolean; change?: ChangeSummary }
-  /** Names the steps that follow. */
+  /** A heading for the steps that follow. */
   | { stepNote: string }
   | { thought: string; ms: number }
-  /** Closes the turn. With `afterMs` no event tells of it: it appears in the stored reply that much later. */
+  /** Closes the turn. With `afterMs` no event reports it: it appears in the stored reply after so many milliseconds. */
   | { nextStep: NextStep; afterMs?: number }
-  /** That much later the platform starts a run of its own in the conversation. */
+  /** After so many milliseconds the platform starts another run in the conversation by itself. */
   | { later: Script; afterMs: number }
   | { plan: Plan }
-  /** Goes into the list of what the conversation made. */
+  /** Adds to the list of things that the conversation has made. */
   | { made: Made }
-  /** The run pauses for so many milliseconds and stays the conversation's live one. */
+  /** The run pauses for so many milliseconds, but stays the conversation's active one. */
   | { pauseFor: number }
-  /** The run ends, and another one does this. */
+  /** The run ends, and another run executes this script. */
   | { followUp: Script }
-  /** The next colleague does this piece of work, in a conversation of its own. */
+  /** The next agent does this work, in a conversation of its own. */
   | { handOn: string; work: Script }
-  /** Colleagues do these pieces of work, and the run waits for all of them. */
+  /** Other agents do this work, and the run waits for all of them. */
   | { team: TeamWork[] }
-  /** A new colleague joins the business. */
+  /** Adds a new agent to the business. */
   | { hires: { name: string; role: string } }
   | { failure: string }
-  /** The run can't go on, and says why. */
+  /** The run can't continue; the text says why. */
   | { blocked: string }
-  /** A question ends the run, and so does an approval that no standing rule spares. */
+  /** A question ends the run, and so does an approval unless a standing rule covers it. */
   | { needs: Need }
-  /** The network is away for so many milliseconds, once everything said so far has gone out. */
+  /** The network fails for so many milliseconds, after everything said so far has been sent. */
   | { cutFor: number }
-  /** From now on every stream of the run is closed after so many milliseconds. */
+  /** From now on every event stream of the run is closed after so many milliseconds. */
   | { streamsLast: number }
-  /** Goes out with these fields in the place of the usual ones. */
+  /** Sends an event with these fields instead of the usual ones. */
   | { oddEvent: Record<string, unknown>; twice?: boolean };
 
-/** Speeches that follow each other make one message. */
+/** Consecutive speeches form one message. */
 export interface Speech {
-  /** A text goes out word by word, a list piece by piece. */
+  /** A text is sent word by word, a list piece by piece. */
   say: string | string[];
-  /** Milliseconds from piece to piece. */
+  /** Milliseconds between pieces. */
   every?: number;
-  /** The message is streamed, but the conversation doesn't keep it. */
+  /** The message is streamed but not stored in the conversation. */
   passing?: boolean;
   /** Stored with the message. */
   metadata?: Record<string, unknown>;
@@ -54,9 +54,9 @@ export interface Speech {
 export interface TeamWork {
   goal: string;
   work: Script;
-  /** The id of the colleague who does it; the next one when missing. */
+  /** Id of the agent that does it; if missing, the next one. */
   to?: string;
-  /** Done by a helper of the agent's own, which is called that. */
+  /** Name of a temporary helper that does it instead of an agent. */
   helper?: string;
 }
 
@@ -78,10 +78,10 @@ export interface QuestionNeed {
   question: string;
   bottom_line?: string;
   options?: { label: string; value?: string; description?: string; recommended?: boolean }[];
-  /** In a team mission a colleague asks through the agent whose conversation it is. */
+  /** The question comes from another agent of a team mission, through the agent of this conversation. */
   team_mission?: boolean;
   asking_agent_name?: string;
-  /** Its message is the owner's answer. */
+  /** Continues the work. Its message is the owner's answer. */
   then: Script;
 }
 
@@ -89,18 +89,18 @@ export interface ApprovalNeed {
   tool: string;
   title: string;
   summary: string;
-  /** The action, once it is approved. */
+  /** Carries out the action after the approval. */
   then: Script;
 }
 
 export interface AccessNeed {
-  /** The provider. */
+  /** Id of the provider. */
   target: string;
   label: string;
   reason: string;
-  /** The owner has these already. Without any, a sign-in succeeds by itself after a moment. */
+  /** Accounts that the owner has connected already. Without any, a sign-in succeeds by itself after a moment. */
   accounts?: string[];
-  /** The agent that asks, when it is not the conversation's own. */
+  /** Id of the agent that asks, if it isn't the conversation's own. */
   colleagueId?: string;
   then(granted: boolean): Script;
 }
@@ -108,19 +108,19 @@ export interface AccessNeed {
 export interface Task {
   agentId: string;
   message: string;
-  /** Its address, for links. */
+  /** The platform's address, for links. */
   platform: string;
   computer: OwnersComputer;
-  /** Fails when the run is stopped meanwhile, which ends the script. */
+  /** Throws if the run is stopped meanwhile, which ends the script. */
   pause(ms: number): Promise<void>;
 }
 
 export interface OwnersComputer {
-  /** Where the conversation works; empty when the owner chose no folder. */
+  /** The conversation's folder; empty if the owner has chosen none. */
   folder: string;
-  /** Whether the app there knows how to do this kind of thing. */
+  /** Whether the app there supports this kind of action. */
   can(kind: string): boolean;
-  /** Asks for it and waits for what came of it. */
+  /** Asks the computer to do something, and waits for the outcome. */
   ask(kind: string, payload: Record<string, unknown>): Promise<Outcome>;
 }
 
@@ -130,12 +130,12 @@ export interface Outcome {
   error?: string;
 }
 
-/** A message as a reply repeats it. A pasted page would take an hour to say again. */
+/** The message in quotes. Long ones are cut, because an agent would take an hour to repeat a pasted page. */
 export const quoted = (message: string) =>
   `"${message.length > 300 ? `${message.slice(0, 300)}…` : message}"`;
 
 const ENDINGS = { failed: 'failed', denied: 'was denied', cancelled: 'was canceled', expired: 'expired' };
 
-/** What an agent tells the owner of a request that wasn't completed. */
+/** Why a request wasn't completed, as the agent tells the owner. */
 export const whyNot = ({ status, error }: Outcome) =>
   status === 'completed' ? '' : `The request ${ENDINGS[status]}${error ? ` (${error})` : ''}.`;

@@ -1,4 +1,4 @@
-// The agent manager, asked for a whole team: the new colleagues join one after the other.
+// The agent manager's answer to a request for a whole team: new agents join one after the other.
 import type { Script } from './script.ts';
 
 const STEP_MS = 1200;

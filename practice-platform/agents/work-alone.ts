@@ -1,4 +1,4 @@
-// What an agent does with a task, a trigger, a goal or a skill: long enough to be seen under "Running now".
+// An agent at work on a task, a trigger, a goal or a skill. It takes long enough to appear under "Running now".
 import { quoted, type Script } from './script.ts';
 
 const STEPS = [

@@ -1,6 +1,6 @@
-// Stands in for the three AI programs that the app knows, which need their makers' accounts:
-// `stand-in.mjs <program> <state folder> <arguments…>`. It refuses every argument that the app should not pass.
-// Words in the task order a scene: "hang" never ends, "flood" prints without pause.
+// Replaces the three AI programs that the app supports, because those need accounts with their makers.
+// Usage: `stand-in.mjs <program> <state folder> <arguments…>`. It refuses every argument that the app shouldn't pass.
+// Words in the task choose a scene: "hang" never ends, "flood" prints without pause.
 import { spawn } from 'node:child_process';
 import { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -67,7 +67,7 @@ async function work(brief) {
   program.answer(`I’m done. The conversation had ${conversation.length} characters.`);
 }
 
-/** Answers the conversation's text. */
+/** Returns the text of the conversation. */
 async function talkToOwner(note) {
   const { QV_NOTES_FILE, QV_CONVERSATION_FILE } = process.env;
   if (!args.includes('--mcp-config')) {

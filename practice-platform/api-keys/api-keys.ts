@@ -1,4 +1,4 @@
-// An account's API keys. One that is in force signs a request in, as "Authorization: Bearer <key>".
+// API keys of an account. A valid one authorizes requests as "Authorization: Bearer <key>".
 import { randomBytes, randomUUID } from 'node:crypto';
 import { practiceAccounts, type Account, type Accounts } from '../accounts/accounts.ts';
 import { asText, Refusal, timeIn, type Routes } from '../server/routes.ts';

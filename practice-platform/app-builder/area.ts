@@ -15,7 +15,7 @@ export function open({ accounts, shared }: Ground) {
   const apps = shared(openAppStore);
   const contents = shared(openAppContents);
   const styles = shared(openLibraries).library(readyStyles());
-  /** The app that the headers name. */
+  /** The app named in the request's headers. */
   const openApp = (call: Call) => ownApp(accounts, apps, call, call.headers['x-app-id']?.toString());
   const contentsOf = (call: Call) => contents.of(openApp(call));
 

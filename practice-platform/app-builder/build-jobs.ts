@@ -1,4 +1,4 @@
-// The builds that the app builder asks for. One whose request says "another app" is given another id.
+// Builds started from the app builder. If the request contains "another app", the answer names another app's id.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import { bringBack } from '../apps/app-contents.ts';
@@ -15,7 +15,7 @@ export function buildJobs(
   builds: ReturnType<typeof openBuilds>,
   openApp: (call: Call) => App,
 ) {
-  /** By the request that asked for each: one that comes twice is applied once. */
+  /** By request id, so that a repeated request is applied only once. */
   const byRequest = new Map<string, Job>();
   let cutAfter = 0;
   let losesStart = false;
@@ -61,7 +61,6 @@ export function buildJobs(
     return { pieces: [], afterwards: 'cut' as const };
   }
 
-  /** Of the app that the call names, as every other job is somebody else's. */
   function jobOf(call: Call): Job {
     accounts.accountOf(call);
     const job = builds.find(call.ids.job);
@@ -110,9 +109,9 @@ export function buildJobs(
   return {
     routes,
     controls: {
-      /** Each stream ends early, as one that breaks; 0 lets them run. */
+      /** Breaks each stream after so many events; 0 lets them run. */
       cutStreamsAfter: (events: number) => void (cutAfter = events),
-      /** The build starts, and nobody is told. */
+      /** The next build starts, but its answer is lost. */
       loseNextStart: () => void (losesStart = true),
     },
     end: builds.end,

@@ -1,5 +1,6 @@
-// Builds of apps, whoever asks for them: each runs for some seconds, whether or not anybody listens, and keeps its events.
-// Words of the request steer it: "fail", "slowly", and "in small pieces" for 200 pieces a second. `shared(openBuilds)`.
+// Builds of apps, for every area that starts them: `shared(openBuilds)`. Each takes some seconds, whether or not
+// anybody listens, and stores its events. Words in the request control it: "fail", "slowly", and "in small pieces" for
+// 200 pieces a second.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { saveVersion, type Contents, type Version } from '../apps/app-contents.ts';
@@ -12,10 +13,10 @@ export interface Job {
   app: App;
   status: 'running' | 'completed' | 'failed' | 'cancelled';
   events: { type: string; text?: string; file?: string; message?: string; file_count?: number }[];
-  /** Rings at each event, and at the end. */
+  /** Rings at each event and at the end. */
   news: ReturnType<typeof makeBell>;
   before: Pick<Version, 'files' | 'messages'>;
-  /** Talk saves none. */
+  /** Missing for a build that only talked. */
   version?: Version;
 }
 
@@ -116,7 +117,7 @@ function* stepsOf({ prompt, isTalk, palette }: Build, { files }: Contents): Gene
   yield { event: { type: 'done', text: answer } };
 }
 
-/** A first build writes an app, a later one adds to its start page. */
+/** The first build creates an app, later ones add to its start page. */
 function writtenFiles(wish: string, files: Contents['files'], palette: Palette): Record<string, string> {
   const home = files.get('pages/Home.jsx');
   if (home)

@@ -1,4 +1,4 @@
-// The live library of styles, which joins what the app brings along.
+// The live library of styles, in addition to those that come with the app.
 
 interface Style {
   id: string;
@@ -10,7 +10,7 @@ interface Style {
   version?: number;
 }
 
-/** Each has something that a reader must bear. */
+/** Each style has some flaw that the app has to tolerate. */
 export const readyStyles = (): Style[] => [
   {
     id: 'ws_harvest_table',

@@ -1,4 +1,4 @@
-// Saved versions of the open app, brought back and taken back again.
+// Saved versions of the open app: restoring them, and undoing that.
 import { randomUUID } from 'node:crypto';
 import { bringBack, saveVersion, type Contents, type Version } from '../apps/app-contents.ts';
 import { Refusal, type Call, type Routes } from '../server/routes.ts';
@@ -10,7 +10,7 @@ export function versionRoutes(contentsOf: (call: Call) => Contents) {
 
   const controls = {
     allowRestoring: (isAllowed: boolean) => void (mayRestore = isAllowed),
-    /** Each app whose versions are read gets as many. */
+    /** Adds so many versions to each app whose versions are read. */
     holdVersions: (count: number) => void (more = count),
   };
 

@@ -1,4 +1,4 @@
-// Tenders in every state. The first practice owner has posted some and answered some; the second has done neither.
+// Tenders in every state. The first practice owner has posted some and answered others; the second has done neither.
 import { timeIn } from '../server/routes.ts';
 
 export interface Person {
@@ -41,7 +41,7 @@ const nameless = { id: 'owner-nameless', name: '' };
 
 const dayIn = (days: number) => timeIn(days * 24).slice(0, 10);
 
-/** `demo` is an address that opens. */
+/** `demo` is an address that can be opened. */
 export function readyTenders(demo: string): Tender[] {
   let made = 0;
   const proposal = (

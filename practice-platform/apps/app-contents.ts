@@ -1,10 +1,10 @@
-// What an app consists of: its files, the conversation that built it, and the versions before each change.
+// The contents of an app: its files, the conversation that built it, and a version from before each change.
 import { randomUUID } from 'node:crypto';
 import { html, Markup } from '../server/page.ts';
 import { timeAt, type Reply } from '../server/routes.ts';
 import type { App } from './app-store.ts';
 
-/** By path. */
+/** File contents by path. */
 export type Files = Map<string, string>;
 
 export interface BuildMessage {
@@ -30,7 +30,7 @@ export interface Contents {
   published?: { version: number; files: Files };
 }
 
-/** The platform does this a moment before every change. */
+/** Called just before every change. */
 export function saveVersion(contents: Contents, summary: string, at = Date.now()): Version {
   const version: Version = {
     snapshot_id: randomUUID(),
@@ -49,7 +49,7 @@ export function bringBack(contents: Contents, { files, messages }: Pick<Version,
   contents.messages = [...messages];
 }
 
-/** The start page as its files say: what "pages/Home.jsx" returns, under the sheet. */
+/** Draws the start page from the app's files: the markup that "pages/Home.jsx" returns, with the app's stylesheet. */
 export function drawnApp({ name, id }: App, files: Files): Reply {
   const home = files.get('pages/Home.jsx') ?? '';
   const [, markup = ''] = /return \(\n(.*)\n\s*\);/s.exec(home) ?? [];

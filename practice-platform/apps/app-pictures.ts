@@ -1,4 +1,4 @@
-// An app's screenshot and logo: one of a few pages that small apps have, in the app's own color.
+// Draws an app's screenshot and logo: one of a few typical pages, in the app's own colour.
 import { newPainting, tint, type Painting } from '../media/painting.ts';
 
 export interface AppLook {
@@ -100,7 +100,7 @@ const pages = {
   },
 };
 
-/** A name and a smaller line under it; `variety` changes their lengths. */
+/** A name with a smaller line below it; `variety` changes their lengths. */
 function twoLines(box: Box, x: number, y: number, variety: number) {
   box(x, y, 70 + (variety % 3) * 16, 8, INK, 4);
   box(x, y + 17, 44 + (variety % 4) * 12, 6, FAINT, 3);

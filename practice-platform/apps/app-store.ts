@@ -1,4 +1,4 @@
-// The one list of apps, for every area that shows or changes them: `shared(openAppStore)`.
+// The list of all apps, for every area that shows or changes them: `shared(openAppStore)`.
 import type { AppRecord } from '../../app/src/shared/records/panel.ts';
 import type { Accounts } from '../accounts/accounts.ts';
 import { businessOf, Refusal, timeIn, type Call } from '../server/routes.ts';
@@ -6,11 +6,11 @@ import type { AppLook } from './app-pictures.ts';
 
 export interface App extends AppRecord {
   preview_url?: string;
-  /** What its pictures are painted from. */
+  /** What its screenshot and logo are drawn from. */
   look?: AppLook;
 }
 
-/** An app as the platform tells it. */
+/** An app as it appears in answers. */
 export const recordOf = <Kind extends App>(app: Kind) => ({ ...app, look: undefined });
 
 const bakeryApps = (owner_id: string): App[] => [
@@ -55,7 +55,7 @@ const bakeryApps = (owner_id: string): App[] => [
 const gardenPages = ['board', 'figures', 'calendar', 'list', 'shop'] as const;
 const gardenColors = [0x3f7d3a, 0x0f766e, 0xb45309, 0x4f46e5, 0xbe185d, 0x0369a1, 0x9a5b34];
 
-/** Of those that are published, in turn: an active domain, a pending one, a subdomain alone, no address. */
+/** Published apps take turns: an active domain, a pending one, only a subdomain, no address. */
 const gardenAddress = (name: string, turn: number): Partial<App> | undefined =>
   [
     { subdomain: name, custom_domain: `${name}.levi-garden.example`, custom_domain_status: 'active' },
@@ -89,7 +89,7 @@ const gardenApps = (owner_id: string): App[] =>
 
 export type AppStore = ReturnType<typeof openAppStore>;
 
-/** An app that an owner has or shares, for the routes that are asked with the session. */
+/** An app that the calling owner has or shares. For routes that use the session. */
 export function ownApp({ accountOf }: Accounts, { appsOf, allApps }: AppStore, call: Call, id?: string): App {
   const { id: ownerId } = accountOf(call);
   const app = allApps().find((one) => one.id === id);
@@ -99,21 +99,21 @@ export function ownApp({ accountOf }: Accounts, { appsOf, allApps }: AppStore, c
   return app;
 }
 
-/** The bakery begins with three apps, the garden with sixty, every other business with none. */
+/** At the start the bakery has three apps, the garden business sixty, and all others none. */
 export function openAppStore() {
   const lists = new Map([
     ['owner-dana business-bakery', bakeryApps('owner-dana')],
     ['owner-dana business-garden', gardenApps('owner-dana')],
   ]);
   return {
-    /** The list itself: what is changed in it stays. */
+    /** The stored list itself, so changes to it last. */
     appsOf(ownerId: string, businessId = ''): App[] {
       const key = `${ownerId} ${['', 'default'].includes(businessId) ? 'business-bakery' : businessId}`;
       const list = lists.get(key) ?? [];
       lists.set(key, list);
       return list;
     },
-    /** Of every owner and business. */
+    /** Apps of all owners and businesses. */
     allApps: () => [...lists.values()].flat(),
   };
 }

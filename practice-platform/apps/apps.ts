@@ -1,4 +1,5 @@
-// An owner's apps, and the pictures of all apps. The whole list takes the short-lived token, the rest takes the session.
+// An owner's apps, and the pictures of all apps. The whole list needs the short-lived token, everything else the
+// session.
 import type { Accounts } from '../accounts/accounts.ts';
 import { sampleFile } from '../media/sample-files.ts';
 import { html, page } from '../server/page.ts';
@@ -28,7 +29,7 @@ export function appRoutes(
     return page(app.name ?? app.id, html`<p>${app.tagline ?? app.description ?? ''}</p>`);
   }
 
-  /** For everybody, as it was when it was last published. */
+  /** Open to everybody. Shows the app as it was last published. */
   function live(call: Call) {
     const app = appOf(call);
     if (app && publicApps.includes(app)) return preview(call);
@@ -37,7 +38,10 @@ export function appRoutes(
     return drawnApp(app, published.files);
   }
 
-  /** An id that no app has says how the picture is served, as a sample file's name does ("4mib", "elsewhere", "stalled"); "drawing" is an SVG. */
+  /**
+   * The id of an unknown app decides how its picture is served, like the name of a sample file ("4mib", "elsewhere",
+   * "stalled"); "drawing" is an SVG.
+   */
   const picture =
     (paint: typeof screenshot) =>
     (call: Call): Reply => {

@@ -1,4 +1,4 @@
-// The contents of all apps, for every area that shows or changes an app from within: `shared(openAppContents)`.
+// The contents of all apps, for every area that shows or changes them: `shared(openAppContents)`.
 import type { Contents } from './app-contents.ts';
 import type { App } from './app-store.ts';
 import { orderAhead, smallApp } from './ready-contents.ts';
@@ -11,7 +11,7 @@ export function openAppContents() {
       all.set(app, contents);
       return contents;
     },
-    /** For one that is made just now. */
+    /** For an app that is being created. */
     begin(app: App): Contents {
       const contents: Contents = { files: new Map(), messages: [], versions: [] };
       all.set(app, contents);

@@ -1,4 +1,4 @@
-// The public apps: their list, their pages, and copies of them for an owner.
+// Public apps: their list, their pages, and copying them for an owner.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import { html, page } from '../server/page.ts';
@@ -6,7 +6,7 @@ import { businessOf, Refusal, timeNow, type Call, type Routes } from '../server/
 import { recordOf, type App, type AppStore } from './app-store.ts';
 import type { PublicApp } from './public-apps.ts';
 
-/** Published apps live at `elsewhere`, where no session is known. */
+/** Published apps are served at `elsewhere`, where no session is known. */
 export function galleryRoutes(
   { accountOf }: Accounts,
   { appsOf }: AppStore,

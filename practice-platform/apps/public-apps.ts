@@ -1,4 +1,4 @@
-// The apps that their makers show in the gallery.
+// Apps that their makers show in the gallery.
 import { timeIn } from '../server/routes.ts';
 import type { App } from './app-store.ts';
 
@@ -90,14 +90,14 @@ export const readyPublicApps = (): PublicApp[] => [
     look: { page: 'list', color: 0x1d4ed8 },
     remix_count: 23,
   }),
-  // says that it has a screenshot, which is missing
+  // claims to have a screenshot, which is missing
   app('stock-take', 500, {
     name: 'Stock Take',
     gallery_category: 'Inventory',
     tagline: 'Count the shelves from your phone and reorder what’s running low.',
     remix_count: 12,
   }),
-  // has no address
+  // without an address
   app('donor-wall', 900, {
     name: 'Donor Wall, the fundraising tracker for schools and neighborhood clubs',
     gallery_category: 'Community',

@@ -1,10 +1,10 @@
-// An app's own record, its subdomain and its live version.
+// Changes an app's record and subdomain, and publishes it.
 import type { Accounts } from '../accounts/accounts.ts';
 import { asText, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
 import type { Contents } from './app-contents.ts';
 import { ownApp, recordOf, type App, type AppStore } from './app-store.ts';
 
-/** Of somebody else. */
+/** A subdomain that belongs to somebody else. */
 const TAKEN = 'bread';
 
 export function publishingRoutes(

@@ -1,4 +1,4 @@
-// What the ready apps consist of. "Order ahead" has a history of some days; each other app is small.
+// Contents of the apps that exist at the start. "Order ahead" has several days of history; the other apps are small.
 import type { App } from './app-store.ts';
 import { saveVersion, type BuildMessage, type Contents, type Files } from './app-contents.ts';
 
@@ -70,13 +70,13 @@ export function smallApp({ name, id, tagline, description, published }: App): Co
   return contents;
 }
 
-/** Each change with the hours since, the line that its version got, and what it did to the files. */
+/** A change: how many hours ago it was made, the summary of its version, and the file it wrote. */
 type Change = [hoursAgo: number, summary: string, path?: string, content?: string];
 
 const page = (name: string) => [`pages/${name}.jsx`, homePage(name, 'Order ahead')] as const;
 const outside = (kind: string, rest: string) => `MCP before ${kind}: ${rest}`;
 
-/** One after the other within some minutes, as an outside tool works. */
+/** Several changes within minutes, as an outside tool makes them. */
 const burst: Change[] = [
   ['pages/Menu.jsx', homePage('Menu', 'Rye, challah and rolls')],
   ['pages/Menu.jsx', homePage('Menu', 'Rye, challah, rolls and cakes')],
@@ -144,7 +144,7 @@ const history: Change[] = [
   ],
 ];
 
-/** What was said, with the hours since. */
+/** What was said, and how many hours ago. */
 const talks: [hoursAgo: number, asked: string, answered: string][] = [
   [
     200,

@@ -1,4 +1,4 @@
-// Avatars that visitors talk to: they are made, published and called, and each call leaves something for the owner.
+// Avatars that visitors talk to: creating, publishing and calling them, and what each call leaves for the owner.
 import { openAppStore } from '../apps/app-store.ts';
 import { practiceAccounts } from '../accounts/accounts.ts';
 import type { Ground } from '../ground.ts';
@@ -40,7 +40,7 @@ const packages = [
   { id: 'pro', minutes: 600, cents: 11_900 },
 ];
 const topup = { minutes: 50, cents: 1450 };
-/** After so many looks a voice is ready. */
+/** A voice is ready after its status was checked so many times. */
 const VOICE_CHECKS = 2;
 
 const refusals = [
@@ -56,7 +56,7 @@ const pageOf = <Item>(all: Item[], { query }: Call, usual: number) => {
   return { items: all.slice((page - 1) * limit, page * limit), hasMore: page * limit < all.length, page };
 };
 
-/** In seconds; nothing for what is no WAV file. */
+/** Length in seconds; undefined if it isn't a WAV file. */
 function lengthOf(sound: Buffer): number | undefined {
   if (sound.toString('latin1', 0, 4) !== 'RIFF') return undefined;
   return (sound.length - 44) / sound.readUInt32LE(28);
@@ -88,7 +88,7 @@ export function open({ server, accounts, errands, businesses, shared }: Ground) 
     if (code) throw new Refusal(code === 'provider_payment_required' ? 402 : 409, code);
   }
 
-  /** A change of which the app may never hear. */
+  /** For changes whose answer can be lost, see `loseNextAnswer`. */
   const changing =
     (change: (call: Call) => unknown): Routes[string] =>
     async (call): Promise<Reply> => {
@@ -98,7 +98,7 @@ export function open({ server, accounts, errands, businesses, shared }: Ground) 
       return lostAnswer;
     };
 
-  // making and publishing
+  // creating and publishing
 
   function save(call: Call) {
     const { avatar } = avatarOf(call);
@@ -199,7 +199,7 @@ export function open({ server, accounts, errands, businesses, shared }: Ground) 
     return { body: { value, status, name, created_at: timeIn(-0.05) } };
   }
 
-  // minutes
+  // call minutes
 
   function minutes(call: Call) {
     const own = ownOf(call);
@@ -317,7 +317,7 @@ export function open({ server, accounts, errands, businesses, shared }: Ground) 
     },
   });
 
-  // where visitors meet them
+  // where visitors meet avatars
 
   function makeLandingPage(call: Call) {
     const { avatar } = avatarOf(call);
@@ -339,7 +339,7 @@ export function open({ server, accounts, errands, businesses, shared }: Ground) 
     }
     return { app_id: avatar.landingAppId };
   }
-  /** A visitor has talked with it. */
+  /** A visitor has talked with the avatar. */
   function talk({ ids }: Call): Reply {
     const found = store.findPublic(ids.avatar);
     if (!found || found.avatar.status !== 'active') throw new Refusal(404, 'This avatar isn’t available');
@@ -451,14 +451,14 @@ export function open({ server, accounts, errands, businesses, shared }: Ground) 
   const first = () => store.ownOf(practiceAccounts[0]!.id);
   const named = (name: string) => first().avatars.find(({ config }) => config.name === name)!;
   const controls = {
-    /** The next publish or voice is refused with this code. */
+    /** The next publishing or voice is refused with this code. */
     refuseNext: (code: string) => void (nextRefusal = code),
     nextVoice: (how: 'fails' | 'uncertain') => void (nextVoice = how),
-    /** The next change is made, and its answer lost. */
+    /** The next change is made, but its answer is lost. */
     loseNextAnswer: () => void (losesNext = true),
     denyAccess: (denied: boolean) => void (isDenied = denied),
     reportInPart: (partial: boolean) => void (isPartial = partial),
-    /** Of the first owner. */
+    /** Sets the minutes that the first owner has left. */
     setMinutes: (left: number) =>
       void Object.assign(first().minutes, { publicSeconds: left * 60, trialSeconds: 0 }),
     saveElsewhere(name: string, change: Config) {

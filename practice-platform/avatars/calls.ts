@@ -1,4 +1,4 @@
-// What came of visitors' calls. One record of each gives the conversation, the requests and the case.
+// Results of visitors' calls. Conversations, requests and cases are all read from one record per call.
 import { randomUUID } from 'node:crypto';
 import { timeAt } from '../server/routes.ts';
 
@@ -13,14 +13,14 @@ export interface Review {
 
 export interface PastCall {
   id: string;
-  /** When it began. */
+  /** When the call began. */
   at: number;
   seconds: number;
   status: 'active' | 'ended';
   hasTranscript: boolean;
   turns: [role: 'user' | 'assistant', content: string][];
   capture?: Record<string, unknown>;
-  /** They asked for a person. */
+  /** The visitor asked for a person. */
   handoff?: 'needs_attention' | 'resolved';
   hasFailedAction?: boolean;
   summary?: string;
@@ -52,7 +52,7 @@ const wishes: [ask: string, answer: string, topic: string][] = [
 
 const newReview = (): Review => ({ status: 'new', note: '', follow_up_at: null, revision: 1 });
 
-/** Spread over 90 days, the newest first; the first of them hold what an owner has to look at. */
+/** Calls over 90 days, newest first. The first ones contain what an owner has to look at. */
 export function readyCalls(count: number, seed: number): PastCall[] {
   return Array.from({ length: count }, (_, at): PastCall => {
     const turn = at + seed;
@@ -98,7 +98,7 @@ export function readyCalls(count: number, seed: number): PastCall[] {
   });
 }
 
-/** As it is when a visitor has just hung up: they asked for a person and left their name. */
+/** A call that has just ended: the visitor asked for a person and left a name. */
 export const newCall = (greeting: string): PastCall => ({
   id: `call-${randomUUID().slice(0, 8)}`,
   at: Date.now(),

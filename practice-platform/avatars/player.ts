@@ -1,10 +1,13 @@
-// A stand-in for the provider's player, and a small website on another address that takes a pasted snippet.
+// Replaces the provider's player, and serves a small website at another address where a snippet can be pasted.
 import { html, Markup, onPress } from '../server/page.ts';
 import type { Routes } from '../server/routes.ts';
 
 const SITE = '/practice/avatars/website';
 
-/** It does what a snippet relies on: an element with attributes, a method and events. A call is known to the platform. */
+/**
+ * Supports what a snippet relies on: an element with attributes, a method and events. Calls are reported to the
+ * platform.
+ */
 const player = `(() => {
   const platform = new URL(document.currentScript.src).origin;
   window.playerLoads = (window.playerLoads ?? 0) + 1;

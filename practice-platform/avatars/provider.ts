@@ -1,4 +1,4 @@
-// The provider's account: thirty faces that can be seen talking, and thirty voices that can be heard.
+// The provider's account, with thirty faces and thirty voices.
 import { readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -17,7 +17,7 @@ const MEDIA = '/practice/avatars';
 export const pictureOf = (address: string, name: string) =>
   `${address}${MEDIA}/faces/${encodeURIComponent(name)}.png`;
 
-/** Two are the owner's own, and one of these isn't ready. */
+/** Two faces are the owner's own, and one of them isn't ready. */
 export const facesOf = (address: string) =>
   people.map((name, at) => ({
     id: `face-${name.toLowerCase()}`,
@@ -66,7 +66,7 @@ async function talkingFilm(name: string): Promise<Uint8Array> {
 const file = (type: string, body: Uint8Array): Reply => ({ headers: { 'content-type': type }, body });
 const nameIn = (given = '') => given.replace(/\.\w+$/, '');
 
-/** Open to everybody, as the provider's own are. */
+/** Open to everybody, like the provider's own files. */
 export const providerMedia: Routes = {
   [`GET ${MEDIA}/faces/{file}`]: ({ ids }) => file('image/png', portrait(nameIn(ids.file))),
   [`GET ${MEDIA}/films/{file}`]: async ({ ids }) => {

@@ -1,4 +1,4 @@
-// The bakery's avatars, each in another state.
+// The bakery's avatars, each in a different state.
 import type { Config } from './rules.ts';
 
 interface ReadyAvatar {
@@ -39,7 +39,7 @@ export const readyAvatars: ReadyAvatar[] = [
       face_id: 'face-maya',
       allowed_origins: [],
       ...usual,
-      // the platform's website has set it, and this app knows nothing of it
+      // set on the platform's website; the app doesn't know this field
       website_theme: { accent: 'rye', corners: 12 },
       experience: { visual_disclosure: 'Maya is an AI character.', start_position: 'center' },
       interaction: {

@@ -1,9 +1,9 @@
-// What the platform asks of a configuration before it saves or publishes it. A refusal is a bare code.
+// Checks a configuration before it is saved or published. A refusal is only a code.
 import { asText, Refusal } from '../server/routes.ts';
 
 export type Config = Record<string, unknown>;
 
-/** Some answers have many parts, as those of a validator do. */
+/** Reports all wrong fields at once, as a validator does. */
 export function checkForm(config: Config) {
   const wrong = [
     !asText(config.name).trim() && 'name',
@@ -24,7 +24,7 @@ const isOn = (interaction: Config) =>
     (key) => interaction[key],
   );
 
-/** The code of the first thing that keeps it from being published. */
+/** The code of the first problem that prevents publishing. */
 export function publishIssue(config: Config): string | undefined {
   const interaction = Object(config.interaction) as Config;
   if (!asText(config.instructions).trim()) return 'instructions_required';

@@ -1,4 +1,4 @@
-// The avatars of each business, as the platform keeps them: the owner's configuration, what is published, and the calls.
+// The avatars of each business: the owner's configuration, the published version, and the calls.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeAt, timeNow } from '../server/routes.ts';
 import { readyCalls, type PastCall } from './calls.ts';
@@ -20,9 +20,9 @@ export interface Avatar {
   revision: number;
   config: Config;
   status: string;
-  /** What visitors meet. */
+  /** The version that visitors talk to. */
   published?: { revision: number; config: Config };
-  /** Of a photo or a video, once the provider has made it. */
+  /** Set once the provider has created a face from a photo or a video. */
   faceId?: string;
   trainedAt?: number;
   landingAppId?: string;
@@ -34,7 +34,7 @@ export interface Avatar {
 export interface Own {
   avatars: Avatar[];
   voices: (ProviderVoice & { checks: number })[];
-  /** A request that came twice is answered as the first time. */
+  /** Ids of requests for voices, so that a repeated one changes nothing. */
   voiceRequests: Set<string>;
   isConnected: boolean;
   isManaged: boolean;
@@ -138,7 +138,7 @@ export function openAvatarStore(address: string) {
     return facesOf(address).find(({ id }) => id === config.face_id)?.image_url ?? '';
   }
 
-  /** As the platform tells it. */
+  /** The avatar as it appears in answers. */
   function recordOf(avatar: Avatar) {
     finishTraining(avatar);
     const { id, revision, config, status, published, faceId, landingAppId, isVoiceUncertain } = avatar;
@@ -186,7 +186,7 @@ export function openAvatarStore(address: string) {
     recordOf,
     imageOf,
     pictureOf: (name: string) => pictureOf(address, name),
-    /** A photo or a video takes the provider a while. */
+    /** If the avatar uses a photo or a video, the provider needs a while to create the face. */
     publish(avatar: Avatar) {
       const needsFace =
         avatar.config.engine !== 'rivedo' && avatar.config.source !== 'existing' && !avatar.faceId;
@@ -200,7 +200,7 @@ export function openAvatarStore(address: string) {
         fields: [],
       });
     },
-    /** By its own id or by that of its place in a website, for those who have no session. */
+    /** Finds an avatar by its own id or that of its website snippet, for callers without a session. */
     findPublic(id = '') {
       for (const own of owners.values()) {
         const avatar = own.avatars.find((one) => one.id === id || `deployment-${one.id}` === id);

@@ -1,4 +1,5 @@
-// Tasks that agents get from elsewhere, such as after a phone call: `shared(handedTasks)`. They are done within seconds.
+// Tasks that agents get from other areas, such as after a phone call: `shared(handedTasks)`. They finish within
+// seconds.
 import { randomUUID } from 'node:crypto';
 import type { Agent, Business } from '../businesses/businesses.ts';
 import type { ScheduledTask } from './school-tasks.ts';
@@ -19,7 +20,7 @@ export function handedTasks() {
   }
 
   return {
-    /** Answers its id. */
+    /** Returns the task's id. */
     hand(
       business: string,
       agent: Agent,
@@ -32,7 +33,7 @@ export function handedTasks() {
       tasks.push({ business, task, at, isListed: false });
       return id;
     },
-    /** For the list of a business, each once. */
+    /** New tasks for the task list of a business. Each is returned only once. */
     arrivedFor({ id }: Business): ScheduledTask[] {
       goOn();
       const arrived = tasks.filter(({ business, isListed }) => business === id && !isListed);

@@ -1,4 +1,4 @@
-// When a schedule runs next, by the wall clock of its own time zone.
+// Computes when a schedule runs next, in its own time zone.
 import { partsInZone, zonedToDate } from '../../app/src/shared/zoned-time.ts';
 import { timeAt } from '../server/routes.ts';
 
@@ -14,7 +14,7 @@ export interface Schedule {
 
 const MINUTE = 60_000;
 
-/** Undefined when it never runs again. */
+/** Undefined if it never runs again. */
 export function nextRun(schedule: Schedule, now = Date.now()): string | undefined {
   const { type, time = '09:00', timezone = 'UTC', days_of_week = [0, 1, 2, 3, 4, 5, 6], run_at } = schedule;
   const [hour = 9, minute = 0] = time.split(':').map(Number);

@@ -1,4 +1,4 @@
-// What the agents of the school do again by themselves: a task of each kind, and one of the platform's own.
+// Standing tasks of the school's agents: one of each kind, and one of the platform's own.
 import type { AgentTask } from '../../app/src/shared/records/panel.ts';
 import type { Business } from '../businesses/businesses.ts';
 import { staff as staffOf, type Staff } from '../businesses/collection.ts';
@@ -57,7 +57,7 @@ export function schoolTasks(staff: Staff): ScheduledTask[] {
   ];
 }
 
-/** Requests of the owner that stopped, and work that waits for credits. */
+/** Stopped requests of the owner, and work that waits for credits. */
 export function stoppedWork({ agents }: Business): ScheduledTask[] {
   const stopped = (at: number, title: string, attention_reason: string) =>
     agents.slice(at, at + 1).map((agent) => ({

@@ -1,4 +1,4 @@
-// What agents do on a schedule, and the screens they made.
+// What agents do on a schedule, and the screens they have made.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AgentScreen } from '../../app/src/shared/records/panel.ts';
 import { collection } from '../businesses/collection.ts';
@@ -116,7 +116,7 @@ export function taskRoutes({ businesses, accounts, conversations, shared }: Grou
         ...(schedule && { next_run_at: isActive ? nextRun(schedule) : undefined }),
       });
     },
-    /** With a schedule, the answer comes when the run is over. */
+    /** If the task has a schedule, the answer comes only when the run is over. */
     'POST /api/agents/{agent}/tasks/{id}/run-now': async (call) => {
       const { title = '', instructions, schedule } = tasks.one(call);
       const begun = conversations.startWork(call, businesses.agentOf(call), { title, instructions });

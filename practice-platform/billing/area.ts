@@ -1,4 +1,4 @@
-// Plans and credits for money: the catalogue, checkouts, the payment provider's portal, and what was paid.
+// Plans and credits: the catalogue, checkouts, the payment provider's portal, and invoices.
 import { practiceAccounts, type Account } from '../accounts/accounts.ts';
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
@@ -133,7 +133,7 @@ export function open({ accounts, plans, errands }: Ground) {
       const url = errands.begin({
         place: 'billing-portal',
         what: 'subscription',
-        /** The payment is settled; the name of a plan changes to that one. */
+        /** Settles the payment. If `given` names a plan, the owner changes to it. */
         finish(given) {
           plan.attention = false;
           const next = catalogue.find(({ id }) => id === given);
@@ -186,7 +186,7 @@ export function open({ accounts, plans, errands }: Ground) {
   `;
 
   const controls = {
-    /** Nothing opens it again. */
+    /** Refuses to open the payment portal; without an argument it opens again. */
     refusePortal: (refusal?: PortalRefusal) => void (portalRefusal = refusal),
     declineCards: (isDeclined: boolean) => void (cardIsDeclined = isDeclined),
     tracked: () => tracked,

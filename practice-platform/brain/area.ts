@@ -1,4 +1,4 @@
-// The Business Brain: notebooks with sources that answer questions, and all the ways in which sources come.
+// The Business Brain: notebooks with sources that answer questions, and all the ways to add sources.
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
@@ -24,18 +24,18 @@ export function open({ accounts, businesses, connections, plans, shared }: Groun
   const ownBrain = () => brains.brainOf('user_brain:owner-dana');
 
   const controls = {
-    /** The first owner's. */
+    /** The brain of the first owner. */
     ownBrain,
     setBin: (isOn: boolean) => void (library.bin.isOn = isOn),
     setMeetingService: (isOn: boolean) => void (meetings.service.isOn = isOn),
     administrators: governance.administrators,
-    /** At the top of the library. */
+    /** Adds notebooks at the top level of the library. */
     addManyNotebooks(count: number) {
       ownBrain().notebooks.push(
         ...Array.from({ length: count }, (_, at) => madeNotebook(`Project notes ${at + 1}`)),
       );
     },
-    /** One notebook with this many sources, all ready. */
+    /** Adds a notebook with so many sources, all ready. */
     addLongNotebook(count: number) {
       const notebook = madeNotebook('Long notebook');
       for (let at = 1; at <= count; at++) {

@@ -1,4 +1,4 @@
-// The brains by their scopes, such as "user_brain:owner-dana", which each call names.
+// All brains by their scope, such as "user_brain:owner-dana". Each call names its scope.
 import { readyBrain } from './ready-brain.ts';
 import type { Brain } from './records.ts';
 

@@ -1,4 +1,4 @@
-// The files of an owner's Google Drive, seven folders deep, and their imports into a notebook.
+// The files in an owner's Google Drive, seven folders deep, and importing them into a notebook.
 import { randomUUID } from 'node:crypto';
 import type { Connections } from '../connections/connections.ts';
 import { Refusal, timeIn, type Call, type Routes } from '../server/routes.ts';
@@ -55,7 +55,7 @@ export function driveFileRoutes(
   const items = allItems();
   const imports = new Map<string, Source[]>();
 
-  /** Asked with the scope of the brain that the files go to. */
+  /** The call names the brain into which the files are imported. */
   function checkConnected(call: Call) {
     brainOf(call);
     const drive = store.providersOf(accountOf(call).id).google_drive;

@@ -1,4 +1,4 @@
-// Addresses to which other systems send content without signing in. What they send becomes a source.
+// Addresses to which other systems can send content without signing in. Each delivery becomes a source.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 import type { Brains } from './brains.ts';
@@ -56,7 +56,7 @@ export function inboundWebhookRoutes({ brainOf, notebookOf }: BrainDoors, brains
       webhooks.splice(webhooks.indexOf(webhookOf(call)), 1);
       return {};
     },
-    // Text, or JSON with a title and a text.
+    // Accepts text, or JSON with a title and a text.
     'POST /api/kb/webhooks/{token}/ingest': ({ ids, body, bytes }) => {
       const brain = brains.all().find(({ webhooks }) => webhooks.some(({ token }) => token === ids.token));
       const webhook = brain?.webhooks.find(({ token }) => token === ids.token);

@@ -1,4 +1,4 @@
-// Notebooks and folders: made, renamed, moved, deleted into the bin and restored from it.
+// Notebooks and folders: creating, renaming, moving, deleting them into the bin, and restoring them.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 import { madeNotebook, type Brain } from './records.ts';
@@ -13,13 +13,13 @@ export function libraryRoutes({ brainOf, notebookOf, noteAccess }: BrainDoors) {
     return folder;
   }
 
-  /** Null is the top. */
+  /** Null is the top level. */
   const sentFolder = (call: Call, field: string) =>
     call.body[field] ? folderOf(call, call.body[field]).id : null;
 
   function withAllBelow({ folders }: Brain, id: string) {
     const found = folders.filter((one) => one.id === id);
-    // it grows while it is walked
+    // `found` grows during the loop, so this reaches all levels
     for (const { id } of found) found.push(...folders.filter(({ parent_id }) => parent_id === id));
     return found;
   }

@@ -1,4 +1,4 @@
-// Phone numbers and e-mail addresses in a text, and what is written in their place.
+// Finds phone numbers and e-mail addresses in a text, and the text that replaces them.
 
 export interface Policy {
   enabled: boolean;
@@ -37,10 +37,10 @@ const kinds = [
   },
 ];
 
-/** A price or a year is no phone number. */
+/** Prices and years aren't phone numbers. */
 const isLongEnough = (snippet: string) => snippet.includes('@') || /^\D*(\d\D*){7,15}$/.test(snippet);
 
-/** With instructions, only the kinds that they speak of. */
+/** With instructions, only finds the kinds that they mention. */
 export function findingsIn(text: string, mode: unknown, instructions: unknown): Finding[] {
   const wanted = String(instructions ?? '').toLowerCase();
   return kinds
@@ -55,7 +55,7 @@ export function findingsIn(text: string, mode: unknown, instructions: unknown): 
         category,
         snippet,
         occurrences: text.split(snippet).length - 1,
-        // over the end of a line the place can't be told for sure
+        // across a line break the exact place is uncertain
         applicable: !snippet.includes('\n'),
         verbatim_ok: false,
       }));

@@ -1,4 +1,4 @@
-// Bots that join a call by its link, stay for some seconds and bring back a transcript.
+// Bots that join a meeting by its link, stay for some seconds and bring back a transcript.
 import { randomUUID } from 'node:crypto';
 import type { Account } from '../accounts/accounts.ts';
 import type { Plans } from '../credits-and-budgets/plan.ts';
@@ -10,7 +10,7 @@ interface Bot {
   url: string;
   title: string;
   begunAt: number;
-  /** Both forms exist: parts with words, and one text. */
+  /** The platform has two forms of transcript: parts with words, or one text. */
   asText: boolean;
   summarizedAt?: number;
 }
@@ -74,7 +74,7 @@ export function meetingRoutes({ accountOf, brainOf }: BrainDoors, { planOf }: Pl
   function statusOf({ begunAt, url }: Bot) {
     const age = Date.now() - begunAt;
     const stage = STAGES.find(([until]) => age < until);
-    // nobody lets it into a call with "broken" in its link
+    // a meeting with "broken" in its link never lets the bot in
     if (url.includes('broken') && age > 1500) return 'fatal';
     return stage?.[1] ?? 'done';
   }

@@ -1,4 +1,4 @@
-// Questions to a notebook, answered with passages of its sources. Thorough searches take some seconds, as a job.
+// Questions to a notebook, answered with passages from its sources. Thorough searches run as a job of some seconds.
 import { randomUUID } from 'node:crypto';
 import { asText, limitOf, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
 import { readySources, type Notebook, type Session } from './records.ts';

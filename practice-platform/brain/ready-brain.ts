@@ -1,4 +1,4 @@
-// The first owner's brain: a bakery's notebooks, in English and Hebrew, and two entries in the bin.
+// The first owner's brain: a bakery's notebooks in English and Hebrew, and two entries in the bin.
 import { timeAt, timeIn } from '../server/routes.ts';
 import { digestOf, madeNotebook, type Brain, type Folder, type Notebook, type Source } from './records.ts';
 
@@ -18,7 +18,7 @@ const folders = () => [
 
 let made = 0;
 
-/** `name` has its ending; the text is the file's. */
+/** `name` includes the file extension; `text` is the file's content. */
 function source(name: string, text: string, daysAgo = 3 + (made % 40)): Source {
   const bytes = new TextEncoder().encode(text);
   return {
@@ -40,7 +40,7 @@ interface Contents {
   description?: string;
   sources?: Source[];
   notes?: string[];
-  /** Of one earlier chat. */
+  /** One earlier chat. */
   asked?: [question: string, answer: string];
 }
 
@@ -76,7 +76,7 @@ function notebook(id: string, title: string, folder_id: string | null, contents:
   };
 }
 
-/** Twenty-five that speak of the same things, so that the map has much to join. */
+/** Twenty-five sources about the same things, so that the map has many connections. */
 function recipes(): Source[] {
   const breads = {
     Sourdough: 'White wheat from the Northside harvest.',

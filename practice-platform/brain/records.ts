@@ -1,4 +1,4 @@
-// What a brain is made of, and how the work on a source moves on by the clock alone.
+// The records of a brain. Processing of a source depends on the clock alone.
 import { createHash, randomUUID } from 'node:crypto';
 import { timeAt, timeNow } from '../server/routes.ts';
 import { maskByPolicy, type Policy } from './masks.ts';
@@ -12,14 +12,14 @@ export interface Source {
   size: number;
   digest: string;
   uploadedAt: string;
-  /** What the sources' readers and the answers use. */
+  /** The text that is read, searched and quoted. */
   text: string;
-  /** From before it was masked. */
+  /** The text before it was masked. */
   original?: string;
-  /** Work on it began then, and ends then. Nothing else moves it on. */
+  /** When processing began and when it ends. Nothing else changes the source's status. */
   begunAt: number;
   doneAt: number;
-  /** How that work ends, unless well. */
+  /** Why processing fails; missing if it succeeds. */
   failure?: string;
   tries: number;
 }
@@ -122,7 +122,7 @@ export function statusOf({ begunAt, doneAt, failure, tries }: Source): string {
 
 export const readySources = ({ sources }: Notebook) => sources.filter((one) => statusOf(one) === 'ready');
 
-/** Written anew whenever its sources have changed. */
+/** The overview is rewritten whenever the sources have changed. */
 export const isOverviewBusy = ({ sources }: Notebook) =>
   sources.some(({ doneAt }) => Date.now() < doneAt + OVERVIEW_MS);
 

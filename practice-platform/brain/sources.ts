@@ -1,4 +1,4 @@
-// The sources of a notebook: uploaded whole or in pieces, worked on for some seconds, read, renamed and deleted.
+// The sources of a notebook: uploading them whole or in pieces, processing, reading, renaming and deleting them.
 import { asText, Refusal, type Routes } from '../server/routes.ts';
 import {
   addSource,
@@ -13,7 +13,7 @@ import {
 import { isSound, questionsAbout, summaryOf } from './texts.ts';
 import type { BrainDoors } from './ways-in.ts';
 
-/** As the lists tell it; the composer's mentions read `title`. */
+/** A source as it appears in lists. The composer's mentions use `title`. */
 function sourceRecord(source: Source) {
   const status = statusOf(source);
   const isReady = status === 'ready';
@@ -108,7 +108,7 @@ export function sourceRoutes({ brainOf, notebookOf, sourceOf, placeOfSource, not
       if (whole.length !== Number(total_size)) throw new Refusal(422, 'The file arrived incomplete.');
       return added(notebook, asText(filename), asText(content_type), whole);
     },
-    // A file goes where others share a word of its name, else into a folder of new things.
+    // Moves the notebook to a folder with a fitting name, or else to one for new things.
     'POST /api/kb/notebooks/{notebook}/auto-sort': (call) => {
       const notebook = notebookOf(call);
       const { folders } = brainOf(call);

@@ -1,4 +1,4 @@
-// What stands in a file, and what can be said about a text: its summary, its questions, the passages that fit a question.
+// Extracts the text of a file, and finds in a text its summary, its questions, and the passages that fit a question.
 
 const transcript = `Dana: Let's go through the week. The café terrace opens on the first of May.
 Ben: The new oven arrives on Tuesday. The technician needs the kitchen from six to nine.
@@ -22,7 +22,7 @@ const passagesOf = (text: string) =>
 
 export const summaryOf = (text: string) => passagesOf(text).slice(0, 2).join(' ').slice(0, 400);
 
-/** Each asks for the end of a sentence. */
+/** Each question asks for the end of a sentence. */
 export const questionsAbout = (text: string) =>
   passagesOf(text)
     .slice(0, 3)

@@ -1,4 +1,4 @@
-// Whose brain a call means, and where in it.
+// Finds the brain that a call refers to, and the notebook or source in it.
 import type { Accounts } from '../accounts/accounts.ts';
 import { Refusal, type Call } from '../server/routes.ts';
 import type { Brains } from './brains.ts';
@@ -7,7 +7,7 @@ import type { AccessEntry, Notebook, Source } from './records.ts';
 export type BrainDoors = ReturnType<typeof brainDoors>;
 
 export function brainDoors({ accountOf }: Accounts, brains: Brains) {
-  /** The owner's own brain, or the one that all share. Any other scope is refused. */
+  /** The owner's own brain, or the shared one. Any other scope is refused. */
   function brainOf(call: Call) {
     const own = `user_brain:${accountOf(call).id}`;
     const scope = call.headers['x-app-id']?.toString();
@@ -31,7 +31,7 @@ export function brainDoors({ accountOf }: Accounts, brains: Brains) {
 
   const sourceOf = (call: Call) => sourceIn(notebookOf(call), call.ids.document);
 
-  /** Routes that name only the source. */
+  /** For routes that name only the source. */
   function placeOfSource(call: Call) {
     const notebook = brainOf(call).notebooks.find(({ sources }) =>
       sources.some(({ id }) => id === call.ids.document),

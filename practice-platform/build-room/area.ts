@@ -1,4 +1,4 @@
-// The build room: one builder for each account, played by scenes.
+// The build room: each account has one builder, whose work is scripted.
 import type { Ground } from '../ground.ts';
 import type { Account } from '../accounts/accounts.ts';
 import { openAppStore, type App } from '../apps/app-store.ts';
@@ -86,7 +86,7 @@ export function open({ accounts, shared }: Ground) {
       next?.();
     }
   }
-  /** What was written while the builder was at work. */
+  /** Messages written while the builder was at work. */
   const waiting = new Map<RoomConversation, (() => void)[]>();
 
   function send(call: Call) {
@@ -230,14 +230,14 @@ export function open({ accounts, shared }: Ground) {
   return {
     routes,
     controls: {
-      /** `cutAfter` events each stream of a run breaks; 0 lets them run. */
+      /** After `cutAfter` events each stream of a run breaks; 0 lets them run. */
       set: (change: Partial<typeof state>) => void Object.assign(state, change),
-      /** The room reads that conversation again, though nothing in it has changed. */
+      /** Makes the room read this conversation again, although nothing has changed. */
       tellNews(conversation_id: string) {
         for (const room of rooms.values())
           room.tell({ id: crypto.randomUUID(), event_type: 'execution_plan', conversation_id });
       },
-      /** To a conversation of the first owner. */
+      /** Adds results to a conversation of the first owner. */
       addResults(conversation: string, count: number) {
         const room = [...rooms.values()].find(({ conversations }) =>
           conversations.some(({ id }) => id === conversation),

@@ -1,4 +1,4 @@
-// Work that the builder has started elsewhere and that ends by itself, as the room is told of it.
+// Jobs that the builder has started elsewhere and that end by themselves, as the room sees them.
 import { randomUUID } from 'node:crypto';
 import { timeNow } from '../server/routes.ts';
 import type { Job } from '../app-builder/builds.ts';
@@ -45,7 +45,7 @@ export function buildAsJob(job: Job, { title, capability, runId, conversationId 
   };
 }
 
-/** One that is done after `seconds`, or that ends as `end` says. */
+/** A job that is done after `seconds`, or ends as `end` says. */
 export function timedJob(
   { title, capability, runId, conversationId }: About,
   { seconds, url, end = 'completed', error }: { seconds: number; url?: string; end?: string; error?: string },

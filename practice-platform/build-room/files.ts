@@ -1,4 +1,4 @@
-// What the builder has made, as files that really open: images, clips, recordings and documents.
+// What the builder has made, as files that can be opened: images, clips, recordings and documents.
 import { extname } from 'node:path';
 import { cakePicture } from '../core/pictures.ts';
 import { sampleClip } from '../media/sample-clip.ts';
@@ -11,7 +11,7 @@ const SPOKEN =
 
 let spoken: Promise<Buffer> | undefined;
 
-/** One whose name begins with "missing" isn't there. */
+/** Files whose name begins with "missing" don't exist. */
 export async function madeFile(name: string): Promise<Reply> {
   if (name.startsWith('missing')) throw new Refusal(404, 'No such file');
   switch (extname(name)) {
@@ -28,7 +28,7 @@ export async function madeFile(name: string): Promise<Reply> {
   }
 }
 
-/** A document of one line. */
+/** A PDF with a single line of text. */
 function onePage(text: string): string {
   const content = `BT /F1 28 Tf 72 740 Td (${text}) Tj ET`;
   const objects = [

@@ -1,4 +1,4 @@
-// The conversations with which the first owner's build room begins.
+// The conversations in the first owner's build room at the start.
 import { timeAt } from '../server/routes.ts';
 import { newConversation, say, type RoomConversation } from './rooms.ts';
 

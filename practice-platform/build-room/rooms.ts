@@ -1,4 +1,4 @@
-// The build room of each account: its conversations with the builder, and the stream that tells of all of them.
+// The build room of each account: its conversations with the builder, and one event stream for all of them.
 import { randomUUID } from 'node:crypto';
 import type { openRunLog } from '../conversations/run-log.ts';
 import { makeBell } from '../server/bell.ts';
@@ -36,7 +36,7 @@ export interface RoomConversation {
   title: string;
   messages: Message[];
   workspace: Workspace;
-  /** What happened before the runs that are held here. */
+  /** Events from before the runs stored here. */
   events: Record<string, unknown>[];
   runs: Run[];
   jobs: ChildJob[];
@@ -65,7 +65,7 @@ export function say(
   return message;
 }
 
-/** Conversations are newest first. */
+/** Expects conversations newest first. */
 export function openRoom(conversations: RoomConversation[]) {
   const news: Record<string, unknown>[] = [];
   const bell = makeBell();

@@ -1,4 +1,4 @@
-// One turn of the builder: a scene is played, and each step is told to whoever follows the run.
+// One turn of the builder: plays a scene and reports each step to those who follow the run.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { openRunLog } from '../conversations/run-log.ts';
@@ -15,23 +15,23 @@ export interface Approval {
   decide(isApproved: boolean): void;
 }
 
-/** What a scene plays on. */
+/** What a scene can do and knows. */
 export interface Stage {
   message: string;
   conversation: RoomConversation;
   runId: string;
   wait(ms: number): Promise<void>;
   tell(type: string, fields?: Record<string, unknown>): void;
-  /** Streamed word by word, and kept as the answer when the run ends. */
+  /** Streams a text word by word. It is stored as the answer when the run ends. */
   say(text: string, pieceMs?: number): Promise<void>;
   useTool(tool: string, ms?: number): Promise<void>;
   made(title: string, url: string): void;
   startJob(job: ChildJob): void;
-  /** True when the owner approves. */
+  /** True if the owner approves. */
   askApproval(title: string, detail: string): Promise<boolean>;
-  /** Keeps what was said so far as an answer of its own. */
+  /** Stores what was said so far as a separate answer. */
   answer(): void;
-  /** Further events are spelled the other way. */
+  /** Sends all further events in the other spelling, see `tellOddly`. */
   speakOddly(): void;
 }
 
@@ -61,7 +61,7 @@ export function startRun(
     if (event && !event_type.startsWith('assistant_stream')) room.tell(event);
   }
 
-  /** No ids, no zone, and everything but the type inside the metadata. */
+  /** An event without ids and time zone, with everything but its type inside `metadata`. */
   function tellOddly(type: string, text: string) {
     const event = {
       type: type.replaceAll('_', '.'),
@@ -168,7 +168,7 @@ export function startRun(
       return status;
     },
     isActive: () => status === 'running' || status === 'waiting',
-    /** What was said until then stays. */
+    /** Keeps what was said so far. */
     cancel() {
       ending.abort();
       keepAnswer();

@@ -1,4 +1,5 @@
-// What the builder does for a message. Words of it choose the scene, and the request of every capability has some.
+// Chooses what the builder does for a message. Words in it select the scene; the request text of every capability
+// contains some.
 import { randomUUID } from 'node:crypto';
 import type { App } from '../apps/app-store.ts';
 import type { Job } from '../app-builder/builds.ts';
@@ -6,7 +7,7 @@ import { buildAsJob, timedJob } from './child-jobs.ts';
 import { SceneFailed, type Scene, type Stage } from './run.ts';
 
 export interface Workshop {
-  /** Starts a build of a new app in the owner's app builder. */
+  /** Starts building a new app in the owner's app builder. */
   build(name: string, prompt: string): { app: App; job: Job };
 }
 
@@ -166,7 +167,7 @@ const slow: Scene = (stage) =>
     120,
   );
 
-/** The first that fits the message. */
+/** The first scene that fits the message. */
 export function sceneFor(message: string, workshop: Workshop): Scene {
   const scenes: [RegExp, Scene][] = [
     [/in small pieces/i, flood],

@@ -1,4 +1,4 @@
-// The owner's arrangement of the sidebar, kept for each business.
+// The owner's arrangement of the sidebar, stored for each business.
 import { normalLayout } from '../../app/src/shared/records/sidebar-layout.ts';
 import type { Routes } from '../server/routes.ts';
 import type { Businesses } from './businesses.ts';

@@ -1,4 +1,4 @@
-// Whose businesses there are, which agents work in them, and what the owner may change about them.
+// The businesses of each owner, their agents, and what the owner may change about them.
 import { randomUUID } from 'node:crypto';
 import type { BusinessMatter, BusinessReview } from '../../app/src/shared/records/business.ts';
 import type { Accounts } from '../accounts/accounts.ts';
@@ -15,25 +15,25 @@ export interface Agent {
   name: string;
   role: string;
   script: Script;
-  /** Missing for those that were always there. */
+  /** Missing for agents that exist from the start. */
   created_at?: string;
   isManager?: boolean;
-  /** "active" when missing. */
+  /** If missing, the status is "active". */
   status?: string;
   description?: string;
   persona?: string;
-  /** The departments it is tagged with. */
+  /** The departments that the agent belongs to. */
   departments?: string[];
-  /** Whom it reports to: the business's manager when missing, nobody when null. */
+  /** The agent it reports to; the business's manager if missing, nobody if null. */
   superior?: Agent | null;
-  /** What the owner has switched. */
+  /** Capabilities that the owner has switched on or off. */
   capabilities?: Record<string, boolean>;
   tools?: Record<string, boolean>;
-  /** By network, the accounts that it may post with. */
+  /** Accounts that the agent may post with, by network. */
   socialAccounts?: Record<string, string[]>;
-  /** What else the platform keeps of it, such as its portrait. */
+  /** Other data of the platform, such as its portrait. */
   metadata?: Record<string, unknown>;
-  /** Its last work stopped with this. */
+  /** The error that stopped its last work. */
   trouble?: string;
 }
 
@@ -42,9 +42,9 @@ export interface Business {
   name: string;
   owner: string;
   agents: Agent[];
-  /** In no list, but answering to their ids: a panel can know an agent before the roster does. */
+  /** Agents in no list that still answer to their ids: a panel may know an agent before the list does. */
   unlisted?: Agent[];
-  /** What the owner and the agents noted about it. */
+  /** What the owner and the agents have noted about the business. */
   file: { about: string; review: BusinessReview; matters: BusinessMatter[] };
 }
 
@@ -143,13 +143,13 @@ export function openBusinesses({ accountOf }: Accounts) {
     return business;
   }
 
-  /** The business of the call's header; without one the owner's main business, which is the first. */
+  /** The business named in the call's header; without one the owner's main business, which is the first. */
   function openBusiness(call: Call) {
     const id = businessOf(call.headers) || 'default';
     return businessWith(id === 'default' ? ownBusinesses(call)[0]?.id : id, call);
   }
 
-  /** An empty header speaks of the whole account. */
+  /** An empty header stands for the whole account. */
   const everyAgentOf = (call: Call) =>
     businessOf(call.headers) === ''
       ? ownBusinesses(call).flatMap(({ agents }) => agents)
@@ -251,7 +251,7 @@ export function openBusinesses({ accountOf }: Accounts) {
   });
 
   const add = (business: Business) => void businesses.push(business);
-  /** For what happens without a call, such as a customer's. */
+  /** For events without a call by the owner, such as a customer's phone call. */
   const withId = (id: string) => businesses.find((one) => one.id === id);
 
   const hire = (call: Call, { name, role }: Pick<Agent, 'name' | 'role'>) =>

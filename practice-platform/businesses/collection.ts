@@ -1,9 +1,9 @@
-// What most panels come down to: a list for each business, to which entries are added, changed and removed.
+// Most panels show a list for each business, to which entries are added, changed and removed. These are its routes.
 import { randomUUID } from 'node:crypto';
 import { Refusal, type Call, type Routes } from '../server/routes.ts';
 import type { Business, Businesses } from './businesses.ts';
 
-/** Something that each business has of its own, made when it is first asked for. */
+/** State that each business has separately, created on first use. */
 export function perBusiness<State>({ openBusiness }: Businesses, atStart: (business: Business) => State) {
   const states = new Map<Business, State>();
   return (call: Call): State => {
@@ -15,15 +15,15 @@ export function perBusiness<State>({ openBusiness }: Businesses, atStart: (busin
 }
 
 interface Kind<Entry> {
-  /** As a refusal names one entry. */
+  /** The name of an entry in refusals. */
   what: string;
-  /** The field of an answer that holds the list. */
+  /** The field of an answer that contains the list. */
   listed: string;
-  /** What the first two agents of a business begin with. A business with fewer begins empty. */
+  /** The entries at the start, for the first two agents of a business. A business with fewer agents starts empty. */
   atStart(first: Staff, second: Staff, business: Business): Entry[];
-  /** What has come from elsewhere since the last call. */
+  /** Entries that other areas have added since the last call. */
   arrived?(business: Business): Entry[];
-  /** Completes what was sent for a new entry. */
+  /** Completes the data sent for a new entry. */
   fresh?(sent: Entry): Entry;
 }
 
@@ -32,7 +32,7 @@ export interface Staff {
   agent_name: string;
 }
 
-/** Below a route with an `{agent}` only that agent's entries count; `{id}` names one entry. */
+/** On routes with `{agent}` only that agent's entries count; `{id}` names one entry. */
 export function collection<Entry extends { id: string }>(businesses: Businesses, kind: Kind<Entry>) {
   const keptOf = perBusiness(businesses, (business) => {
     const [first, second] = business.agents.map(staff);
@@ -98,7 +98,7 @@ export const staff = ({ id, name }: { id: string; name: string }): Staff => ({
   agent_name: name,
 });
 
-/** The ids that a call sends under `name`. */
+/** The list of ids that a call sends in the field `name`. */
 export function sentIds({ body }: Call, name: string): string[] {
   const ids = body[name];
   if (!Array.isArray(ids)) throw new Refusal(422, `${name} has to be a list`);

@@ -1,10 +1,10 @@
-// A business as large as the platform lists: 80 agents and 120 pieces of handed-on work. Its managers stand four levels
-// deep, and its last two agents manage each other.
+// A business as large as the platform lists: 80 agents and 120 pieces of handed-on work. Its managers form four levels,
+// and the last two agents manage each other.
 import { fewSentences } from '../agents/few-sentences.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
 import type { Agent, Business } from './businesses.ts';
 
-/** Its agents are `agent-hotel-0`, the manager, to `agent-hotel-79`. */
+/** The agents' ids run from `agent-hotel-0`, the manager, to `agent-hotel-79`. */
 export const largeBusiness = {
   id: 'business-hotels',
   name: 'Seaside Hotels',
@@ -47,7 +47,7 @@ export function makeLargeBusiness(owner: string, store: ConversationStore): Busi
   for (let index = 1; index < 78; index++) at(index).superior = at(Math.floor((index - 1) / 3));
   [at(78).superior, at(79).superior] = [at(79), at(78)];
 
-  // with a folder, the work of an earlier launch is still there
+  // if the platform has a folder, the work from an earlier launch is still stored
   const isNew = !store.of(at(1).id).length;
   for (let index = 0; isNew && index < 120; index++) {
     const goal = goals[index % goals.length] ?? '';

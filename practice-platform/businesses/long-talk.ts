@@ -1,4 +1,4 @@
-// A conversation of 120 messages, with tables, lists, files, pictures and notices among them.
+// A conversation of 120 messages, including tables, lists, files, pictures and notices.
 import type { Conversation, Message } from '../conversations/conversation-store.ts';
 import { timeIn } from '../server/routes.ts';
 

@@ -3,7 +3,7 @@ import type { Business } from './businesses.ts';
 
 export const newBusiness = { id: 'business-new', name: 'Corner Studio' };
 
-/** It has just begun: there is nobody but the agent manager. */
+/** A new business with only the agent manager. */
 export const makeNewBusiness = (owner: string): Business => ({
   ...newBusiness,
   owner,

@@ -1,4 +1,4 @@
-// What the agents of the school have made so far: thirty pieces of all kinds, for the owner alone and for everybody.
+// What the school's agents have made so far: thirty pieces of all kinds, private and public.
 import type { Made } from '../agents/script.ts';
 import type { Conversation } from '../conversations/conversation-store.ts';
 import { documentPath, type DocumentName } from '../documents/index.ts';

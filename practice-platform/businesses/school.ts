@@ -1,4 +1,4 @@
-// A business for the team canvas: departments three levels deep, portraits, goals, agents who lead and agents on their own.
+// A business for the team canvas: departments three levels deep, portraits, goals, leading agents and single ones.
 import { fewSentences } from '../agents/few-sentences.ts';
 import { minuteOfResearch } from '../agents/minute-of-research.ts';
 import { weekInNumbers } from '../agents/week-in-numbers.ts';
@@ -15,7 +15,7 @@ type Row = [
   more?: Partial<Agent> & { key?: string; female?: true },
 ];
 
-/** Deeper rows report to the last one a level above. The last seven report to nobody. */
+/** Each agent reports to the last one before it that is a level higher. The last seven report to nobody. */
 const rows: [level: number, ...Row][] = [
   [0, 'Amir Shalev', 'Managing director', 'Keeps the school growing, and the team in step.', { key: 'ceo' }],
   [
@@ -62,7 +62,7 @@ const departments: Record<string, string> = {
 };
 const scripts: Script[] = [workAlone, weekInNumbers, minuteOfResearch, fewSentences];
 
-/** Its agents are `agent-school-1` and up; `agent-school-0` is the agent manager, who has no card. */
+/** The agents are `agent-school-1` and up; `agent-school-0` is the agent manager, which has no card. */
 export function makeSchool(owner: string): Business {
   const manager: Agent = {
     id: 'agent-school-0',

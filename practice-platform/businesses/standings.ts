@@ -1,4 +1,4 @@
-// Where each business stands, and the further businesses that show the other cases: one bare, one that can't be read.
+// Progress of each business, and further businesses for special cases: one without any data, one that can't be read.
 import type { BusinessStanding } from '../../app/src/shared/records/business.ts';
 import { fewSentences } from '../agents/few-sentences.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
@@ -51,7 +51,7 @@ export function standingRoutes({ ownBusinesses }: Businesses, waiting: Waiting):
   };
 }
 
-/** Also lets a few things wait in the garden business, and answers their ids. */
+/** Also adds a few things that wait in the garden business, and returns their ids. */
 export function addOtherBusinesses(
   owner: string,
   businesses: Businesses,
@@ -64,7 +64,7 @@ export function addOtherBusinesses(
   businesses.add({ id: 'business-flats', name: 'דירות נופש בגליל', owner, agents: [lead], file: file() });
   businesses.add({ id: 'business-pottery', name: 'Pottery Workshop', owner, agents: [], file: file() });
 
-  /** One from an earlier start stays as the owner left it. */
+  /** A conversation from an earlier start stays as the owner left it. */
   const keptOne = (agentId: string, task: string) =>
     store.of(agentId).find(({ messages }) => messages[0]?.content === task);
   const conversationOf = (agentId: string, task: string) =>

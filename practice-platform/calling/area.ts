@@ -1,4 +1,4 @@
-// Calling campaigns of each account: their lists, the consent that they need, the calls and what came of them.
+// Calling campaigns of each account: lists, the consent they need, calls and results.
 import { randomUUID } from 'node:crypto';
 import Papa from 'papaparse';
 import type { Ground } from '../ground.ts';
@@ -203,7 +203,7 @@ export function open({ accounts: { accountOf }, shared }: Ground) {
   };
 
   const controls = {
-    /** Consent, call-back numbers and limits: whether the platform asks for them. */
+    /** Whether the platform enforces its rules on consent, call-back numbers and limits. */
     keepRules: (apply: boolean) => void (rulesApply = apply),
     keepHours: dialler.keepHours,
   };
@@ -263,7 +263,7 @@ const recordOf = (campaign: Campaign) => ({
   ...stateOf(campaign),
 });
 
-/** Answers how many are new to it. Those who are still to be called have the consent source of their latest list. */
+/** Returns how many people are new. People who are still to be called take the consent source of their latest list. */
 function addPeople(campaign: Campaign, people: ListedPerson[]): number {
   const known = new Map(campaign.contacts.map((one) => [one.phone, one]));
   const before = known.size;
@@ -277,7 +277,7 @@ function addPeople(campaign: Campaign, people: ListedPerson[]): number {
     hasChanged ||= isNews || !known.has(phone);
     known.set(phone, contact);
     if (isNews) Object.assign(contact, { consent, consent_source });
-    // whoever said no holds up nobody else
+    // people without consent are skipped, so that they don't hold up the others
     if (isLeft && isMarketing(campaign.config) && !consent)
       Object.assign(contact, { status: 'skipped', outcome: 'no_consent' });
   }

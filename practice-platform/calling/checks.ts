@@ -1,4 +1,4 @@
-// What a campaign may hold, what it would cost, and what must be confirmed before it calls anybody.
+// Checks what a campaign may contain, what it would cost, and what must be confirmed before it starts.
 import { callCost } from '../phone/store.ts';
 import { asText, Refusal } from '../server/routes.ts';
 import { readPhone } from './phone-numbers.ts';
@@ -91,7 +91,7 @@ export function attestationOf(campaign: Campaign, applies: boolean) {
   };
 }
 
-/** The same rules that the app tells beforehand. */
+/** The same rules that the app checks beforehand. */
 export function checkConsent({ contacts, config }: Campaign) {
   if (!contacts.length) throw refuse(409, 'no_contacts_to_call');
   if (!isMarketing(config)) return;

@@ -1,4 +1,4 @@
-// People to call, out of a workbook, a text file or pasted rows.
+// Reads people to call from a workbook, a text file or pasted rows.
 import Papa from 'papaparse';
 import { isTimeZone } from '../../app/src/shared/zoned-time.ts';
 import { readWorkbook } from '../documents/read-workbook.ts';
@@ -14,7 +14,7 @@ export interface ListedPerson {
 }
 
 interface UnusableRow {
-  /** As the file counts them. */
+  /** The row's number in the file. */
   row: number;
   value: string;
   reason: string;
@@ -92,7 +92,7 @@ const unreadable = (status: number) =>
     message_he: 'לא הצלחנו לקרוא את הקובץ. יש לשמור אותו כ־Excel (.xlsx) או כ־CSV ולנסות שוב.',
   });
 
-/** By their names in the first row. Without any, the numbers tell which column they stand in. */
+/** Finds columns by their names in the first row. Without names, the numbers show which column contains them. */
 function columnsOf(table: string[][], country: string) {
   const [first = []] = table;
   const columns: Partial<Record<Head, number>> = {};

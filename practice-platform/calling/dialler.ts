@@ -1,4 +1,4 @@
-// Calls the people of the running campaigns, a few seconds each. How a call ends, its number's last digit says.
+// Calls the people of running campaigns, a few seconds each. The last digit of a number decides how its call ends.
 import { randomUUID } from 'node:crypto';
 import { partsInZone } from '../../app/src/shared/zoned-time.ts';
 import { callCost, type Phone } from '../phone/store.ts';
@@ -16,20 +16,20 @@ import {
 const TICK_MS = 200;
 const RINGS_MS = 900;
 const TALKS_MS = 2500;
-/** What is an hour for a real platform. */
+/** Replaces an hour of a real platform. */
 const HOUR_MS = 1000;
 export const LINES = 8;
 
 interface Ending {
-  /** Of the campaign's own outcomes by their place, or one that every campaign has. */
+  /** Index of one of the campaign's own outcomes, or the name of one that every campaign has. */
   outcome: number | string;
   answers: boolean;
-  /** As the platform counts them. */
+  /** Length of the call as the platform counts it. */
   seconds: number;
   summary?: string;
 }
 
-/** By the last digit. The control page tells them. */
+/** By the last digit of the phone number. The control page explains them. */
 export const ENDINGS: Ending[] = [
   { outcome: 0, answers: true, seconds: 95, summary: 'Wants to hear more and left a good time to talk.' },
   { outcome: 0, answers: true, seconds: 140, summary: 'Interested. Asked for the details by message.' },
@@ -51,7 +51,7 @@ interface ActiveCall {
   hold: { settle(cents: number): void };
   heldCents: number;
   answeredAt: string;
-  /** When it is answered or ends. */
+  /** When the call is answered or ends. */
   next: number;
 }
 
@@ -83,7 +83,7 @@ export function openDialler(phone: Phone, callingOf: (owner: string) => Calling)
     Object.assign(campaign, { status, reason });
   }
 
-  /** As many as its pace allows since the last look. */
+  /** Starts as many calls as the campaign's pace allows since the last time. */
   function dial(campaign: Campaign, now: number) {
     const { config, contacts, owner } = campaign;
     const most = Math.min(config.max_concurrent, LINES);
@@ -186,7 +186,7 @@ export function openDialler(phone: Phone, callingOf: (owner: string) => Calling)
         answered_at: answeredAt || null,
         variant: contact.variant,
       })),
-    /** Calls at night wait for the next morning, as on a real platform. */
+    /** Whether calls at night wait for the next morning, as on a real platform. */
     keepHours: (isKept: boolean) => void (keepsHours = isKept),
     hoursAreKept: () => keepsHours,
     end: () => clearInterval(timer),

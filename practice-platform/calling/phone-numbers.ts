@@ -1,10 +1,10 @@
 import { parsePhoneNumberFromString, type CountryCode } from 'libphonenumber-js/max';
 
 const neverCalled = ['PREMIUM_RATE', 'SHARED_COST', 'PERSONAL_NUMBER', 'UAN', 'PAGER', 'VOICEMAIL'];
-/** Emergency and service numbers. */
+/** Emergency and service numbers have at most so many digits. */
 const LONGEST_SHORT_NUMBER = 5;
 
-/** In its international form, or the reason why it can't be called. */
+/** The number in its international form, or the reason why it can't be called. */
 export function readPhone(text: string, country = 'IL'): { phone: string } | { reason: string } {
   const digits = text.replace(/\D/g, '');
   if (digits && digits.length <= LONGEST_SHORT_NUMBER) return { reason: 'blocked_destination_short' };

@@ -68,7 +68,7 @@ const opening = (id: string, weight: number, text = '') => ({
 
 const goal = (text: string, agent_name = 'Noa') => ({ ...configOf({}).agent, goal: text, agent_name });
 
-/** Person number `at`, who hasn't been called. */
+/** A person who hasn't been called yet; `at` is their number. */
 function personAt(at: number): Contact {
   const names = [FIRST_NAMES, LAST_NAMES].map((all) => all[at % all.length]);
   return {
@@ -81,12 +81,12 @@ function personAt(at: number): Contact {
   };
 }
 
-/** The same as after a call. */
+/** The same person after a call. */
 function calledAt(at: number, { outcomes, variants }: Config): Contact {
   const person = personAt(at);
   const { outcome, answers, seconds, summary = '' } = ENDINGS[at % 10]!;
   const variant = variants[Math.floor(at / 10) % variants.length]!.id;
-  // the second opening does better
+  // the second opening has better results
   const place = variant === 'b' && outcome === 1 ? 0 : outcome;
   return {
     ...person,

@@ -1,10 +1,10 @@
-// What an account keeps of its calling campaigns. Money is whole US cents.
+// Records of an account's calling campaigns. Money is in whole US cents.
 
 export interface Contact {
   id: string;
   name: string;
   phone: string;
-  /** The other columns of the list. */
+  /** Other columns of the list. */
   fields: Record<string, string>;
   consent: boolean;
   consent_source: string;
@@ -12,11 +12,11 @@ export interface Contact {
   attempts: number;
   outcome: string;
   summary: string;
-  /** Of the opening. */
+  /** Id of the opening that was used. */
   variant: string;
   wasAnswered: boolean;
   cents: number;
-  /** Not before this time. */
+  /** Earliest time for the next call. */
   due: number;
   updated: number;
 }
@@ -60,7 +60,7 @@ export interface Campaign {
   status: 'draft' | 'running' | 'paused' | 'stopped' | 'completed';
   reason: string;
   contacts: Contact[];
-  /** Another one with each list that is added. */
+  /** Grows with each list that is added. */
   listVersion: number;
   attestation?: { created_at: string; contacts: number; purpose: string; listVersion: number };
   rehearsals: Rehearsal[];
@@ -82,7 +82,7 @@ export const isMarketing = ({ purpose }: Config) => purpose === 'marketing';
 export const acceptedSources = ['form', 'written', 'existing_customer'];
 export const isLeft = ({ status }: Contact) => ['pending', 'dialing', 'in_call'].includes(status);
 
-/** Nobody waits for a campaign that was stopped for good. */
+/** When a campaign is stopped for good, its remaining people are skipped. */
 export function callNobodyElse(contacts: Contact[]) {
   for (const one of contacts)
     if (one.status === 'pending') Object.assign(one, { status: 'skipped', outcome: 'canceled' });

@@ -1,4 +1,4 @@
-// A test call of a campaign to its owner, who always picks up.
+// A test call of a campaign to its owner, who always answers.
 import { randomUUID } from 'node:crypto';
 import { timeNow } from '../server/routes.ts';
 import type { Campaign, Rehearsal } from './records.ts';
@@ -6,7 +6,7 @@ import type { Campaign, Rehearsal } from './records.ts';
 const OWNERS_PHONE = '+12125550177';
 const STEP_MS = 900;
 
-/** Answers the number that is called. It goes on by itself, a turn in each step. */
+/** Returns the number that is called. The call continues by itself, one turn per step. */
 export function beginRehearsal({ config, rehearsals }: Campaign): string {
   const { agent_name, business_name, goal } = config.agent;
   const isHebrew = config.language === 'he';

@@ -1,7 +1,7 @@
-// Lists to try the import with: a workbook, a Hebrew file as old spreadsheets save it, and rows to paste.
+// Sample lists for trying the import: a workbook, a Hebrew file as old spreadsheet programs save it, and rows to paste.
 import { workbook } from '../documents/office-files.ts';
 
-/** Dana's do-not-call list holds it. */
+/** This number is on Dana's do-not-call list. */
 export const FORBIDDEN = '+12125550119';
 
 const english = [
@@ -29,7 +29,7 @@ const hebrew = [
 
 const rowsToPaste = 'Emma Clarke, +1 212 555 0110\nHenry Adams, +1 646 555 0150\nNora Quinn, +1 646 555 0169';
 
-/** The code page in which each letter is one byte. */
+/** Encodes a text in the old Hebrew code page, one byte per letter. */
 const inHebrewCodePage = (text: string) =>
   Buffer.from(
     [...text].map((letter) =>

@@ -1,4 +1,4 @@
-// What a capture of another application leaves on the platform, and a plain page that shows all of it.
+// What captures of other applications have uploaded, and a simple page that shows all of it.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Ground } from '../ground.ts';
@@ -11,7 +11,7 @@ import { makeWatch } from './watch.ts';
 export interface KeptScreen {
   id: string;
   meta: Record<string, unknown>;
-  /** By part name; texts as they came, pictures by their size. */
+  /** By the name of the part. */
   files: Record<string, { bytes: number; type: string; data: Buffer }>;
   uploads: number;
 }
@@ -30,7 +30,7 @@ export interface KeptCapture {
   assets: { url: string; kind: string; type: string; data: Buffer }[];
 }
 
-/** `order` comes before what it would say by itself. */
+/** `order` overrides the advisor's own ranking. */
 interface PracticeAdvisor {
   kind: 'ready' | 'absent' | 'failing' | 'confused';
   waitMs: number;
@@ -86,7 +86,7 @@ export function open({ accounts: { accountOf } }: Ground) {
     return { body: { screen: { id: screen.id }, files: Object.fromEntries(kept) } };
   }
 
-  /** From the screens it holds: what it has seen of a kind matters less. */
+  /** Ranks by the screens captured so far: kinds of screens that it has already seen matter less. */
   async function advise({ screens }: KeptCapture, question: unknown) {
     await pause(advisor.waitMs);
     if (advisor.kind === 'failing') throw new Refusal(503, 'The advisor is asleep');
@@ -161,7 +161,7 @@ export function open({ accounts: { accountOf } }: Ground) {
       const screen = [...captureOf(call).screens.values()].find((one) => one.id === call.ids['screen']);
       const file = screen?.files[call.ids['part'] ?? ''];
       if (!file) throw new Refusal(404, 'File not found');
-      // nothing of a captured page runs here
+      // scripts of a captured page must not run here
       const type = file.type.startsWith('image/') ? file.type : 'text/plain; charset=utf-8';
       return { headers: { 'content-type': type }, body: file.data };
     },
@@ -182,12 +182,12 @@ export function open({ accounts: { accountOf } }: Ground) {
       watchFor: watch.watchFor,
       told: watch.told,
       captures: () => captures,
-      /** A description above this size is refused. */
+      /** Refuses descriptions with more characters. */
       refuseMetaAbove: (characters: number) => void (mostMeta = characters),
-      /** Pictures of grids are answered as if they had not been kept. */
+      /** Answers as if pictures of grids had not been stored. */
       loseGridPictures: () => void (losesGridPictures = true),
       setAdvisor: (next: Partial<PracticeAdvisor>) => void Object.assign(advisor, next),
-      /** Shows it on the control page. */
+      /** Shows the application on the control page. */
       watch: (running: OldApplication) => void (application = running),
     },
     section: () => (application ? applicationSection(application) : html``),
@@ -238,7 +238,7 @@ function reviewPage(capture: KeptCapture) {
 type Fields = Record<string, unknown>;
 const listOf = (value: unknown) => (Array.isArray(value) ? (value as Fields[]) : []);
 
-/** What each control did, of the page, of its frames and inside a dialog. */
+/** What each control did, on the page, in its frames and inside a dialog. */
 function effectsOf(meta: Fields): string[] {
   const documents = [meta, ...listOf(meta['frames_meta'])];
   const controls = documents.flatMap((one) => listOf(one['interactive'])).filter(({ effect }) => effect);

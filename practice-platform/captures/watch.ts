@@ -1,24 +1,27 @@
-// Looks through all that a capture sends for what must never leave its application: also what a later upload replaces.
+// Searches everything that a capture sends for secrets that must never leave the application, including what a later
+// upload replaces.
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import type { Call } from '../server/routes.ts';
 
 export type Ink = readonly [red: number, green: number, blue: number];
 
-/** In which planted secrets are written, so that a picture tells whether they were drawn over. Nothing else is. */
+/**
+ * Planted secrets are written in this colour and nothing else is, so that a picture shows whether they were covered.
+ */
 export const secretInk: Ink = [255, 0, 255];
-/** A picture with one of them shows a colour wheel or a part of it, in which the ink stands between them. */
+/** A picture with one of these colours contains part of a colour wheel, where the secret colour also occurs. */
 const besideInk: Ink[] = [
   [255, 0, 128],
   [128, 0, 255],
 ];
 
-/** Of a longer one its beginning is enough: texts are cut. */
+/** The beginning of a long secret is enough, because texts are cut. */
 const ENOUGH = 8;
 const MOST_INK = 20;
 
 const names: Record<string, string> = { amp: '&', quot: '"', apos: "'", lt: '<', gt: '>' };
 
-/** Without what markup, programs and addresses write in place of a character. */
+/** Decodes the escapes that markup, programs and addresses use for characters. */
 const plain = (text: string) =>
   text
     .replace(/\\+u([\da-f]{4})/gi, (_, code: string) => String.fromCharCode(parseInt(code, 16)))
@@ -28,7 +31,7 @@ const plain = (text: string) =>
     )
     .replace(/&(?:amp;)?(amp|quot|apos|lt|gt);/g, (_, name: string) => names[name]!);
 
-/** Whether a picture shows anything in this colour, also after it was squeezed. */
+/** Whether a picture contains this colour, even after it was compressed. */
 export async function showsInk(picture: Buffer, ink: Ink): Promise<boolean> {
   const image = await loadImage(picture);
   const context = createCanvas(image.width, image.height).getContext('2d');
@@ -44,7 +47,7 @@ export function makeWatch() {
   const watched = new Map<string, string[]>();
   const told = new Set<string>();
   return {
-    /** Everything that comes from now on is searched for these, however they are written. */
+    /** From now on searches everything that arrives for these secrets, in every spelling. */
     watchFor(secrets: string[]) {
       for (const secret of secrets) {
         const start = secret.slice(0, ENOUGH);
@@ -52,7 +55,7 @@ export function makeWatch() {
         watched.set(secret, [start, sent, sent.replaceAll('%20', '+')]);
       }
     },
-    /** Which of them came, and with what. */
+    /** Which secrets arrived, and with what. */
     told: () => [...told],
     async lookThrough({ body, path }: Call) {
       const place = path.replace(/.*captures/, '');
@@ -60,7 +63,7 @@ export function makeWatch() {
         const isFile = value instanceof Blob;
         if (isFile && /^image\/(?!svg)/.test(value.type)) {
           const picture = Buffer.from(await value.arrayBuffer());
-          const shows = (ink: Ink) => showsInk(picture, ink).catch(() => false); // an icon of an unknown kind
+          const shows = (ink: Ink) => showsInk(picture, ink).catch(() => false); // an icon of an unknown format
           const [isShown, ...beside] = await Promise.all([secretInk, ...besideInk].map(shows));
           if (isShown && !beside.some(Boolean)) told.add(`a secret drawn in ${part} of ${place}`);
           continue;

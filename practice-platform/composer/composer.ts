@@ -1,4 +1,4 @@
-// What the composer asks for beside the conversation: the model, the next words, things to mention, an agent's abilities.
+// What the composer needs beside the conversation: models, suggestions, things to mention, and an agent's abilities.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ModelChoice } from '../../app/src/shared/records/agent.ts';
 import type { Accounts } from '../accounts/accounts.ts';
@@ -27,7 +27,7 @@ const abilities = {
 const continuations = (typed: string) =>
   sentences.filter((one) => one.toLowerCase().startsWith(typed)).map((one) => one.slice(typed.length));
 
-/** Only after a question is the next message worth a guess. */
+/** Suggests a next message only after a question. */
 function nextMessages(recent: unknown) {
   const last = Array.isArray(recent) ? asText(recent.at(-1)?.content) : '';
   return last.trim().endsWith('?') ? ['Yes, please.'] : [];
@@ -59,7 +59,7 @@ export function composerRoutes(
       chosen.set(agent, { ...chosen.get(agent), ...call.body });
       return { body: modelChoice(agent) };
     },
-    // Words with "slow" in them are completed later than anybody waits.
+    // A text with "slow" in it gets its suggestions later than the app waits.
     'POST /api/desktop/composer-suggest': async (call) => {
       openBusiness(call);
       const typed = asText(call.body.text).toLowerCase();

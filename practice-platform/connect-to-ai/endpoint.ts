@@ -89,7 +89,7 @@ export function mcpEndpoint(tokens: Token[], calls: Call[], { allApps }: AppStor
         : { error: { code: -32601, message: 'Method not found' } };
       return { headers: { 'mcp-session-id': session }, body: { jsonrpc: '2.0', id, ...outcome } };
     },
-    // it has no stream of its own, and keeps no session that would have to end
+    // there are no event streams, and no sessions to end
     'GET /api/mcp': () => ({ status: 405 }),
     'DELETE /api/mcp': () => ({ status: 405 }),
     'GET /api/mcp/docs': () =>

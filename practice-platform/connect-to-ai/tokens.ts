@@ -1,4 +1,4 @@
-// The tokens with which outside AI clients reach an account, and the log of what they called.
+// The tokens with which outside AI clients access an account, and the log of their calls.
 import { randomBytes, randomUUID } from 'node:crypto';
 import { practiceAccounts, type Accounts } from '../accounts/accounts.ts';
 import { sentIds } from '../businesses/collection.ts';
@@ -41,7 +41,7 @@ export interface Call {
   created_at: string;
 }
 
-/** Platform times of tokens are in seconds. */
+/** The times of tokens are in seconds. */
 export const secondsAgo = (hours: number) => Math.round(Date.now() / 1000 - hours * 3600);
 
 const ofDana = (label: string, daysOld: number, more: Partial<Token>): Token => ({

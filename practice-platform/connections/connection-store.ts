@@ -1,4 +1,4 @@
-// The one list of the owners' outside accounts, with who may use each. Every door to them stands on it.
+// The owners' connected accounts, and who may use each. All areas with connections share this list.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import { Refusal, type Call } from '../server/routes.ts';
@@ -28,10 +28,10 @@ export interface Saved {
   mailbox?: Mailbox;
 }
 
-/** What is said of a provider that is connected for the whole account. */
+/** The status of a provider that is connected for the whole account. */
 export type ProviderState = Record<string, unknown> & { connected: boolean };
 
-/** Each kind of connection is reached under its own routes only. */
+/** Each kind of connection has its own routes. */
 function familyOf({ provider }: Instance) {
   if (provider === 'imap' || provider === 'gmail_composio') return 'imap';
   return provider.startsWith('composio:') ? 'apps' : 'instances';
@@ -80,7 +80,7 @@ export function openConnectionStore({ accountOf }: Accounts) {
   let all = atStart();
   const providers = new Map<string, Record<string, ProviderState>>();
 
-  /** What is changed in it stays. */
+  /** The stored record itself, so changes to it last. */
   function providersOf(owner: string) {
     const known = providers.get(owner) ?? providersAtStart(owner === 'owner-dana');
     providers.set(owner, known);

@@ -1,4 +1,4 @@
-// The owners' outside accounts: what can be connected, what is, and which agents and apps may use it.
+// The owners' outside accounts: what can be connected, what is connected, and which agents and apps may use it.
 import { practiceAccounts, type Accounts } from '../accounts/accounts.ts';
 import { sentIds } from '../businesses/collection.ts';
 import type { Errands } from '../errands/errands.ts';
@@ -6,7 +6,7 @@ import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 import { openConnectionStore } from './connection-store.ts';
 import { connectors, managedApp, moreApps, readyApps, type ManagedApp } from './services.ts';
 
-/** A token, a password or an address with this word in it is refused. */
+/** A token, a password or an address that contains "wrong" is refused. */
 export const isWrong = (given: unknown) => /wrong/i.test(asText(given));
 
 export type Connections = ReturnType<typeof openConnections>;
@@ -22,7 +22,7 @@ export function openConnections(accounts: Accounts, errands: Errands) {
   const instancesOf = (call: Call, provider?: string | null) =>
     savedOf(call, provider).map(({ instance }) => instance);
 
-  /** Answers the address of a sign-in in the browser. */
+  /** Returns the address for a sign-in in the browser. */
   function beginSignIn(call: Call, provider: string) {
     const { id: owner } = accountOf(call);
     const end = finishing.get(provider);
@@ -34,7 +34,7 @@ export function openConnections(accounts: Accounts, errands: Errands) {
     });
   }
 
-  /** Answers the new instance's id, which is empty for a provider of the whole account. */
+  /** Returns the id of the new instance; empty for a provider of the whole account. */
   function connect(owner: string, provider: string, label = 'New account') {
     const state = providersOf(owner)[provider];
     if (state) {
@@ -45,7 +45,10 @@ export function openConnections(accounts: Accounts, errands: Errands) {
     return save(owner, provider, label, { mailbox }).id;
   }
 
-  /** As when the owner who began it last has finished a sign-in in the browser; without one, the first practice owner. */
+  /**
+   * Finishes a sign-in in the browser for the owner who began it last. If there is none, connects the account for the
+   * first practice owner.
+   */
   function addAccount(provider: string, label?: string): string {
     const before = store.all().length;
     if (errands.finish('sign-in', provider, label)) return store.all()[before]?.instance.id ?? '';
@@ -73,7 +76,7 @@ export function openConnections(accounts: Accounts, errands: Errands) {
       accountOf(call);
       return { body: { gmail_quick_connect: true, allowed_ports: [993, 143], presets } };
     },
-    /** The popular ones; a search goes through all. */
+    /** Lists popular apps; a search covers all. */
     'GET /api/connections/apps': (call) => {
       const wanted = call.query.get('search')?.toLowerCase();
       const found = [...apps, ...(wanted ? moreApps : [])].filter(({ name }) =>
@@ -153,7 +156,7 @@ export function openConnections(accounts: Accounts, errands: Errands) {
       const { agentIds, appIds } = savedWith(call, call.ids.id);
       return { body: { agent_ids: agentIds, app_ids: appIds } };
     },
-    /** Replaces both lists: one that is left out is emptied. */
+    /** Replaces both lists: a list that isn't sent is emptied. */
     [`PUT ${grantsDoor}`]: (call) => {
       const saved = savedWith(call, call.ids.id);
       saved.agentIds = sentIds(call, 'agent_ids');
@@ -183,21 +186,21 @@ export function openConnections(accounts: Accounts, errands: Errands) {
       if (!agentIds.includes(agentId)) agentIds.push(agentId);
     },
     addAccount,
-    /** A link to a service calls it by the last part of its name. */
+    /** The provider for a link that uses only the last part of its name. */
     providerCalled: (name: string) =>
       services.some(({ provider }) => provider === name) ? name : `composio:${name}`,
-    /** The catalogue grows to some 500 services. */
+    /** Extends the catalogue to about 500 services. */
     addManyServices() {
       for (let n = apps.length + services.length; n < 500; n++)
         apps.push(managedApp(`service-${n}`, `Service ${n}`, 'other', `What service number ${n} does.`));
     },
-    /** The platform's own connectors grow to 300. */
+    /** Extends the platform's own connectors to 300. */
     addManyConnectors() {
       const model = services.find(({ provider }) => provider === 'telegram')!;
       for (let n = services.length; n < 300; n++)
         services.push({ ...model, provider: `connector-${n}`, label: `Connector ${n}` });
     },
-    /** From now on a sign-in at this provider needs nobody to finish it. */
+    /** From now on sign-ins at this provider finish by themselves. */
     finishSignInsAfter: (ms: number, provider: string, label: string) =>
       void finishing.set(provider, { ms, label }),
   };

@@ -1,4 +1,4 @@
-// The Google Drive of an account and its folders, three levels deep.
+// An account's Google Drive with its folders, three levels deep.
 import type { Accounts } from '../accounts/accounts.ts';
 import { Refusal, type Call, type Routes } from '../server/routes.ts';
 import type { Connections } from './connections.ts';
@@ -46,7 +46,10 @@ export function openDrive({ accountOf }: Accounts, { store, beginSignIn }: Conne
   };
   return {
     routes,
-    /** For the first practice owner: as usual, switched off, waiting for a new sign-in, or in the partner's lane. */
+    /**
+     * For the first practice owner: as usual, switched off, waiting for a new sign-in, or connected through the
+     * partner.
+     */
     setDrive: (mode: keyof typeof modes) =>
       void Object.assign(store.providersOf('owner-dana').google_drive!, modes[mode]),
   };

@@ -1,4 +1,4 @@
-// The one connection to Facebook of an account, and the 200 ad accounts that it reaches.
+// An account's single connection to Facebook, and the 200 ad accounts it gives access to.
 import type { Accounts } from '../accounts/accounts.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 import { isWrong, type Connections } from './connections.ts';

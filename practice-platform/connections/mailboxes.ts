@@ -1,4 +1,4 @@
-// Mailboxes that agents read, connected by an app password. The Google sign-in is the usual one.
+// Mailboxes that agents read, connected with an app password. Google's sign-in is handled like any other.
 import { asText, Refusal, type Routes } from '../server/routes.ts';
 import { isWrong, type Connections } from './connections.ts';
 import type { Accounts } from '../accounts/accounts.ts';

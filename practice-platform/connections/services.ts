@@ -86,7 +86,7 @@ export const readyApps = () => [
   managedApp('linear', 'Linear', 'developer', 'Create and update issues.'),
 ];
 
-/** Not among the popular ones; a search finds them. */
+/** Less popular apps, which only a search finds. */
 export const moreApps: ManagedApp[] =
   `Typeform Airtable Basecamp Bitly Brevo Canva Chargebee Clockify Coda Confluence ConvertKit Copper Crisp DocuSign
   Drift Dropbox_Sign Eventbrite Everhour Evernote Figma FreshBooks Front Gumroad Harvest Help_Scout Hootsuite Jotform

@@ -1,4 +1,4 @@
-// Accounts on social networks, and the slots that the plan has for them: `shared(openSocialAccounts)`.
+// Accounts on social networks, and how many the plan allows: `shared(openSocialAccounts)`.
 import { randomUUID } from 'node:crypto';
 import type { Business, Businesses } from '../businesses/businesses.ts';
 import { sentIds } from '../businesses/collection.ts';
@@ -62,7 +62,7 @@ const bakeryAccounts = (): SocialAccount[] => [
   },
 ];
 
-/** Each business has accounts of its own; the slots are the owner's, for all of them together. */
+/** Each business has its own accounts, but the owner's plan limits their total number. */
 export function openSocialAccounts() {
   const kept = [{ id: 'business-bakery', owner: 'owner-dana', accounts: bakeryAccounts() }];
   const slots = new Map<string, { purchased: number; pending: number }>();
@@ -82,14 +82,14 @@ export function openSocialAccounts() {
 
 type OwnedAccounts = ReturnType<ReturnType<typeof openSocialAccounts>>;
 
-/** Videos and slideshows go to the one that the business has there. */
+/** The business's TikTok account, to which videos and slideshows are posted. */
 export function tikTokAccount({ accounts }: OwnedAccounts) {
   const account = accounts.find(({ platform }) => platform === 'tiktok');
   if (!account) throw new Refusal(409, 'Connect a TikTok account first');
   return account;
 }
 
-/** How many accounts the plan has room for. */
+/** How many accounts the plan allows. */
 export function entitlement({ used, slots: { purchased, pending } }: OwnedAccounts) {
   const allowance = INCLUDED + purchased;
   return {
@@ -110,7 +110,7 @@ export function entitlement({ used, slots: { purchased, pending } }: OwnedAccoun
   };
 }
 
-/** The social hub knows one network by its old name. */
+/** The social hub uses the old name of one network. */
 const connectedAs = (network: unknown) => (network === 'twitter' ? 'x' : network);
 export const namesInHub = platforms.map(({ id }) => (id === 'x' ? 'twitter' : id));
 

@@ -1,4 +1,4 @@
-// The WhatsApp numbers that agents write from, by the business accounts they belong to: `shared(openWhatsAppNumbers)`.
+// The WhatsApp numbers that agents write from, grouped by business account: `shared(openWhatsAppNumbers)`.
 import type { Accounts } from '../accounts/accounts.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 
@@ -52,7 +52,7 @@ export function openWhatsAppNumbers() {
   const lists = new Map([['owner-dana', bakeryNumbers()]]);
   const numbersOf = (owner: string) => lists.get(owner) ?? [];
 
-  /** One more number, in an account of its own. */
+  /** Adds a number in a business account of its own. */
   function connect(owner: string) {
     const own = numbersOf(owner);
     const at = own.length + 1;

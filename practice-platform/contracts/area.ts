@@ -1,4 +1,4 @@
-// Contracts: prepared, sent, signed in the browser, and given back as signed PDF files.
+// Contracts: preparing, sending and signing them in the browser, and the signed PDF files.
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
@@ -108,18 +108,18 @@ export function open(ground: Ground) {
     papers: samplePapers,
     mails: () => desk.outbox.mails,
     contracts: () => desk.contracts,
-    /** What a file holds by now. */
+    /** The current content of a file. */
     fileOf: (id: string) => desk.files.get(id)?.bytes(),
     linkOf: (id: string, at = 0) => {
       const contract = desk.contracts.find((one) => one.id === id)!;
       return desk.linkOf(contract, signersOf(contract.spec)[at]!);
     },
-    /** The second practice owner joins the first workspace; with "remove" they leave it. */
+    /** The second practice owner joins the first workspace with this role; "remove" makes them leave it. */
     giveRole(role: string, email = 'tom@practice.example') {
       main.members = main.members.filter((one) => one.email !== email);
       if (role !== 'remove') main.members.push({ email, role });
     },
-    /** The next signer of the newest contract under way signs. */
+    /** The next signer of the newest open contract signs. */
     signNow() {
       const contract = desk.contracts.findLast(desk.isActive);
       const [signer] = contract ? desk.nextToSign(contract) : [];
@@ -131,14 +131,14 @@ export function open(ground: Ground) {
       });
       desk.sign(contract, signer, name, Object.fromEntries(answers));
     },
-    /** A colleague saves the newest draft in another window. */
+    /** Somebody else saves the newest draft in another window. */
     saveElsewhere() {
       const draft = desk.contracts.findLast(({ status }) => status === 'draft');
       if (!draft) return;
       draft.revision++;
       draft.request_key = 'elsewhere';
     },
-    /** A draft of 40 pages with 200 fields. */
+    /** Adds a draft of 40 pages with 200 fields. */
     addLong() {
       const name = 'forty-pages.pdf';
       const file = desk.addFile({ workspace_id: main.id, name, pages: 40, bytes: samplePapers[name]! });

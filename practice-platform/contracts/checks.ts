@@ -1,4 +1,4 @@
-// What the platform refuses in a contract, each with its code.
+// The platform's checks of a contract. Each refusal has a code.
 import { Refusal } from '../server/routes.ts';
 import { isAsked, signersOf, type Field, type Spec, type Values } from './records.ts';
 
@@ -15,7 +15,7 @@ const isWithin = ({ x, y, width, height }: { x: number; y: number; width: number
 
 const dataTypes = ['text', 'multiline', 'email', 'phone', 'number', 'date', 'select', 'radio'];
 
-/** `pagesOf` gives 0 for a file that isn't there. */
+/** `pagesOf` returns 0 for a missing file. */
 export function checkDraft(spec: Spec, pagesOf: (file: string) => number) {
   if (!spec.title?.trim() || spec.title.length > 200) refuse('title_required');
   if (!spec.documents?.length || spec.documents.some((id) => !pagesOf(id))) refuse('documents_required');
@@ -83,7 +83,7 @@ function checkField(
   if (isChoice && !field.options?.some((option) => option.trim())) refuse('option_list_values_invalid');
 }
 
-/** Beyond a draft, what has to be there before anyone is asked to sign. */
+/** Checks what a draft still needs before anyone is asked to sign. */
 export function checkReady(spec: Spec, pagesOf: (file: string) => number) {
   checkDraft(spec, pagesOf);
   const signers = signersOf(spec);
@@ -94,7 +94,9 @@ export function checkReady(spec: Spec, pagesOf: (file: string) => number) {
   if (signers.some(({ id, role }) => role === 'signer' && !signs(id))) refuse('required_signature_missing');
 }
 
-/** The answers that count, with those that follow another; refuses what is missing or of the wrong kind. */
+/**
+ * Returns the valid answers, including those of linked fields. Refuses missing answers and answers of the wrong type.
+ */
 export function checkedAnswers(fields: Field[], given: Values): Values {
   const values: Values = {};
   for (const field of fields) {

@@ -1,4 +1,4 @@
-// The contracts of all workspaces, and what happens to them: sent, opened, signed, finished, voided.
+// The contracts of all workspaces, and what happens to them: sending, opening, signing, completing and voiding.
 import { createHmac, randomBytes, randomUUID } from 'node:crypto';
 import type { Ground } from '../ground.ts';
 import { openOutbox } from '../outbox/outbox.ts';
@@ -19,7 +19,7 @@ import {
 } from './records.ts';
 
 const DAY = 86_400_000;
-/** Until a queued mail has left, and until the final copies are there. */
+/** Milliseconds until a queued mail is sent, and until the final copies are ready. */
 const MAIL_MS = 900;
 const FINISH_MS = 1800;
 
@@ -31,7 +31,7 @@ const rights: Record<string, Right[]> = {
   sender: ['view', 'send'],
   viewer: ['view'],
 };
-/** What the states of a webhook's delivery are called in a contract. */
+/** The delivery states of webhooks, as contracts name them. */
 const hookStates: Record<string, string> = {
   pending: 'pending',
   sending: 'processing',
@@ -42,7 +42,7 @@ export const roles = ['viewer', 'editor', 'sender', 'admin'];
 
 export type Desk = ReturnType<typeof openDesk>;
 
-/** A member of the team is told by an id alone. */
+/** Team members appear only as an id. */
 const outward = (actor: string) =>
   actor.startsWith('owner-') ? '5f0c6a1e-0000-4000-8000-000000000000' : actor;
 
@@ -55,7 +55,7 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
   const templates: Template[] = [];
   const files = new Map<string, StoredFile>();
   const timers = new Set<NodeJS.Timeout>();
-  /** What the next mails come to, in the place of "delivered". */
+  /** The delivery status of the next mails, instead of "delivered". */
   let outcome = 'delivered';
   let isOn = true;
   let count = 1040;
@@ -68,12 +68,12 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
     timers.add(timer);
   }
 
-  // ---- who may do what
+  // ---- permissions
 
   const roleIn = (workspace: Workspace, { id, email }: { id: string; email: string }) =>
     workspace.owner === id ? 'owner' : workspace.members.find((one) => one.email === email)?.role;
 
-  /** The workspace, if this caller may do that in it. */
+  /** The workspace, if the caller has this right in it. */
   function allowed(call: Call, right: Right, id: string | undefined = call.ids.wid): Workspace {
     const account = accounts.accountOf(call);
     if (!isOn) throw new Refusal(403, 'contracts_disabled');
@@ -98,7 +98,7 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
     return template;
   }
 
-  /** Those of the open business, and those that others have shared. */
+  /** Workspaces of the open business, and those that others have shared. */
   function workspacesOf(call: Call) {
     const account = accounts.accountOf(call);
     const { id } = businesses.openBusiness(call);
@@ -199,7 +199,7 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
   const isActive = ({ status }: Contract) => status === 'sent' || status === 'in_progress';
   const hasSigned = (contract: Contract, { id }: Recipient) => id in contract.signatures;
 
-  /** Whose turn it is: the unsigned of the lowest order. */
+  /** Who has to sign next: the signers of the lowest order who haven't signed. */
   function nextToSign(contract: Contract): Recipient[] {
     const open = signersOf(contract.spec).filter((one) => !hasSigned(contract, one));
     const first = Math.min(...open.map(({ order }) => order || 1));
@@ -323,7 +323,7 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
   }
   const completed: ((contract: Contract) => void)[] = [];
 
-  /** Nothing is drawn before somebody asks for it. */
+  /** The files are drawn only when somebody asks for them. */
   async function makeCopies(contract: Contract) {
     const { workspace_id, spec } = contract;
     const frozen = clone({ ...contract, made: [] });
@@ -362,7 +362,7 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
     contract.made = [...signed, record, proof];
   }
 
-  /** Everything so far happened this many days earlier; what has run out by then ends. */
+  /** Moves everything so many days into the past, and ends what has expired by then. */
   function passDays(days: number) {
     const earlier = (time: string | null) => time && timeAt(Date.parse(`${time}Z`) - days * DAY);
     for (const contract of contracts) {
@@ -412,7 +412,7 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
     send,
     sign,
     makeCopies,
-    /** Hears of each contract that everyone has signed. */
+    /** Calls `hear` for each contract that everyone has signed. */
     onCompleted: (hear: (contract: Contract) => void) => void completed.push(hear),
     passDays,
     newToken,
@@ -421,7 +421,7 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
     isOn: () => isOn,
     switchOn: (on: boolean) => void (isOn = on),
     mailsComeTo: (next: string) => void (outcome = next),
-    /** The fields that `recipient` is asked for. */
+    /** The fields that `recipient` has to fill in. */
     fieldsOf: ({ spec }: Contract, { id }: Recipient) => spec.fields.filter((one) => one.recipient_id === id),
     end: () => timers.forEach(clearTimeout),
   };

@@ -1,4 +1,4 @@
-// Files of contracts: what was uploaded or written becomes a PDF, and what was answered is laid into it.
+// Files of contracts: converts uploads and written texts to PDF, and adds the answers to them.
 import { createHash } from 'node:crypto';
 import { unzipSync, strFromU8 } from 'fflate';
 import { Refusal } from '../server/routes.ts';
@@ -9,7 +9,7 @@ import { isAsked, type Contract, type Field, type Values } from './records.ts';
 
 const LARGEST = 40 * 1024 * 1024;
 
-/** Any file that can be one, as PDF. */
+/** Converts any supported file to PDF. */
 export async function asPdf(name: string, bytes: Buffer): Promise<{ bytes: Buffer; pages: number }> {
   if (!bytes.length) throw new Refusal(422, 'document_text_missing');
   if (bytes.length > LARGEST) throw new Refusal(413, 'document_size_limit');
@@ -70,7 +70,7 @@ export const plain = (markup: string) =>
     .replace(/&nbsp;/g, ' ')
     .replace(/&amp;/g, '&');
 
-/** The blocks of an agreement that was written in the app. */
+/** Splits an agreement written in the app into paragraphs. */
 export function paragraphsOf(markup: string): Paragraph[] {
   if (/<(script|iframe|object|img|svg|style)\b|\son\w+=/i.test(markup))
     throw new Refusal(422, 'active_document_not_supported');
@@ -108,7 +108,7 @@ export function paragraphsOf(markup: string): Paragraph[] {
   return paragraphs;
 }
 
-/** The original with all answers of those who have signed, and with the business's own pictures and links. */
+/** The original with the answers of all who have signed, and with the business's own pictures and links. */
 export async function signedFile(contract: Contract, document: string, original: Uint8Array) {
   const { spec, signatures } = contract;
   const sizes = await pageSizes(original);
@@ -145,7 +145,7 @@ async function answerPicture(field: Field, values: Values, size: Size) {
   return image ? fittedPicture(image, size) : writtenPicture(name || text || '', size);
 }
 
-/** Sharp enough for print. */
+/** Pixels per point, enough for print. */
 const DENSITY = 3;
 
 async function writtenPicture(text: string, [width, height]: Size, color = '#10254d'): Promise<Buffer> {
@@ -180,7 +180,7 @@ async function fittedPicture(address: string, [width, height]: Size): Promise<Bu
   return board.encode('png');
 }
 
-/** Who signed what and when, as a document of its own. */
+/** A separate document that says who signed what and when. */
 export function recordOfSigning(contract: Contract, signed: Uint8Array[]): Promise<Buffer> {
   const { spec, signatures, events, reference_code } = contract;
   const digest = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');

@@ -1,4 +1,4 @@
-// The routes around one contract and the list of a workspace's.
+// The routes for one contract, and for a workspace's list of contracts.
 import { randomUUID } from 'node:crypto';
 import { zip } from '../documents/office-files.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
@@ -35,7 +35,7 @@ export function envelopeRoutes(desk: Desk): Routes {
     return body.spec as Spec;
   };
 
-  /** All that the list's query asks for, in its order. */
+  /** All contracts that match the query, in the requested order. */
   function selected(call: Call): Contract[] {
     const { id } = allowed(call, 'view');
     const asked = (name: string) => call.query.get(name) ?? '';
@@ -155,7 +155,7 @@ export function envelopeRoutes(desk: Desk): Routes {
       allowed(call, 'edit');
       const contract = contractOf(call, 'edit');
       if (contract.status === 'draft' && isRepeated(contract, call)) return { body: shown(contract) };
-      // an editor whose last answer was lost doesn't know the newest revision, which is its own
+      // if its last answer was lost, an editor doesn't know the newest revision, although it made that itself
       const isOwn = !!contract.request_key && contract.request_key === call.body.request_key;
       if (!isOwn || contract.status !== 'draft') checkRevision(contract, call);
       checkDraft(specOf(call), pagesOf);

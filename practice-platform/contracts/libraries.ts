@@ -1,4 +1,4 @@
-// What a workspace keeps for reuse: contacts, views, clauses with their revisions, and lists of options.
+// What a workspace stores for reuse: contacts, views, clauses with revisions, and lists of options.
 import Papa from 'papaparse';
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
@@ -18,7 +18,7 @@ export function libraryRoutes(desk: Desk): Routes {
     return asset;
   }
 
-  /** The routes of a kind whose entries have revisions. */
+  /** The routes for entries that have revisions. */
   function versioned<Content extends object>(
     name: 'clauses' | 'option-lists',
     entriesOf: (workspace: Workspace) => Versioned<Content>[],
@@ -147,7 +147,7 @@ function checkedOptions(options: string[]) {
   return given;
 }
 
-/** The texts of a workbook's sheet. */
+/** The cell texts of one worksheet. */
 function sheetRows(bytes: Buffer, at: number): string[][] {
   const parts = openZip(bytes);
   const read = (name: string) => parts[name] && Buffer.from(parts[name]).toString();

@@ -1,4 +1,4 @@
-// What a team notes about its contracts: owners, dates, obligations, and what an assistant reads out of them.
+// What a team records about its contracts: owners, dates, obligations, and what an assistant finds in them.
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 import { practiceAccounts } from '../accounts/accounts.ts';
 import type { Desk } from './desk.ts';

@@ -1,4 +1,4 @@
-// The team, and other systems: their keys, the interface they call, and the event they are sent.
+// The team, and access for other systems: API keys, the routes they call, and a webhook.
 import { createHmac, randomBytes, randomUUID } from 'node:crypto';
 import { practiceAccounts } from '../accounts/accounts.ts';
 import { openDeliveries } from '../server/deliveries.ts';
@@ -82,7 +82,7 @@ export function outsideRoutes(desk: Desk) {
     if (!contract) throw new Refusal(404, 'not_found');
     return contract;
   };
-  /** By the key that a caller sends along, so that a repeated request makes nothing new. */
+  /** By the key that a caller sends, so that a repeated request creates nothing new. */
   const repeated = new Map<string, Contract>();
 
   const listedKey = ({ id, name, key, revoked_at }: Workspace['keys'][number]) => ({

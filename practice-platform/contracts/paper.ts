@@ -1,10 +1,11 @@
-// Texts set as PDF pages, in the window's own fonts, so that Hebrew reads as it should. Nothing is read before the first one.
+// Writes texts as PDF pages. Uses the app's own fonts, so that Hebrew is readable. Nothing is loaded before the first
+// use.
 import { openCanvas } from '../media/drawn-pictures.ts';
 
-/** A paragraph as it is set. "___" at its end leaves a line to write on. */
+/** One paragraph. "___" at its end leaves a line to write on. */
 export interface Paragraph {
   text: string;
-  /** Times the size of ordinary text. */
+  /** Factor of the normal text size. */
   size?: number;
   isBold?: boolean;
   isRtl?: boolean;
@@ -18,7 +19,7 @@ export const isRtlText = (text: string) => /[\u0590-\u06ff]/.test(text);
 
 export const fontOf = (size: number, isBold = false) => `${isBold ? 600 : 400} ${size}px Inter, Heebo`;
 
-/** `pageSize` in points; A4 when left out. */
+/** `pageSize` is in points; A4 if missing. */
 export async function setText(
   paragraphs: Paragraph[],
   [width, height]: [number, number] = [595, 842],
@@ -61,10 +62,10 @@ export async function setText(
   return paper.close();
 }
 
-/** What can measure a text. */
+/** Anything that can measure a text. */
 type Pen = Pick<CanvasRenderingContext2D, 'font' | 'measureText'>;
 
-/** Broken at the room's width; a line break of the text stays one. */
+/** Breaks a text into lines that fit `room`. Its own line breaks stay. */
 export function linesOf(pen: Pen, text: string, font: string, room: number): string[] {
   pen.font = font;
   return text.split('\n').flatMap((whole) => {

@@ -1,4 +1,5 @@
-// PDF files: counted, drawn, read and stamped. A place on a page is always a share of the page as it is shown, from its top.
+// Counts, draws, reads and stamps the pages of PDF files. Positions are fractions of the page as it is displayed, from
+// its top.
 import type { PDFiumDocument, PDFiumLibrary } from '@hyzyla/pdfium';
 import { Refusal } from '../server/routes.ts';
 import { openCanvas } from '../media/drawn-pictures.ts';
@@ -13,7 +14,7 @@ export interface Place {
 
 export interface Stamp extends Place {
   picture: Uint8Array;
-  /** The area then leads there. */
+  /** Makes the area a link. */
   url?: string;
 }
 
@@ -39,7 +40,7 @@ export const countPages = (bytes: Uint8Array) => withDocument(bytes, (file) => f
 export const textsOf = (bytes: Uint8Array) =>
   withDocument(bytes, (file) => [...file.pages()].map((page) => page.getText()));
 
-/** Of the pages as they are shown, in points. */
+/** Sizes of the displayed pages, in points. */
 export const pageSizes = (bytes: Uint8Array) =>
   withDocument(bytes, (file) =>
     [...file.pages()].map((page): [number, number] => {
@@ -51,7 +52,7 @@ export const pageSizes = (bytes: Uint8Array) =>
 interface Drawn {
   width: number;
   height: number;
-  /** Red, green, blue and opacity. */
+  /** Red, green, blue and opacity of each pixel. */
   pixels: Uint8ClampedArray;
 }
 
@@ -63,7 +64,7 @@ const draw = (bytes: Uint8Array, page: number, wide: number): Promise<Drawn> =>
     const { width, height, data } = await shown.render({ scale: wide / originalWidth });
     const pixels = new Uint8ClampedArray(data);
     for (let at = 0; at < pixels.length; at += 4)
-      [pixels[at], pixels[at + 2]] = [pixels[at + 2]!, pixels[at]!]; // it comes as blue, green, red
+      [pixels[at], pixels[at + 2]] = [pixels[at + 2]!, pixels[at]!]; // they come as blue, green, red
     return { width, height, pixels };
   });
 
@@ -75,7 +76,9 @@ export async function drawPage(bytes: Uint8Array, page: number): Promise<Buffer>
   return board.encode('png');
 }
 
-/** The lines that a page leaves to write on, from its top: long, thin, and with nothing right above them. */
+/**
+ * Finds empty lines to write on, measured from the top of the page: long, thin, and with nothing directly above them.
+ */
 export async function blankLines(bytes: Uint8Array, page: number): Promise<Place[]> {
   const { width, height, pixels } = await draw(bytes, page, 800);
   const isInk = (x: number, y: number) => y >= 0 && y < height && pixels[(y * width + x) * 4 + 1]! < 150;
@@ -102,7 +105,7 @@ export async function blankLines(bytes: Uint8Array, page: number): Promise<Place
   return found;
 }
 
-/** The same file with pictures laid over its pages. */
+/** The same file with pictures placed on its pages. */
 export async function stamped(bytes: Uint8Array, stamps: Stamp[]): Promise<Buffer> {
   const { PDFDocument, PDFName, PDFString, degrees } = await import('pdf-lib');
   const file = await PDFDocument.load(bytes);
@@ -112,7 +115,7 @@ export async function stamped(bytes: Uint8Array, stamps: Stamp[]): Promise<Buffe
     const turned = (((page.getRotation().angle % 360) + 360) % 360) as 0 | 90 | 180 | 270;
     const isOnSide = turned % 180 === 90;
     const [wide, high] = isOnSide ? [box.height, box.width] : [box.width, box.height];
-    /** From a point of the shown page, right and down, to one of the file. */
+    /** Converts a point of the displayed page (right, down) to one in the file. */
     const inFile = (right: number, down: number): [number, number] =>
       ({
         0: [box.x + right, box.y + box.height - down] as [number, number],
@@ -145,7 +148,7 @@ export async function stamped(bytes: Uint8Array, stamps: Stamp[]): Promise<Buffe
   return Buffer.from(await file.save());
 }
 
-/** One page after the other, each with a size, a part that shows and a turn of its own. */
+/** Creates a file from these pages, each cropped and rotated as given. */
 export async function reshaped(
   bytes: Uint8Array,
   shapes: { page: number; turn?: number; crop?: [x: number, y: number, width: number, height: number] }[],

@@ -1,4 +1,4 @@
-// What the bakery's two workspaces hold at the start: papers of every kind, contracts in every status, three templates.
+// The bakery's two workspaces at the start: papers of every kind, contracts in every status, and three templates.
 import { randomUUID } from 'node:crypto';
 import { timeAt } from '../server/routes.ts';
 import type { Desk } from './desk.ts';
@@ -52,7 +52,7 @@ const longPaper = (pages: number): Paragraph[] =>
     })),
   ]).flat();
 
-/** The files that a person can try uploads with, by name. */
+/** Files for trying uploads, by name. */
 export const samplePapers: Record<string, () => Promise<Uint8Array>> = {
   'catering-agreement.pdf': () => setText(cateringPaper),
   'hebrew-agreement.pdf': () => setText(hebrewPaper),
@@ -84,7 +84,7 @@ const person = (name: string, email: string, more: Partial<Recipient> = {}): Rec
   ...more,
 });
 
-/** On the lines of the paper, for one recipient. */
+/** Fields for one recipient, placed on the lines of the paper. */
 function readyFields(document_id: string, recipient_id: string, isHebrew: boolean): Field[] {
   const place = { document_id, recipient_id, page: 0, width: 0.36, height: 0.026, required: true };
   const [name, date, signature] = isHebrew
@@ -131,7 +131,7 @@ export function addReadyData(desk: Desk, owner: string, business: string) {
     prefill: {},
   });
 
-  /** With a history that fits its status. */
+  /** Adds a contract with a history that fits its status. */
   function add(
     title: string,
     status: string,

@@ -1,4 +1,4 @@
-// What the contracts area keeps. Fields that go out are named as the platform names them.
+// Records of the contracts area. Fields that appear in answers have the platform's names.
 
 export interface Box {
   document_id: string;
@@ -74,12 +74,12 @@ export interface StoredFile {
   pages: number;
   kind?: string;
   type: string;
-  /** Made when they are first asked for. */
+  /** Created on first use. */
   bytes: () => Promise<Uint8Array>;
 }
 
 export interface Delivery {
-  /** A webhook's, which tries again by itself. */
+  /** For a webhook, which retries by itself. */
   sent?: { status: string; last_error: string };
   id: string;
   kind: string;
@@ -156,12 +156,12 @@ export interface Contract {
   tracking?: Partial<Tracking>;
   tracking_revision: number;
   password: string;
-  /** The one that opens, by recipient. An earlier link is none any more. */
+  /** The valid link of each recipient; earlier ones no longer work. */
   links: Record<string, string>;
   source?: { id: string; revision: number };
   externalRef?: string;
   locked: string[];
-  /** Of the last write, so that a repeated one is recognised. */
+  /** Key of the last write, to recognise a repeated one. */
   request_key?: string;
 }
 
@@ -190,7 +190,7 @@ export interface Workspace {
   id: string;
   name: string;
   business_id: string;
-  /** The account that it belongs to. */
+  /** Id of the account that owns the workspace. */
   owner: string;
   members: { email: string; role: string }[];
   defaults?: object;
@@ -213,6 +213,6 @@ export const clone = <Value>(value: Value): Value => structuredClone(value);
 
 export const signersOf = ({ recipients }: Spec) => recipients.filter(({ role }) => role !== 'cc');
 
-/** Whether a field is asked for, with these answers. */
+/** Whether a field has to be filled in, given these answers. */
 export const isAsked = ({ condition }: Field, values: Values) =>
   !condition || values[condition.field_id] === condition.equals;

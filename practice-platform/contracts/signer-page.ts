@@ -1,4 +1,4 @@
-// The page that a signing link opens: the document, the signer's fields on it, and a place to sign.
+// The page that a signing link opens: the document with the signer's fields, and a place to sign.
 import { html, Markup, page } from '../server/page.ts';
 
 interface State {
@@ -37,7 +37,7 @@ interface PageField extends PageBox {
   condition?: { field_id: string; equals: unknown };
 }
 
-/** Runs in the signer's browser, as a text: it reaches nothing of this file. */
+/** Runs in the signer's browser. It is sent as text, so it can't use anything else in this file. */
 function runPage() {
   const root = document.querySelector('main')!;
   const token = new URLSearchParams(location.hash.slice(1)).get('token') ?? '';
@@ -252,7 +252,7 @@ function runPage() {
     return box;
   }
 
-  /** Drawn with the pointer, or the typed name. */
+  /** A signature, drawn with the pointer or typed as a name. */
   function signature({ id, label, signature_method: method = 'both' }: PageField): HTMLElement {
     const board = make('canvas', { id: `field-${id}`, width: 600, height: 160, tabIndex: 0, title: label });
     const pen = board.getContext('2d')!;
@@ -291,7 +291,7 @@ function runPage() {
     });
 }
 
-/** The bundler may name functions with a helper that the page lacks. */
+/** The bundler may add a helper named `__name`, which the page has to define. */
 const script = () => new Markup(`<script>const __name = (it) => it;(${runPage.toString()})();</script>`);
 
 export const signerPage = () =>

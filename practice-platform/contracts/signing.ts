@@ -1,4 +1,5 @@
-// What a signer's page asks. A link opens it; a code or a password may stand before the document.
+// The routes of the signer's page. It is opened by a link, and may ask for a code or a password before it shows the
+// document.
 import { randomInt, randomUUID } from 'node:crypto';
 import { asText, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
 import { checkedAnswers } from './checks.ts';
@@ -41,7 +42,7 @@ export function signingRoutes(desk: Desk): Routes {
     throw new Refusal(410, 'signing_link_expired');
   }
 
-  /** A replaced link ends the sessions that it opened. */
+  /** Replacing a link ends the sessions that it opened. */
   function sessionOf({ ids }: Call): Session {
     const session = sessions.get(ids.session ?? '');
     if (!session || session.contract.links[session.recipient.id] !== session.token)

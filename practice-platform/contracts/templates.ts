@@ -1,4 +1,5 @@
-// Templates: their revisions, the drafts made of them in bulk, and the public link where strangers ask for a contract.
+// Templates: their revisions, drafts made from them in bulk, and the public link where strangers can ask for a
+// contract.
 import { html, page } from '../server/page.ts';
 import { asText, Refusal, type Routes } from '../server/routes.ts';
 import { checkText } from './checks.ts';
@@ -56,7 +57,7 @@ export function templateRoutes(desk: Desk, address: string): Routes {
     return entries;
   };
 
-  /** By the key of the request that made them. */
+  /** Answers by request key, for repeated requests. */
   const bulkAnswers = new Map<string, object>();
 
   return {

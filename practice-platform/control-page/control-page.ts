@@ -1,4 +1,4 @@
-// What a test can ask of the practice platform, as buttons on a page at its own address.
+// The control page: what a test can ask of the practice platform, as buttons on a page of its own.
 import type { AccountControls } from '../accounts/account-controls.ts';
 import type { Ground } from '../ground.ts';
 import { computerControls } from '../local-actions/computer-controls.ts';

@@ -1,4 +1,4 @@
-// What each agent is doing, read from the records that the chat and the panels change.
+// What each agent is doing, computed from the records that the chat and the panels change.
 import type { Agent, Businesses } from '../businesses/businesses.ts';
 import { timeIn, type Call, type Routes } from '../server/routes.ts';
 import type { Waiting } from '../waiting/waiting.ts';
@@ -13,7 +13,7 @@ interface Standing {
   last_error?: string;
 }
 
-/** The areas that keep tasks, goals and flows put their lists here. */
+/** The areas with tasks, goals and flows register their lists here. */
 export const standingLists = (): Partial<
   Record<'tasks' | 'goals' | 'flows', (call: Call) => Standing[]>
 > => ({});
@@ -52,7 +52,7 @@ export function activityFeed(
     };
   }
 
-  /** The steps of its latest runs, newest first. */
+  /** Events of the agent's latest runs, newest first. */
   function stepsOf(conversations: Conversation[]) {
     return conversations
       .slice(0, 3)

@@ -1,4 +1,4 @@
-// Files that are handed to an agent. The hosted platform reads them; this one only says what it was given.
+// Files given to an agent. The hosted platform reads them; this one only confirms what it got.
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -14,8 +14,10 @@ export const attachments = ({ accountOf }: Accounts): Routes => ({
   },
 });
 
-/** A file whose name begins with "scan" holds no text, with "long" it is read only in part, with "slow" it takes its time,
- * with "hang" it is never answered. Every sound says the same. */
+/**
+ * The file's name decides the answer: "scan…" contains no text, "long…" is read only in part, "slow…" takes a while,
+ * "hang…" never gets an answer. All sounds have the same transcript.
+ */
 export async function readFile(call: Call): Promise<Reply> {
   const { file, purpose } = call.body;
   if (!(file instanceof File)) throw new Refusal(422, 'An attachment needs a file');

@@ -5,7 +5,7 @@ import { perBusiness } from '../businesses/collection.ts';
 import { asText, Refusal, timeIn, type Routes } from '../server/routes.ts';
 import type { Conversation } from './conversation-store.ts';
 
-/** Sofia has 40 conversations, `conversation-garden-1` (the newest) to `-40`. Other businesses begin without groups. */
+/** Sofia has 40 conversations, `conversation-garden-1` (the newest) to `-40`. Other businesses start without groups. */
 export const readyGroups = {
   businessId: 'business-garden',
   agentId: 'agent-sofia',
@@ -45,7 +45,7 @@ const customers = [
 ];
 const subjects = ['Visit to', 'Quote for', 'Olive trees for', 'Pruning for', 'Invoice to'];
 
-/** What sets the newest ones apart, so that the list shows every kind of row. */
+/** Differences between the newest conversations, so that the list shows every kind of row. */
 const particulars: Partial<Conversation>[] = [
   {},
   { pinned: true, outcome: 'waiting' },

@@ -1,4 +1,4 @@
-// Looking back in conversations: searching, the archive, what their runs did, and going on from an earlier message.
+// Earlier conversations: searching them, the archive, what their runs did, and continuing from an earlier message.
 import { randomUUID } from 'node:crypto';
 import type { ActivityLogRun, ConversationSearchHit } from '../../app/src/shared/records/chat.ts';
 import type { Agent, Businesses } from '../businesses/businesses.ts';
@@ -24,7 +24,7 @@ export function conversationHistory(
       store.of(id).map((conversation) => ({ conversation, agent_id: id, agent_name: name })),
     );
 
-  /** The newest message with these words, of each conversation that has one. */
+  /** The newest matching message of each conversation. */
   function search(call: Call, agents: Agent[]) {
     const words = (call.query.get('q') ?? '').toLowerCase();
     const hits = conversationsOf(agents).flatMap(({ conversation, ...agent }): ConversationSearchHit[] => {
@@ -57,7 +57,7 @@ export function conversationHistory(
     if (summary(conversation).live_state === 'working') throw new Refusal(409, 'run_in_progress');
   }
 
-  /** Newest first. A reply that no run here wrote gets one without steps. */
+  /** Newest first. Replies without a logged run get one without steps. */
   function runsOf(conversation: Conversation): ActivityLogRun[] {
     const logged = loggedRuns(conversation);
     const others = runsBehindReplies(conversation).filter(
@@ -150,7 +150,7 @@ export function conversationHistory(
 const byTime = (one: { created_at?: string }, other: { created_at?: string }) =>
   (one.created_at ?? '').localeCompare(other.created_at ?? '');
 
-/** One for each message of the owner that got a reply. */
+/** A run for each message of the owner that got a reply. */
 function runsBehindReplies({ messages }: Conversation): ActivityLogRun[] {
   return messages.flatMap((reply, place) => {
     const asked = messages[place - 1];

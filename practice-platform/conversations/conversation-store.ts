@@ -1,4 +1,4 @@
-// What owners and agents wrote to each other. With a folder it is kept there, and read again at the next start.
+// Conversations between owners and agents. With a folder they are stored there and read again at the next start.
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { ActivityLogRun } from '../../app/src/shared/records/chat.ts';
@@ -29,19 +29,19 @@ export interface Conversation {
   archived_at?: string;
   unread?: boolean;
   group?: string;
-  /** Where it began; the app's own chat when missing. */
+  /** Where the conversation began; the app's own chat if missing. */
   channel?: string;
-  /** What its last run left behind. A run that lives says more. */
+  /** Result of its last run. An active run overrides it. */
   outcome?: 'working' | 'done' | 'failed' | 'waiting' | '';
-  /** The agent that asked for this work, when it was not the owner. */
+  /** Id of the agent that asked for this work, if it wasn't the owner. */
   handed_on_by?: string;
-  /** The run that handed it on. */
+  /** Id of the run that handed it on. */
   handed_on_in?: string;
-  /** What the helper is called that does it, when it is no agent of the business. */
+  /** Name of the helper that does the work, if it isn't an agent of the business. */
   helper?: string;
   plan?: Plan;
   messages: Message[];
-  /** Those that have ended, oldest first. */
+  /** Runs that have ended, oldest first. */
   runs?: ActivityLogRun[];
   /** What its runs made, oldest first. */
   artifacts?: (Made & { run_id: string; ts: string })[];
@@ -95,7 +95,7 @@ export function openConversationStore(folder: string, atStart: () => Conversatio
     change,
     write,
     onWritten: (reader: Reader) => void readers.push(reader),
-    /** Each change writes the whole file; those that `work` makes are written once, at its end. */
+    /** Each change writes the whole file. Changes made by `work` are written once, at its end. */
     saveOnce<Result>(work: () => Result): Result {
       savesLater = true;
       try {
@@ -105,12 +105,12 @@ export function openConversationStore(folder: string, atStart: () => Conversatio
         save();
       }
     },
-    /** What was there before anybody wrote. */
+    /** Adds conversations that are older than all others. */
     addEarlier(conversations: Conversation[]) {
       all = [...all, ...conversations];
       save();
     },
-    /** It becomes the agent's newest. */
+    /** The new conversation becomes the agent's newest. */
     add(agent_id: string, title: string, messages: NewMessage[] = []) {
       const now = timeNow();
       const conversation: Conversation = {

@@ -22,7 +22,10 @@ interface Turn {
   call: Call;
 }
 
-/** A task, a trigger, a goal or a skill that is run. Instructions that name a scene, such as "#slow", play it. */
+/**
+ * Work without a chat: a task, a trigger, a goal or a skill. If its instructions name a scene, such as "#slow", that is
+ * played.
+ */
 interface OwnWork {
   title: string;
   instructions?: string;
@@ -30,7 +33,7 @@ interface OwnWork {
   script?: Script;
 }
 
-/** Where a message was written. */
+/** The screen on which a message was written. */
 const sourceOf = ({ body }: Call) => asText(Object(body.metadata).source_ui);
 
 const BOOKED_AFTER = 5000;
@@ -48,7 +51,7 @@ export function openConversations(
 ) {
   const runs = new Map<string, Turn & { run: Run }>();
   const liveRuns = new Map<Conversation, Turn & { run: Run }>();
-  /** Who waits for the end of a conversation's run. */
+  /** Callbacks for the end of a conversation's run. */
   const awaited = new Map<Conversation, () => void>();
   const timers = new Set<NodeJS.Timeout>();
   const after = (ms: number, act: () => unknown) => void timers.add(setTimeout(act, ms));
@@ -56,7 +59,7 @@ export function openConversations(
   function answer(turn: Turn, script: Script): Run {
     const { agent, conversation, message, deviceId, call } = turn;
     const id = randomUUID();
-    /** A run that is still at work hears of the decision by itself. */
+    /** If the run is still active, it learns of the decision by itself; otherwise a new run starts. */
     const goOn = (next: Script) => (liveRuns.get(conversation)?.run ?? answer(turn, next)).id;
     let handedOn = 0;
     const run: Run = startRun({
@@ -122,7 +125,7 @@ export function openConversations(
     answer({ ...from, agent, conversation, message: goal }, work);
   }
 
-  /** Those who report to the agent come first. */
+  /** Prefers agents that report to this one. */
   function handOut(
     from: Turn,
     parentRun: string,
@@ -160,7 +163,7 @@ export function openConversations(
     };
   }
 
-  /** Work that nobody chats about: it runs in a conversation of its own, ends by itself and costs credits. */
+  /** Starts work without a chat. It runs in a conversation of its own, ends by itself and costs credits. */
   function startWork(
     call: Call,
     agent: Agent,
@@ -185,7 +188,7 @@ export function openConversations(
     return reply?.id;
   }
 
-  /** However the run ended, what it said last is its answer. */
+  /** However the run ended, its last message counts as the answer. */
   function keepLastWords({ messages }: Conversation, run: Run) {
     const reply = messages.findLast(({ role, run_id }) => role === 'assistant' && run_id === run.id);
     if (!reply) return;
@@ -215,7 +218,7 @@ export function openConversations(
     return found;
   }
 
-  /** Whoever handed work on may also read what its colleague's run does. */
+  /** An agent that handed on work may also read the run that does it. */
   function readableRunOf(call: Call) {
     const found = runs.get(call.ids.run ?? '');
     const reader = agentOf(call);
@@ -249,13 +252,13 @@ export function openConversations(
     };
   }
 
-  /** Booked some seconds after the end. */
+  /** Credits are charged some seconds after the end. */
   function creditsOf(run: Run, { runs: ended = [] }: Conversation) {
     const end = Date.parse(`${ended.find(({ run_id }) => run_id === run.id)?.finished_at}Z`);
     return Date.now() - end > BOOKED_AFTER ? 1 + run.work().length * 0.7 : undefined;
   }
 
-  /** The owner wrote from the team canvas or the Core while the agent is at work: the message joins its run. */
+  /** For messages from the team canvas or the Core while the agent is at work: they join the active run. */
   function joinRun(conversation: Conversation, run: Run, content: string) {
     run.steer(content);
     const metadata = { lane_input: 'joined' };
@@ -315,7 +318,7 @@ export function openConversations(
       if (live?.status() === 'running' || live?.hasTeamAtWork())
         throw new Refusal(409, 'The agent is still working on the last message');
 
-      live?.end('run_completed'); // the message is what the paused run waited for
+      live?.end('run_completed'); // the paused run was waiting for this message
       const conversation = known ?? store.add(agent.id, message.slice(0, 60));
       store.change(conversation, { plan: undefined });
       if (asked) needs.closeQuestion(conversation, asked.id);
@@ -347,7 +350,7 @@ export function openConversations(
     'GET /api/agents/{agent}/runs/{run}/events': (call) => {
       const { run, call: begunBy } = readableRunOf(call);
       const afterId = call.query.get('after_id') ?? '';
-      // the Core has no stream, and reads the pieces of speech here
+      // the Core has no event stream, so it reads the pieces of speech here
       const withSpeech = sourceOf(begunBy) === 'core_screen';
       return { body: { events: run.events(afterId, limitOf(call, 100), withSpeech) } };
     },
@@ -386,12 +389,12 @@ export function openConversations(
     startWork,
     conversationOf,
     summary,
-    /** Oldest first, the live one included. */
+    /** Oldest first, including the active run. */
     loggedRuns(conversation: Conversation) {
       const live = liveRuns.get(conversation);
       return [...(conversation.runs ?? []), ...(live ? [loggedRun(live)] : [])];
     },
-    /** Of the run that works in it, or last did. */
+    /** Id of the active run, or else of the last one. */
     runIn: (conversation: Conversation) =>
       liveRuns.get(conversation)?.run.id ?? conversation.runs?.at(-1)?.run_id,
     liveStatuses: (agent: Agent) =>

@@ -1,4 +1,4 @@
-// The work that agents handed to each other. Each piece is a conversation of the agent that does it.
+// Work that agents handed to each other. Each piece is a conversation of the agent that does it.
 import type { Delegation } from '../../app/src/shared/records/agent.ts';
 import type { Businesses } from '../businesses/businesses.ts';
 import { limitOf, timeIn, type Routes } from '../server/routes.ts';

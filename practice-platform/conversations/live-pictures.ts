@@ -1,4 +1,4 @@
-// An agent's own browser: its current picture, and what the owner does in it while holding the wheel.
+// An agent's own browser: its current picture, and what the owner does in it after taking over.
 import type { Agent, Businesses } from '../businesses/businesses.ts';
 import { asText, Refusal, type Call, type Reply, type Routes } from '../server/routes.ts';
 
@@ -10,7 +10,7 @@ interface AgentsPage {
   scrolled: number;
 }
 
-/** Ordered in a message, as in "#browse frozen": always the same picture, none, or a 403. */
+/** Chosen by a message such as "#browse frozen": always the same picture, an empty one, or a 403. */
 export const pictureTroubles = ['frozen', 'empty', 'forbidden'];
 
 export const livePicturePath = (agentId: string, trouble = '') =>
@@ -52,7 +52,7 @@ export function livePictures({ agentOf }: Businesses): Routes {
   };
 }
 
-/** A drawing in place of the real platform's JPEG: it needs no encoder, and a test can read what it shows. */
+/** A drawing instead of the real platform's JPEG: it needs no encoder, and a test can read its content. */
 function picture({ click, typed, key, scrolled }: AgentsPage, time: string): Reply {
   const text = (x: number, y: number, size: number, words: string, colour = '#33302b') =>
     `<text x="${x}" y="${y}" font-size="${size}" fill="${colour}">${words.replace(/[<&\p{Cc}]/gu, ' ')}</text>`;

@@ -1,17 +1,23 @@
-// The conversations that are there before anybody has written. All other agents start without any.
+// The conversations that exist at the start. All other agents start without any.
 import type { ActivityLogRun } from '../../app/src/shared/records/chat.ts';
 import { timeAt } from '../server/routes.ts';
 import type { Conversation, NewMessage } from './conversation-store.ts';
 
-/** The messages of each have the ids `<conversationId>-1`, `-2`, …, and in the long ones begin "Question 1", "Answer 2", … */
+/**
+ * The messages have the ids `<conversationId>-1`, `-2`, …. In the long conversations they begin with "Question 1",
+ * "Answer 2", …
+ */
 export const readyConversations = {
-  /** Omar's newest: exactly 120 messages. */
+  /** Omar's newest conversation: exactly 120 messages. */
   of120: { agentId: 'agent-omar', conversationId: 'conversation-120', title: 'The spring campaign' },
-  /** Clara's only one. */
+  /** Clara's only conversation. */
   of600: { agentId: 'agent-clara', conversationId: 'conversation-600', title: 'A year of orders' },
-  /** Noa's only one, with English code in a reply. */
+  /** Noa's only conversation, with English code in a reply. */
   hebrew: { agentId: 'agent-noa', conversationId: 'conversation-hebrew', title: 'הזמנות לחג' },
-  /** Omar's older one: 151 messages, of which the last but one is a note that the last supersedes. Its newest run was blocked. */
+  /**
+   * Omar's older conversation: 151 messages. The last but one is a note that the last one replaces. Its newest run was
+   * blocked.
+   */
   superseded: {
     agentId: 'agent-omar',
     conversationId: 'conversation-superseded',
@@ -75,14 +81,17 @@ function conversation(
   };
 }
 
-/** What somebody has asked and was told over months, for `addConversation`. */
+/** Messages over several months, for `addConversation`. */
 export const yearsOfTalk = (count: number): NewMessage[] =>
   exchange(count).map((message, index) => ({
     ...message,
     created_at: minutesAfter('2025-01-01', index * 60),
   }));
 
-/** Questions and answers in turn. The long conversations end alike, so that their openings can be compared. */
+/**
+ * Questions and answers in turn. All long conversations end the same way, so that the times to open them can be
+ * compared.
+ */
 function exchange(count: number): NewMessage[] {
   return Array.from({ length: count }, (_, index): NewMessage => {
     const [question, answer] = turns[Math.floor(index / 2) % turns.length] ?? [];

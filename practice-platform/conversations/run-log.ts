@@ -3,7 +3,7 @@ import type { LoggedEvent } from '../../app/src/shared/records/chat.ts';
 import { makeBell } from '../server/bell.ts';
 import { asText, timeNow } from '../server/routes.ts';
 
-/** A stream closes right after one of these. */
+/** A stream closes right after one of these events. */
 const LAST_OF_A_STREAM = new Set([
   'run_completed',
   'run_failed',
@@ -37,10 +37,10 @@ export function openRunLog(runId: string) {
     add,
     tell: (event_type: string, message = '', metadata: Record<string, unknown> = {}) =>
       add({ event_type, message, metadata }),
-    /** Nothing more will be added. */
+    /** No more events will be added. */
     close: () => void (isClosed = true),
     limitStreams: (ms: number) => void (longestStream = ms),
-    /** As the activity log keeps it: everything but the pieces of speech. */
+    /** The events for the activity log: all except the pieces of speech. */
     work: (): LoggedEvent[] =>
       events
         .filter(({ event_type }) => !asText(event_type).startsWith('assistant_stream'))
@@ -51,7 +51,7 @@ export function openRunLog(runId: string) {
           at: asText(created_at),
           metadata: Object(metadata),
         })),
-    /** What happened after the event `afterId`, newest first; mostly without the pieces of speech. */
+    /** Events after `afterId`, newest first, by default without the pieces of speech. */
     newest(afterId: string, limit: number, withSpeech = false) {
       const next = events.findLastIndex((event) => event.id === afterId) + 1;
       const told = events
@@ -59,14 +59,14 @@ export function openRunLog(runId: string) {
         .filter(({ event_type }) => withSpeech || event_type !== 'assistant_stream_delta');
       return told.slice(-limit).reverse();
     },
-    /** The next ones after the event `afterId`, also newest first. */
+    /** The next events after `afterId`, also newest first. */
     next(afterId: string, limit: number) {
       const first = events.findLastIndex((event) => event.id === afterId) + 1;
       return events.slice(first, first + limit).reverse();
     },
     isAllRead: () => furthestRead === events.length,
 
-    /** What happened after the event `afterId`, then what happens, until the run pauses or ends or the time is over. */
+    /** Events after `afterId`, then new ones as they happen, until the run pauses or ends or the time is over. */
     async *follow(afterId: string, seconds: number, gone: AbortSignal) {
       const opened = Date.now();
       let next = events.findLastIndex((event) => event.id === afterId) + 1;

@@ -1,4 +1,4 @@
-// One run: an agent's script at work on one message, told as the events that the app follows.
+// One run: an agent's script working on one message, reported as the events that the app follows.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ChangeSummary, NextStep } from '../../app/src/shared/records/chat.ts';
@@ -9,17 +9,17 @@ import { openRunLog } from './run-log.ts';
 
 export type RunEnd = 'run_completed' | 'run_failed' | 'run_cancelled';
 
-/** A piece of work that waits for its colleague to begin. */
+/** Handed-on work that hasn't begun yet. */
 export interface HandedOut {
   id: string;
   agentId: string;
   name: string;
-  /** Resolves with what came of it. */
+  /** `done` resolves with the result. */
   begin(): { runId: string; done: Promise<{ failed: boolean; result: string }> };
 }
 export type Run = ReturnType<typeof startRun>;
 
-/** A run takes a moment to stop, as a real one does. */
+/** Like a real run, this one takes a moment to stop. */
 const STOPPING_MS = 300;
 const BETWEEN_COLLEAGUES_MS = 400;
 
@@ -31,7 +31,7 @@ interface Work {
   platform: string;
   computer: OwnersComputer;
   goAway: (ms: number) => void;
-  /** A whole message of the agent. */
+  /** Called with each complete message of the agent. */
   said: (content: string, metadata: Record<string, unknown>) => void;
   made: (artifact: Made) => void;
   planned: (plan: Plan) => void;
@@ -39,12 +39,12 @@ interface Work {
   handOut: (piece: TeamWork) => HandedOut;
   hire: (colleague: { name: string; role: string }) => void;
   aftermath: {
-    /** Answers the id of the reply that it closes. */
+    /** Returns the id of the reply that the step closes. */
     close(step: NextStep, afterMs?: number): string | undefined;
     startLater(script: Script, afterMs: number): void;
   };
   raise: (need: Need) => Raised;
-  /** Called before the last event, so that nobody who hears it still finds the run alive. */
+  /** Called before the last event is sent, so that whoever gets that event finds the run ended. */
   ended: (followUp?: Script) => void;
 }
 
@@ -120,7 +120,7 @@ export function startRun({
     for (const [index, piece] of pieces.entries()) {
       if (notes.length && isBetweenSentences(speech?.text ?? '')) takeUpNotes();
       sayPiece(piece, passing);
-      // By the clock: timers are too coarse for thousands of pieces.
+      // waits by the clock, because timers are too coarse for thousands of pieces
       const early = started + (index + 1) * every - performance.now();
       if (early > 0) await pause(early);
     }
@@ -141,7 +141,7 @@ export function startRun({
     }
   }
 
-  /** Words that more work follows are a note, which the answer of the turn supersedes. */
+  /** A text followed by more work is a note, which the final answer replaces. */
   function endSpeech({ isNote = false } = {}) {
     if (!speech) return;
     if (!speech.passing) said(speech.text, { ...speech.metadata, ...(isNote && { not_completion: true }) });
@@ -253,7 +253,7 @@ export function startRun({
   }
 
   async function cutNetwork(ms: number) {
-    const patience = Date.now() + 5000; // nobody may be following
+    const patience = Date.now() + 5000; // there may be no reader
     while (!log.isAllRead() && Date.now() < patience) await pause(50);
     await pause(50);
     goAway(ms);
@@ -283,11 +283,11 @@ export function startRun({
     status: () => status,
     follow: log.follow,
     events: log.newest,
-    /** It waits for colleagues, not for the owner. */
+    /** The run waits for other agents, not for the owner. */
     hasTeamAtWork: () => hasTeamAtWork,
     work: log.work,
     end: (type: RunEnd) => end(type),
-    /** False when it is too late for a note. */
+    /** False if it is too late for a note. */
     steer(note: string) {
       if (!stopped.signal.aborted) notes.push(note);
       return !stopped.signal.aborted;
@@ -301,5 +301,5 @@ export function startRun({
   };
 }
 
-/** Where other words can come in without breaking a table or a block of code. */
+/** Other text can be inserted here without breaking a table or a block of code. */
 const isBetweenSentences = (text: string) => /(^|\. |\n\n)$/.test(text) && text.split('```').length % 2 === 1;

@@ -1,4 +1,4 @@
-// What only the Core asks for: how much agents ask, their opening questions, and the things that they make for it.
+// Routes that only the Core uses: how often agents ask, their opening questions, and the things they make for it.
 import type { Ground } from '../ground.ts';
 import { sampleClip } from '../media/sample-clip.ts';
 import type { Area } from '../server/area.ts';

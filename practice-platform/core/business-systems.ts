@@ -1,4 +1,5 @@
-// What the agents built for a business as a whole: its parts, its customers, and the number from which it may call.
+// Systems that the agents built for a business: their parts, their customers, and the phone number that it may call
+// from.
 import { randomUUID } from 'node:crypto';
 import type { Ground } from '../ground.ts';
 import { asText, Refusal, timeAt, timeIn, type Call, type Routes } from '../server/routes.ts';
@@ -18,13 +19,13 @@ interface Customer {
 const READY = 'system-spring';
 const CODE = '4829';
 const HOUR = 3600_000;
-/** What a piece of work makes, by its title. */
+/** The kind of thing that a piece of work makes, judged by its title. */
 const KINDS: [RegExp, string][] = [
   [/phone/i, 'phone'],
   [/page/i, 'site'],
   [/post/i, 'social'],
 ];
-/** Left alone, the owner has keyed the code in after this. */
+/** Unless a test decides, the owner has entered the code after this time. */
 const KEYED_IN_MS = 9000;
 
 const customersAtStart = (): Customer[] => [
@@ -69,7 +70,7 @@ export function businessSystems({
     if (code) refuse(code);
   }
 
-  /** They move on by themselves. */
+  /** The steps advance with time. */
   function stepsOf({ at, calledAt, stage }: Customer) {
     const age = Date.now() - at;
     const call = calledAt && Date.now() - calledAt;
@@ -131,7 +132,7 @@ export function businessSystems({
     audience,
   });
 
-  /** What a request for a system set up: its run, and the pieces of work that were handed on in it. */
+  /** A request for a system: its run, and the pieces of work handed on in it. */
   function systemsBeingBuilt(call: Call) {
     const manager = businesses.agentsOf(call).find(({ isManager }) => isManager);
     return store.of(manager?.id ?? '').flatMap((conversation) => {
@@ -233,10 +234,10 @@ export function businessSystems({
   return {
     routes,
     controls: {
-      /** The owner keys the code in, or hangs up. */
+      /** The owner enters the code on the phone, or hangs up. */
       keyIn: () => void (attempt && (attempt.state = 'verified')),
       hangUp: () => void (attempt && (attempt.state = 'failed')),
-      /** The next request that calls is refused with this code. */
+      /** The next request that makes a call is refused with this code. */
       refuseNext: (code: string) => void (refusal = code),
     },
   };

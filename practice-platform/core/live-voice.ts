@@ -1,5 +1,5 @@
-// The Core's live conversation. Nothing is understood here: speech and silence are told by their level, and the next
-// line of a script counts as heard.
+// The Core's live conversation. There is no speech recognition: speech and silence are told apart by volume, and after
+// each utterance the next line of a script counts as heard.
 import { randomUUID } from 'node:crypto';
 import { WebSocketServer, type WebSocket } from 'ws';
 import type { Accounts } from '../accounts/accounts.ts';
@@ -16,7 +16,10 @@ const PIECE = RATE / 5;
 const LINES = ['What is important today?', 'Make me a page for the spring cakes.'];
 const REPLY = 'Two invoices are open, and the mill delivers on Thursday.';
 
-/** As in life, or the socket is refused, stays silent, or the platform has no live voice to offer. */
+/**
+ * `refused`: the socket is refused. `silent`: it never answers. `unavailable` and `off`: the platform offers no live
+ * voice.
+ */
 type Manner = 'ready' | 'refused' | 'silent' | 'unavailable' | 'off';
 
 export function liveVoice(server: Server, { accountOf }: Accounts) {
@@ -24,7 +27,7 @@ export function liveVoice(server: Server, { accountOf }: Accounts) {
   const talks = new Map<string, { end(reason: string): void }>();
   let manner: Manner = 'ready';
   let lines = [...LINES];
-  /** All that arrived: how many samples, and the loudest moment. */
+  /** What has arrived: the number of samples, the loudest volume, and all messages. */
   const arrived = { samples: 0, loudest: 0, messages: [] as Record<string, unknown>[] };
 
   const sockets = new WebSocketServer({ noServer: true });
@@ -90,7 +93,7 @@ export function liveVoice(server: Server, { accountOf }: Accounts) {
         silentSince = 0;
         if (isSpeaking) return;
         isSpeaking = true;
-        turn++; // whoever is interrupted falls silent
+        turn++; // stops an answer that is being spoken
         tell({ type: 'hearing' });
         tell({ type: 'interrupt' });
         return;
@@ -132,7 +135,7 @@ export function liveVoice(server: Server, { accountOf }: Accounts) {
     routes,
     controls: {
       behave: (next: Manner) => void (manner = next),
-      /** What counts as said next, line by line. */
+      /** The next lines that count as heard. */
       willHear: (...next: string[]) => void (lines = next),
       arrived: () => arrived,
       openTalks: () => talks.size,

@@ -2,7 +2,7 @@ import { newPainting, tint } from '../media/painting.ts';
 
 const COLORS = [0xd9738f, 0xe0a13c, 0x6f9f6a, 0x7a86d0];
 
-/** A cake with as many layers as the name's last digit says. */
+/** A cake; the last digit in the name decides the number of layers. */
 export function cakePicture(name: string): Buffer {
   const layers = Number(/(\d)\D*$/.exec(name)?.[1] ?? 2) || 1;
   const color = COLORS[layers % COLORS.length]!;

@@ -1,4 +1,4 @@
-// What the bakery's team did in the last days, and what its owner and the manager talked about.
+// What the bakery's team did in the last days, and earlier talks between its owner and the manager.
 import type { Conversation, ConversationStore, NewMessage } from '../conversations/conversation-store.ts';
 import { timeIn } from '../server/routes.ts';
 

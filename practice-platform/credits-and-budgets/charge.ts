@@ -2,7 +2,7 @@ import type { Accounts } from '../accounts/accounts.ts';
 import { Refusal, type Call } from '../server/routes.ts';
 import type { Plans } from './plan.ts';
 
-/** Takes credits for something that was asked for, and answers what is left. */
+/** Takes credits for a paid request, and returns how many are left. */
 export function charge({ accountOf }: Accounts, plans: Plans, call: Call, cost: number): number {
   const plan = plans.planOf(accountOf(call));
   if (plan.balance < cost)

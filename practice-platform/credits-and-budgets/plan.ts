@@ -1,4 +1,4 @@
-// What each owner pays for. Every answer that names a plan, a balance or a payment reads it here.
+// Each owner's plan. Every answer that names a plan, a balance or a payment uses this record.
 import { timeIn } from '../server/routes.ts';
 
 export interface Plan {
@@ -6,15 +6,15 @@ export interface Plan {
   label: string;
   balance: number;
   included: number;
-  /** Empty without a subscription, as is `status`. */
+  /** Empty without a subscription, like `status`. */
   renews: string;
   status: string;
   interval: 'monthly' | 'annual';
-  /** Of the next charge, in US dollars. */
+  /** Amount of the next charge in US dollars. */
   renewal: number;
-  /** The owner is known to the payment provider. */
+  /** The owner is a customer at the payment provider. */
   isCustomer: boolean;
-  /** A payment failed. */
+  /** True after a failed payment. */
   attention: boolean;
 }
 
@@ -46,11 +46,11 @@ const free = (): Plan => ({
 
 export type Plans = ReturnType<typeof openPlans>;
 
-/** The first owner pays for one, every other begins on the free plan. */
+/** The first owner has a paid plan, all others start with the free one. */
 export function openPlans() {
   const plans = new Map<string, Plan>();
   return {
-    /** The record itself: what is changed in it stays. */
+    /** The stored record itself, so changes to it last. */
     planOf({ id }: { id: string }): Plan {
       const plan = plans.get(id) ?? (id === 'owner-dana' ? business() : free());
       plans.set(id, plan);

@@ -1,4 +1,4 @@
-// Credits and what they were spent on, budgets, the plan and the invitations of an account.
+// Credits and what they were spent on, budgets, the plan, and invitations to the account.
 import type { Budgets, BudgetScope, SpendLog } from '../../app/src/shared/records/panel.ts';
 import type { Agent } from '../businesses/businesses.ts';
 import { staff } from '../businesses/collection.ts';
@@ -16,7 +16,7 @@ export function spendingRoutes({ accounts, plans, businesses, conversationStore 
     const { id, balance, included } = plans.planOf(accountOf(call));
     return { balance, included, plan: id };
   }
-  /** By the id of an agent or a business. These are used to 40, 85 and 100 %. */
+  /** By the id of an agent or a business. At the start these are used to 40, 85 and 100 %. */
   const limits = new Map([
     ['business-bakery', 4000],
     ['agent-iris', 800],

@@ -1,11 +1,11 @@
-// The runs that cost credits: a ready history for the practice agents, and every run that has ended here.
+// Runs that cost credits: a history for the practice agents, and every run that has ended here.
 import type { Agent } from '../businesses/businesses.ts';
 import { staff } from '../businesses/collection.ts';
 import { CREDITS_OF_A_RUN } from '../conversations/conversation-history.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
 import { timeIn } from '../server/routes.ts';
 
-/** Those of the last 30 days come to 40 credits. */
+/** The runs of the last 30 days cost 40 credits. */
 const history = [
   { hoursAgo: 1, credits: 3, channel: 'agent_chat', preview: 'How did the week go?' },
   { hoursAgo: 3, credits: 1, channel: 'agent_heartbeat', preview: 'Nothing new.' },
@@ -16,7 +16,7 @@ const history = [
   { hoursAgo: 1100, credits: 21, channel: 'agent_chat', preview: 'Planned the season.' },
 ];
 
-/** How many times the history's credits an agent has used. One that the owner has made has no history. */
+/** Multiplies the history's credits for each agent. Agents created by the owner have no history. */
 const weights: Record<string, number> = {
   'agent-maya': 6,
   'agent-noa': 4,
@@ -30,7 +30,7 @@ const weights: Record<string, number> = {
 };
 const weightOf = ({ id }: Agent) => weights[id] ?? Number(/^agent-hotel-(\d+)$/.exec(id)?.[1] ?? 0) % 7;
 
-/** Of the last `hours`, in no order. */
+/** Runs of the last `hours`, in no particular order. */
 export function spentRuns(store: ConversationStore, agent: Agent, hours: number) {
   const weight = weightOf(agent);
   const ready = (weight ? history : []).map(({ hoursAgo, credits, ...run }) => ({

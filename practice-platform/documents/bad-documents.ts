@@ -1,4 +1,4 @@
-// Files that are broken, or made to exhaust whoever reads them. None is larger than about 2 MB.
+// Files that are broken, or made to exhaust a reader's memory. None is larger than about 2 MB.
 import { constants, deflateRawSync } from 'node:zlib';
 import { chartPicture } from './chart-picture.ts';
 import { numbers, word, zip } from './office-files.ts';
@@ -8,27 +8,30 @@ const MIB = 1024 * 1024;
 export const badDocuments = {
   'Broken.docx': () => 'This is no archive at all.',
   'Encrypted.docx': () => zipOfPacked({ 'word/document.xml': Buffer.alloc(512, 0xff) }),
-  /** One part of 2 GiB. */
+  /** Contains one part of 2 GiB. */
   'Endless.docx': () => zipOfPacked({ 'word/document.xml': packedBlanks(2048) }),
-  /** 60 parts, each just small enough. */
+  /** Contains 60 parts, each just small enough to be accepted. */
   'Endless.pptx'() {
     const part = packedBlanks(39);
     return zipOfPacked(Object.fromEntries(numbers(60).map((at) => [`ppt/slides/slide${at}.xml`, part])));
   },
-  /** One picture of 5 MiB, 1,500 times. */
+  /** Contains one picture of 5 MiB, 1,500 times. */
   'Same picture.docx': () =>
     word.file([word.paragraph('Again and again', 'Title'), word.runs(word.picture('a.png')).repeat(1500)], {
       'a.png': Buffer.concat([chartPicture()], 5 * MIB),
     }),
 };
 
-/** Packed without ever being there: a block that refers to nothing before it can be repeated. */
+/**
+ * Compressed spaces, without ever creating them all: a compressed block that refers to nothing before it can be
+ * repeated.
+ */
 function packedBlanks(mebibytes: number): Buffer {
   const block = deflateRawSync(Buffer.alloc(MIB, ' '), { finishFlush: constants.Z_FULL_FLUSH });
   return Buffer.concat([...Array<Buffer>(mebibytes).fill(block), deflateRawSync('')]);
 }
 
-/** An archive whose entries are packed already, and which understates their size. */
+/** An archive of compressed entries that claims too small sizes for them. */
 function zipOfPacked(entries: Record<string, Buffer>): Buffer {
   const archive = zip(entries, 0);
   let at = archive.readUInt32LE(archive.length - 6);

@@ -1,4 +1,4 @@
-// What an agent of the practice bakery might have written.
+// Documents that an agent of the practice bakery might have written.
 import { chartPicture } from './chart-picture.ts';
 import { numbers, slide, word, workbook, zip } from './office-files.ts';
 
@@ -83,7 +83,7 @@ export const goodDocuments = {
   'Recipe.md': () =>
     '# Challah\n\nThis makes **two** loaves, enough for a Friday evening with guests:\n\n- 1 kg of flour\n- 2 eggs\n\n| Step | Minutes |\n|---|---|\n| Rise | 90 |\n\nאופים בחום בינוני עד שהחלה זהובה.\n',
 
-  // these have no view
+  // the app has no view for these
   'Photos.zip': () => zip({ 'days.png': chartPicture() }),
   'Old letter.doc': () => Buffer.from('d0cf11e0a1b11ae1'.padEnd(1024, '0'), 'hex'),
 };

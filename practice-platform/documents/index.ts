@@ -1,4 +1,4 @@
-// Documents among the agents' files. Each is made when it is first asked for.
+// Documents among the agents' files. Each is created on first use.
 import type { Accounts } from '../accounts/accounts.ts';
 import type { Routes } from '../server/routes.ts';
 import { badDocuments } from './bad-documents.ts';
@@ -25,7 +25,7 @@ export function documentRoutes({ accountOf }: Accounts): Routes {
       accountOf(call);
       const name = documentNames.find((one) => one === call.ids.name);
       if (!name) return { status: 404 };
-      // the platform's storage puts names of its own before the agent's
+      // the platform's storage puts a prefix before the agent's own file name
       const stored = encodeURIComponent(`agent_code_${'0f'.repeat(16)}_${name}`);
       const headers = {
         'content-type': 'application/octet-stream',

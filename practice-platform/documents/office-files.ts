@@ -1,9 +1,10 @@
-// Small builders of word-processing files, workbooks and presentations. Of documents and slides just the parts that a reader looks at.
+// Small builders for word-processing files, workbooks and presentations. Documents and slides contain only the parts
+// that a reader uses.
 import { zipSync } from 'fflate';
 
 export type Entries = Record<string, string | Uint8Array>;
 
-/** Level 0 stores the entries as they are. */
+/** Level 0 stores the entries uncompressed. */
 export function zip(entries: Entries, level: 0 | 1 = 1): Buffer {
   const files = Object.entries(entries).map(([name, content]) => [name, Buffer.from(content)] as const);
   return Buffer.from(zipSync(Object.fromEntries(files), { level }));
@@ -16,7 +17,7 @@ export const each = <Item>(items: Item[], write: (item: Item, at: number) => str
 
 export const numbers = (count: number) => Array.from({ length: count }, (_, at) => at + 1);
 
-/** Each target is its own id. */
+/** Each target is also its own id. */
 const relationships = (targets: string[]) =>
   `<Relationships>${each(targets, (target) => `<Relationship Id="${target}" Target="${target}"/>`)}</Relationships>`;
 
@@ -73,17 +74,17 @@ const typedRelationships = (parts: (readonly [type: string, target: string])[]) 
       `<Relationship Id="rId${at + 1}" Type="${RELATIONS}/${type}" Target="${target}"/>`,
   )}</Relationships>`;
 
-/** A to Z, then AA. */
+/** Column names: A to Z, then AA. */
 const columnName = (at: number): string =>
   (at < 26 ? '' : columnName(Math.floor(at / 26) - 1)) + String.fromCharCode(65 + (at % 26));
 
-/** As workbooks count them. */
+/** A date as workbooks store it, in days. */
 const daysUntil = (date: Date) => date.getTime() / 86_400_000 + 25_569;
 
-/** The second one is that of a date. */
+/** Style 1 is for dates. */
 const STYLES = `<styleSheet ${SHEETS}><fonts><font/></fonts><fills><fill/></fills><borders><border/></borders><cellStyleXfs><xf/></cellStyleXfs><cellXfs><xf/><xf numFmtId="14" applyNumberFormat="1"/></cellXfs></styleSheet>`;
 
-/** Complete: owners save them, and spreadsheet programs open no other. */
+/** Workbooks are complete, because owners save them, and spreadsheet programs don't open incomplete ones. */
 export const workbook = {
   rows: (rows: (string | number | Date)[][]) =>
     each(rows, (row, below) => {
@@ -96,7 +97,7 @@ export const workbook = {
       });
       return `<row r="${below + 1}">${cells}</row>`;
     }),
-  /** `sheets` are the rows by the sheet's name, `strings` what stands inside each shared string. */
+  /** `sheets` contains the rows by sheet name, `strings` the content of each shared string. */
   file(sheets: Record<string, string>, strings: string[] = [], level: 0 | 1 = 1) {
     const all = Object.entries(sheets).map(([name, rows], at) => ({
       name,

@@ -1,8 +1,8 @@
-// The first sheet of a workbook, as the platform reads lists.
+// Reads the first sheet of a workbook, as the platform does for lists.
 import { unzipSync } from 'fflate';
 import { SaxesParser } from 'saxes';
 
-/** Unpacked; a list holds far less. */
+/** Limit for the unpacked size; lists are far smaller. */
 const MOST_BYTES = 200 * 1024 * 1024;
 const BYTES_AT_ONCE = 64 * 1024;
 
@@ -12,7 +12,7 @@ interface Reader {
   close?(tag: string): void;
 }
 
-/** Row by row, an empty one too. Fails for what is no workbook. */
+/** Returns all rows, including empty ones. Throws if the file isn't a workbook. */
 export function readWorkbook(file: Uint8Array): string[][] {
   let left = MOST_BYTES;
   const parts = unzipSync(file, {
@@ -35,7 +35,7 @@ export function readWorkbook(file: Uint8Array): string[][] {
       if (tag === 'c') cell = { place, type, text: '' };
       if (tag !== 'row') return;
       cells = [];
-      // rows without a cell may be left out
+      // workbooks may leave out empty rows
       while (rows.length < Number(place) - 1 && rows.length < 100_000) rows.push([]);
       rows.push(cells);
     },

@@ -1,4 +1,4 @@
-// Domains that an owner buys for mail: a price, a payment in the browser, and the registration that follows by itself.
+// Domains that an owner buys for mail: a price, a payment in the browser, and a registration that completes by itself.
 import { randomUUID } from 'node:crypto';
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
@@ -13,7 +13,7 @@ interface Order {
   owner: string;
   domain: string;
   status: string;
-  /** Nothing until the owner has paid. */
+  /** Undefined until the owner has paid. */
   paid?: number;
 }
 

@@ -1,4 +1,5 @@
-// Routes for trying the doors of the screens: an echo, a route that wants the short-lived token, an upload in pieces, streams.
+// Routes for testing how screens reach the platform: an echo, a route that needs the short-lived token, an upload in
+// pieces, and event streams.
 import { createHash } from 'node:crypto';
 import { gzipSync } from 'node:zlib';
 import type { Accounts } from '../accounts/accounts.ts';
@@ -8,11 +9,11 @@ export interface Echo {
   method: string;
   path: string;
   query: Record<string, string>;
-  /** Without the cookie, which would hand the session to the page. */
+  /** Without the cookie, which would reveal the session to the page. */
   headers: Record<string, string>;
   size: number;
   sha256: string;
-  /** The beginning of the body. */
+  /** The first part of the body. */
   text: string;
 }
 
@@ -48,7 +49,7 @@ export function echoRoutes({ accountOf, bearerAccountOf }: Accounts): Routes {
     return { headers: packed, body: gzipSync(JSON.stringify(body)) };
   }
 
-  /** "?kind=" names one of `streams`; any other kind is answered with plain JSON. */
+  /** "?kind=" selects one of `streams`; any other kind gets plain JSON. */
   function events(call: Call): Reply {
     accountOf(call);
     const stream = streams[call.query.get('kind') ?? 'counted'];
@@ -61,7 +62,7 @@ export function echoRoutes({ accountOf, bearerAccountOf }: Accounts): Routes {
     '* /api/contracts/echo/{rest*}': echo,
     '* /api/audience/echo/{rest*}': echo,
     '* /api/practice/events': events,
-    '* /api/generate/practice-events': events, // the making screens reach only the routes on their list
+    '* /api/generate/practice-events': events, // screens that make things can only reach the routes on their list
     '* /api/practice/bearer-only': (call) => ({ body: { owner: bearerAccountOf(call).id } }),
     'PUT /api/practice/piece': (call) => {
       accountOf(call);

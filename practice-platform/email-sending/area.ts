@@ -1,4 +1,5 @@
-// From which address each app sends: a Google account that the owner allows in the browser, or a domain with its records.
+// The address from which each app sends mail: a Google account that the owner connects in the browser, or a domain with
+// its records.
 import { practiceAccounts } from '../accounts/accounts.ts';
 import { openAppStore } from '../apps/app-store.ts';
 import type { Ground } from '../ground.ts';
@@ -58,7 +59,7 @@ export function open(ground: Ground) {
     return found;
   }
 
-  /** On the website, where Google asks the owner. */
+  /** The owner gives consent on Google's page. */
   function connectGoogle(appId: string) {
     const app = allApps().find(({ id }) => id === appId);
     const owner = practiceAccounts.find(({ id }) => id === app?.owner_id);

@@ -1,4 +1,4 @@
-// Who has proved with a code that they may get mail from the account's apps.
+// People who have confirmed with a code that they want mail from the account's apps.
 import { randomInt, randomUUID } from 'node:crypto';
 import type { Ground } from '../ground.ts';
 import { openOutbox } from '../outbox/outbox.ts';

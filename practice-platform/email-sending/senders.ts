@@ -1,7 +1,8 @@
-// How each sender was set up: `shared(openSenders)`. An account has one of its own beside those of its apps.
+// The senders of mail and how they are set up: `shared(openSenders)`. An account has its own sender besides those of
+// its apps.
 interface Domain {
   domain: string;
-  /** The owner has published them at the domain's provider, where a check finds them. */
+  /** The owner has published the records at the domain's provider, where a check finds them. */
   hasRecords: boolean;
   verified_for_sending: boolean;
 }

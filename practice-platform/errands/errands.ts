@@ -1,17 +1,18 @@
-// What the owner does in the browser, away from the app: signs in at another service, pays, gives consent. The app opens
-// only https addresses, so these lead nowhere; the errand ends on the control page, in a journey, or by itself.
+// Things that the owner does in the browser, outside the app: signing in at another service, paying, giving consent.
+// The app opens only https addresses, so these lead nowhere; an errand is ended on the control page, by a test, or by
+// itself.
 import { randomUUID } from 'node:crypto';
 import { html, onPress } from '../server/page.ts';
 
 export interface Errand {
   place: 'sign-in' | 'checkout' | 'billing-portal' | 'consent' | 'domain-records';
-  /** What it is about, such as the provider or the name of a plan. */
+  /** What the errand is about, such as the provider or the name of a plan. */
   what: string;
-  /** `given` is what the owner has typed there, such as the name of the account. */
+  /** `given` is what the owner typed there, such as the name of the account. */
   finish(given?: string): void;
-  /** The owner said no, or the payment failed. Leaving the page open needs no word. */
+  /** The owner refused, or the payment failed. Not called if the page is only left open. */
   refuse?(): void;
-  /** Needs nobody to finish it. */
+  /** Finishes by itself after so many milliseconds. */
   endsAfter?: number;
 }
 
@@ -42,7 +43,7 @@ export function openErrands() {
   }
 
   return {
-    /** Answers the address that the app is to open. */
+    /** Returns the address for the app to open. */
     begin(errand: Errand) {
       const id = randomUUID();
       open.set(id, { ...errand, id });
@@ -50,12 +51,12 @@ export function openErrands() {
       if (ms !== undefined) setTimeout(() => hasEnded || take(id)?.finish(), ms).unref();
       return `https://${errand.place}.practice.example/${encodeURIComponent(errand.what)}`;
     },
-    /** Ends the latest one at this place, and says whether there was one. */
+    /** Finishes the latest errand at this place. False if there is none. */
     finish: (place: Errand['place'], what?: string, given?: string) => end('finish', place, what, given),
     refuse: (place: Errand['place'], what?: string) => end('refuse', place, what),
-    /** From now on every errand is finished after this time. */
+    /** From now on every errand finishes after this time. */
     endThemselves: (ms: number | undefined) => void (usualEnd = ms),
-    /** Nothing while somebody ends them, as a journey does. */
+    /** Undefined while errands don't end by themselves, as in tests. */
     endThemselvesAfter: () => usualEnd,
     end: () => void (hasEnded = true),
     routes: {

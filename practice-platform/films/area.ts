@@ -1,4 +1,5 @@
-// What videos that are made on the owner's computer need of the platform: plans, films, hearing, and an encoder to install.
+// What the platform provides for making videos on the owner's computer: plans, films, speech recognition, and an
+// encoder to install.
 import { createReadStream } from 'node:fs';
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';

@@ -1,4 +1,5 @@
-// Where an app without an encoder may fetch one: an archive of two small scripts that call the system's own programs.
+// Where an app without an encoder can download one: an archive of two small scripts that call the programs installed on
+// this system.
 import { createHash } from 'node:crypto';
 import type { Reply } from '../server/routes.ts';
 
@@ -29,7 +30,7 @@ function archiveOf(files: Record<string, string>): Buffer {
 const good = archiveOf(programs);
 const archives: Record<string, Buffer> = {
   good,
-  /** Of the same size, with another content. */
+  /** The same size with other content. */
   changed: archiveOf({ ...programs, 'ffmpeg.exe': script('ffmpeg').replace('exec', 'echo') }),
   oversized: Buffer.concat([good, Buffer.alloc(4096)]),
   'without-ffprobe': archiveOf({ 'ffmpeg.exe': programs['ffmpeg.exe'] }),
@@ -38,7 +39,7 @@ const archives: Record<string, Buffer> = {
 export const encoderArchive = (kind: string): Reply =>
   archives[kind] ? { body: archives[kind] } : { status: 404 };
 
-/** What a release would know of the archive of this kind. */
+/** What a release says about the archive of this kind. */
 export const encoderBuild = (platform: string, kinds: string[], described = kinds.at(-1)!) => {
   const archive = archives[described] ?? good;
   return {

@@ -1,4 +1,4 @@
-// Footage, a photo and sounds, made by the encoder when they are first wanted and kept for later launches.
+// Video footage, a photo and sounds. The encoder makes each on first use, and they are kept for later launches.
 import { execFile } from 'node:child_process';
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { tmpdir, userInfo } from 'node:os';
@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 
 const start = promisify(execFile);
-/** Another number after a change: the files of earlier ones are not looked at. */
+/** Increase the number at the end after changing a film, so that old files aren't used. */
 const folder = join(tmpdir(), `zevovozo-practice-films-${userInfo().username}-1`);
 
 export const sentences = [
@@ -30,9 +30,9 @@ export const h264 = [
 ];
 const oven = 's=1280x720:r=30:c0=0xf2c078:c1=0x8c4a1f:c2=0xfbe8c9:n=3:speed=0.03';
 
-/** Each answers the encoder's arguments before the output's name. */
+/** Each returns the encoder's arguments, without the output file. */
 const films = {
-  /** Nine seconds of a speaker, with a pause of over a second after each sentence. */
+  /** Nine seconds of speech, with a pause of over a second after each sentence. */
   'footage.mp4': async () => {
     const spoken = await Promise.all(sentences.map((text, index) => speech(`sentence-${index}`, text)));
     const inputs = spoken.flatMap((file) => ['-i', file]);
@@ -41,13 +41,13 @@ const films = {
     const graph = ['-filter_complex', [...padded, joined].join(';'), '-map', '0:v', '-map', '[a]'];
     return [...source('gradients', `${oven}:d=9`), ...inputs, ...graph, '-t', '9', ...h264];
   },
-  /** Every second from the first on: one white frame, and a beep that begins with it. */
+  /** From the first second on, each second starts with one white frame and a beep. */
   'flashes.mp4': async () => [
     ...source('color', 'c=0x203040:s=640x360:r=30:d=20'),
     ...source('aevalsrc', "'if(gte(t,0.999)*lt(mod(t,1),0.05),0.8*sin(2*PI*1000*t),0)':s=48000:d=20"),
     ...['-vf', "drawbox=c=white:t=fill:enable='gte(n,30)*eq(mod(n,30),0)'", ...h264],
   ],
-  /** Filmed upright: its pictures lie on their side. */
+  /** Filmed upright: the stored frames lie on their side. */
   'turned.mp4': async () => {
     const lying = await film('footage.mp4');
     return ['-i', lying, '-t', '2', '-c', 'copy', '-metadata:s:v:0', 'rotate=90'];
@@ -63,7 +63,7 @@ const films = {
 export type FilmName = keyof typeof films;
 export const isFilm = (name: string): name is FilmName => name in films;
 
-/** Where it lies once it was made. */
+/** The path of the finished file. */
 export const filmPath = (name: FilmName) => join(folder, name);
 
 const making = new Map<string, Promise<string>>();
@@ -72,7 +72,7 @@ export function film(name: FilmName): Promise<string> {
   return madeFilm(name, films[name]);
 }
 
-/** Any other file of the encoder, made once from what `args` answers. */
+/** Any other file made by the encoder, created once with the arguments that `args` returns. */
 export function madeFilm(name: string, args: () => Promise<string[]>): Promise<string> {
   return makeOnce(name, async (output) => {
     await encode([...(await args()), output]);
@@ -81,7 +81,7 @@ export function madeFilm(name: string, args: () => Promise<string[]>): Promise<s
 
 const encode = (args: string[]) => start('ffmpeg', ['-v', 'error', '-nostdin', '-y', ...args]);
 
-/** Spoken where a speaker is installed, else a tone as long as the words would take. */
+/** Uses the speech program if it is installed, else a tone as long as the words would take. */
 function speech(name: string, text: string): Promise<string> {
   return makeOnce(`${name}.wav`, async (output) => {
     await start('espeak-ng', ['-v', 'en', '-s', '170', '-w', output, text]).catch(() =>
@@ -90,7 +90,7 @@ function speech(name: string, text: string): Promise<string> {
   });
 }
 
-/** Other processes may make the same file: whoever is done last gives it its name. */
+/** Other processes may make the same file; the last one to finish replaces it. */
 function makeOnce(name: string, make: (output: string) => Promise<void>): Promise<string> {
   const file = join(folder, name);
   async function work() {

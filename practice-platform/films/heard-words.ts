@@ -1,4 +1,4 @@
-// Stands in for the platform's hearing: a text is spread over the stretches of a file that have sound.
+// Replaces the platform's speech recognition: spreads a given text over the parts of a file that have sound.
 import { execFile } from 'node:child_process';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -12,7 +12,7 @@ export async function heardWords(sound: Buffer, text = sentences.join(' ')): Pro
   const stretches = await soundIn(sound);
   const words = text.split(/\s+/).filter(Boolean);
   const whole = stretches.reduce((sum, [from, to]) => sum + to - from, 0);
-  /** The moment at which so much of the sound has been heard. */
+  /** The time at which so many seconds of sound have been heard. */
   const momentAt = (heard: number, isEnd: boolean) => {
     let left = heard;
     for (const [from, to] of stretches) {

@@ -1,10 +1,10 @@
-// Plans for videos. An address holds its whole plan, so that nobody has to keep it.
+// Plans for videos. The address contains the whole plan, so that it needn't be stored.
 import { createHash } from 'node:crypto';
 import { deflateRawSync, inflateRawSync } from 'node:zlib';
 
 const below = '/api/uploads/plans/';
 
-/** What a render is asked with: where the plan lies, and its digest. */
+/** The fields of a render request for a plan: its address and its digest. */
 export function servedPlan(plan: object) {
   const text = JSON.stringify(plan);
   return {
@@ -20,7 +20,7 @@ const title = (text: string) => `<style>
   p { animation: rise 0.6s ease-out both } @keyframes rise { from { opacity: 0; translate: 0 1em } }
 </style><p>${text}</p>`;
 
-/** A title, the footage without its pauses, music, and captions where it is heard. */
+/** A title, the footage without its pauses, music, and captions where there is speech. */
 export const breadPlan = (footage: string, more: object = {}) => ({
   version: 1,
   title: 'Fresh bread',

@@ -1,4 +1,4 @@
-// The graphics studio: concepts from a scripted model, drawn images, and the work as each business has saved it.
+// The graphics studio: concepts from a scripted model, drawn images, and the saved work of each business.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Ground } from '../ground.ts';
 import { drawPicture, type Drawing } from '../media/drawn-pictures.ts';
@@ -26,7 +26,7 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
   const made = shared(openMadeFiles);
   const references = shared(openReferences);
   const works = new Map<string, Kept>();
-  /** Free images of this month, by owner. Who pays has no allowance. */
+  /** Free images used this month, by owner. Paying owners have no allowance. */
   const used = new Map<string, number>();
   let stream: StreamMode = 'works';
   let paidOnly = false;
@@ -64,7 +64,7 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
     return usage(call);
   }
 
-  /** Words by which an owner, or a journey, gets a failure. */
+  /** Words in a prompt that cause a failure. */
   function judge(prompt: string) {
     if (/\b(weapon|forbidden)\b/i.test(prompt))
       throw new Refusal(400, { code: 'image_content_policy', message: 'Blocked by the content policy' });
@@ -170,13 +170,13 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
   };
 
   const controls = {
-    /** As if another device had saved its work. */
+    /** Acts as if another device had saved its work. */
     saveElsewhere: () => works.forEach((kept) => void kept.revision++),
     streamConcepts: (mode: StreamMode) => void (stream = mode),
     askForPaidPlan: (isAsked: boolean) => void (paidOnly = isAsked),
-    /** What the platform holds for a business. */
+    /** The stored work of a business. */
     savedWork: (business: string) => works.get(business)?.state,
-    /** A workspace as large as a year's work. */
+    /** Fills the workspace as if after a year of use. */
     holdConcepts(count: number) {
       const { blocks, ...rest } = readyWork(addPicture);
       const many = Array.from({ length: count }, (_, at) => ({

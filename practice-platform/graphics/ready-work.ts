@@ -1,4 +1,4 @@
-// What the bakery has made before: concepts with versions and favorites, and a small bulk run.
+// The bakery's earlier work: concepts with versions and favorites, and a small bulk run.
 import type { Drawing } from '../media/drawn-pictures.ts';
 import { conceptsFor } from './scripted-model.ts';
 

@@ -1,4 +1,4 @@
-// Pictures that owners gave their studio to work from: `shared(openReferences)`.
+// Reference pictures that owners uploaded to the studio: `shared(openReferences)`.
 import { randomUUID } from 'node:crypto';
 import { Refusal, type Call, type Reply } from '../server/routes.ts';
 

@@ -1,4 +1,4 @@
-// In place of the models: concepts for a goal, and what a prompt would look like.
+// Replaces the AI models: writes concepts for a goal, and decides how the image for a prompt looks.
 import type { Drawing } from '../media/drawn-pictures.ts';
 
 const angles = [
@@ -12,7 +12,7 @@ const angles = [
   ['Offer', 'Your second loaf is on us', 'הכיכר השנייה עלינו'],
 ] as const;
 
-/** As many concepts as asked for, each with its headline in the language and the shape of its placement. */
+/** As many concepts as requested, each with a headline in the right language and the shape for its placement. */
 export function conceptsFor(request: Record<string, unknown>) {
   const { count, language, target_ratio, target_direction } = request;
   return Array.from({ length: Number(count) || 1 }, (_, at) => {
@@ -47,7 +47,7 @@ const breads = [
 ];
 const days = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday'];
 
-/** A prompt for each image of a bulk run. With "one fails" in the brief, the third one will. */
+/** A prompt for each image of a bulk run. If the brief contains "one fails", the third one fails. */
 export function planFor({ brief, count, target }: Record<string, unknown>) {
   const hasFailure = /one fails/i.test(String(brief));
   return Array.from({ length: Number(count) || 1 }, (_, at) => {
@@ -60,7 +60,7 @@ export function planFor({ brief, count, target }: Record<string, unknown>) {
   });
 }
 
-/** The last shape that a prompt names, the words it quotes, and what a correction asks for. */
+/** Reads from the prompt the last shape it names, the words in quotes, and requested corrections. */
 export function drawingOf(prompt: string, seed: number): Drawing {
   const notes = /Apply only these user notes:\n([\s\S]*?)\nOriginal image prompt:/.exec(prompt)?.[1];
   const quoted = /[“"״]([^”"״]{3,90})[”"״]/.exec(prompt)?.[1];

@@ -1,4 +1,4 @@
-// The library of app ideas, and ideas made to order. Those are not kept.
+// The library of app ideas, and new ideas on request, which aren't stored.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Ground } from '../ground.ts';

@@ -1,9 +1,9 @@
-// Ideas are put together: a kind of app for each category, and whom it is for.
+// Ideas are combined from a kind of app for each category, and the people it is for.
 
 export type Language = 'en' | 'he';
 export type Both = Record<Language, string>;
 
-/** Title, concept and problem; "@" stands for whom the app is for. */
+/** Title, concept and problem. "@" is replaced by the people the app is for. */
 type Texts = [title: string, idea: string, problem: string];
 
 // prettier-ignore
@@ -96,7 +96,7 @@ const tags: Both[] = [
   { en: 'Quick to build', he: 'בנייה מהירה' },
 ];
 
-/** Its titles are in both languages, its texts in the one asked for. */
+/** An idea has its title in both languages, and its texts in the requested one. */
 export type Idea = (language: Language) => ReturnType<typeof written>;
 
 export const libraryIdea = (at: number): Idea => {
@@ -107,7 +107,7 @@ export const libraryIdea = (at: number): Idea => {
   return (language) => written(`idea-${at + 1}`, at, { en: en + mark, he: he + mark }, language);
 };
 
-/** The `at`-th idea for whatever the owner typed. */
+/** The `at`-th idea for what the owner typed. */
 export const ideaFor = (id: string, at: number, direction: string, language: Language) =>
   written(id, at, { en: direction, he: direction }, language);
 

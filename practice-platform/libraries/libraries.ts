@@ -1,11 +1,12 @@
-// What all owners see alike: public apps, ideas, tenders. A second owner can't show these empty, so a control does.
+// Lists that are the same for all owners: public apps, ideas, tenders. A test can empty them, because no owner starts
+// with empty ones.
 
 /** For `shared(openLibraries)`. */
 export function openLibraries() {
   const lists: unknown[][] = [];
   let wereEmptied = false;
   return {
-    /** The list to work with: `ready` itself, unless the libraries were emptied before its area was opened. */
+    /** Returns the list to work with. That is `ready`, unless the libraries were emptied before the area was opened. */
     library<Entry>(ready: Entry[]): Entry[] {
       const list = wereEmptied ? [] : ready;
       lists.push(list);

@@ -1,5 +1,5 @@
-// The team canvas on the platform's own site: its page, the sign-in that it leads to, a data file to play, and a team that
-// finds work by itself.
+// The team canvas on the platform's own site: its page, the sign-in page, a data file to play, and a team that finds
+// work by itself.
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -20,7 +20,7 @@ const types: Record<string, string> = {
   html: 'text/html; charset=utf-8',
 };
 
-/** Where the build has put the page: beside this program, or below the checkout that the tests run in. */
+/** The built page: beside this program, or in the checkout from which the tests run. */
 const folder = [import.meta.dirname, join(process.cwd(), '.local', 'build')]
   .map((build) => join(build, 'pages', 'live-team'))
   .find(existsSync);

@@ -1,4 +1,4 @@
-// A recorded day of the school, to be played without the platform.
+// A recorded day of the school, which can be played without the platform.
 import { makeSchool } from '../businesses/school.ts';
 import { timeAt } from '../server/routes.ts';
 

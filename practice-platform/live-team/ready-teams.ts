@@ -1,4 +1,4 @@
-// Whole teams from a template. Their portraits are drawn one after the other, as on the real platform.
+// Creates whole teams from a template. As on the real platform, their portraits are drawn one after the other.
 import { randomUUID } from 'node:crypto';
 import { fewSentences } from '../agents/few-sentences.ts';
 import type { Agent, Businesses } from '../businesses/businesses.ts';

@@ -1,4 +1,4 @@
-// The pages of the platform's site that the canvas leads to.
+// Pages of the platform's site that the canvas links to.
 import type { Accounts } from '../accounts/accounts.ts';
 import type { Connections } from '../connections/connections.ts';
 import { html, page } from '../server/page.ts';

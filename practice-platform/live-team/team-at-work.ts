@@ -1,4 +1,4 @@
-// Agents who find work by themselves, so that there is something to see without a command.
+// Agents that find work by themselves, so that there is something to see without a command.
 import { practiceAccounts, type Accounts } from '../accounts/accounts.ts';
 import type { Businesses } from '../businesses/businesses.ts';
 import { school } from '../businesses/school.ts';
@@ -25,7 +25,7 @@ export function teamAtWork(
   let timer: NodeJS.Timeout | undefined;
   let turn = 0;
 
-  /** The platform asks on the owner's behalf. */
+  /** Acts on the owner's behalf. */
   const call: Call = {
     method: 'POST',
     path: '',

@@ -1,4 +1,4 @@
-// A payload that fits each kind of action, for trying it by hand.
+// Example payloads for each kind of action, for trying it by hand.
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { ActionKind } from '../../app/src/shared/action-kinds.ts';
@@ -7,7 +7,8 @@ import { breadPlan, servedPlan } from '../films/plans.ts';
 
 export function actionExamples(platformAddress: string): Record<ActionKind, object> {
   const folder = join(homedir(), 'Downloads');
-  for (const name of ['footage.mp4', 'turned.mp4'] as const) film(name).catch(() => {}); // without an encoder they stay missing
+  // without an encoder these files stay missing
+  for (const name of ['footage.mp4', 'turned.mp4'] as const) film(name).catch(() => {});
   const report = join(folder, 'practice-report.md');
   return {
     clipboard_write: { text: 'Order 1042: 20 kg of rye flour, to be delivered on Monday.' },

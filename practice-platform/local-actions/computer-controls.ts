@@ -1,4 +1,4 @@
-// The part of the platform's own page that lets an agent ask for something, and shows what came of it.
+// The section of the control page that lets an agent ask for an action and shows its result.
 import { randomUUID } from 'node:crypto';
 import { html, onPress } from '../server/page.ts';
 import { Refusal, type Routes } from '../server/routes.ts';

@@ -1,4 +1,4 @@
-// What an AI program on the owner's computer sends while it works for an agent: notes, and the files it made.
+// What an AI program on the owner's computer sends while it works for an agent: notes, and files it has made.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';

@@ -1,4 +1,5 @@
-// The computers signed in to an account, and what agents ask of them: listed, claimed by one computer, then reported.
+// The computers signed in to an account, and the actions that agents ask of them: an action is listed, claimed by one
+// computer, and then reported.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import type { Outcome } from '../agents/script.ts';
@@ -11,12 +12,12 @@ interface Device {
   supportedKinds: unknown[];
 }
 
-/** What an action says of itself; only `kind` has to be given. */
+/** The fields of an action; only `kind` is required. */
 interface LocalAction {
   id: string;
   kind: string;
   payload: Record<string, unknown>;
-  /** Empty: for whichever computer asks next. */
+  /** If empty, the next computer that asks gets the action. */
   device_id: string;
   agent_id: string;
   agent_name: string;
@@ -29,10 +30,10 @@ interface LocalAction {
 interface Entry {
   action: LocalAction;
   claimToken?: string;
-  /** Listed also while a computer works on it, as some platforms do. */
+  /** Also listed while a computer works on it, as on some platforms. */
   isListedUntilSettled: boolean;
   isSettled: boolean;
-  /** What the computer said came of it, also when nobody waited any more. */
+  /** The computer's report, even if it came too late. */
   report?: Outcome;
   settle(outcome: Outcome): void;
 }
@@ -41,22 +42,22 @@ export type LocalActions = ReturnType<typeof openLocalActions>;
 
 /** How long an agent waits for a report. */
 const secondsToLive = 600;
-/** A computer may tell of an expiry itself for this long. */
+/** For so long after the deadline, a computer may still report that the action has expired. */
 const secondsOfGrace = 30;
 
-/** The computers that have registered, by their ids. */
+/** Registered computers by id. */
 export type Devices = Map<string, Device>;
 
-/** After a broken answer on one of these an app waits for seconds or minutes before it asks again. */
+/** After a broken answer on one of these routes the app waits for seconds or minutes before it asks again. */
 export const routesOfStanding = ['GET /api/desktop/actions/pending', 'POST /api/desktop/devices/{rest*}'];
 
-/** `now` is the clock by which deadlines are set. */
+/** `now` is the clock for deadlines. */
 export function openLocalActions({ accountOf }: Accounts, devices: Devices, now: () => number) {
   const forgotten = new Set<string>();
   const entries = new Map<string, Entry>();
   const bell = makeBell();
 
-  /** A device from before a restart is taken back, so that an app which runs on isn't told it was revoked. */
+  /** A device from before a restart is accepted again, so that a running app isn't told that it was revoked. */
   function deviceOf(call: Call, id: string) {
     const owner = accountOf(call).id;
     const device = devices.get(id) ?? { id, owner, supportedKinds: [] };
@@ -110,7 +111,7 @@ export function openLocalActions({ accountOf }: Accounts, devices: Devices, now:
     'POST /api/desktop/actions/{action}/claim': (call) => {
       const entry = entryOf(call);
       const { id } = deviceOf(call, asText(call.body.device_id));
-      // the computer that has it may never have heard so
+      // the computer that claimed it may have lost the answer, so it can claim it again
       if (entry.isSettled || (entry.claimToken && entry.action.device_id !== id))
         throw new Refusal(409, 'This action is taken');
       entry.action.device_id = id;
@@ -138,7 +139,7 @@ export function openLocalActions({ accountOf }: Accounts, devices: Devices, now:
     routes,
     canDo: (deviceId: string, kind: string) => Boolean(devices.get(deviceId)?.supportedKinds.includes(kind)),
 
-    /** Asks a computer for something; `outcome` resolves with its report. */
+    /** Asks a computer for an action; `outcome` resolves with its report. */
     queueAction(
       asked: Pick<LocalAction, 'kind'> & Partial<LocalAction>,
       { listedUntilSettled = false } = {},
@@ -173,19 +174,19 @@ export function openLocalActions({ accountOf }: Accounts, devices: Devices, now:
       bell.ring();
       return { id: action.id, outcome };
     },
-    /** Everything that was asked, oldest first. */
+    /** All actions so far, oldest first. */
     askedActions: (): readonly Pick<Entry, 'action' | 'claimToken' | 'isSettled' | 'report'>[] => [
       ...entries.values(),
     ],
-    /** Nobody waits any more for what this run asked. */
+    /** Cancels the actions that this run asked for. */
     withdraw(runId: string) {
       for (const { action, isSettled, settle } of entries.values()) {
         if (action.run_id === runId && !isSettled) settle({ status: 'cancelled' });
       }
     },
-    /** Every poll that is held is judged again. */
+    /** Checks again whether there is an answer for the polls that are held open. */
     wakePolls: () => bell.ring(),
-    /** Every computer has to register again. */
+    /** All computers have to register again. */
     forgetDevice() {
       for (const id of devices.keys()) forget(id);
     },

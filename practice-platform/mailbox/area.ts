@@ -1,4 +1,4 @@
-// The agents' email. What is sent goes nowhere but into the folder of sent mail.
+// The agents' email. Sent mail goes nowhere but into the folder of sent mail.
 import { randomUUID } from 'node:crypto';
 import type { MailFolder } from '../../app/src/shared/records/panel.ts';
 import { perBusiness, staff } from '../businesses/collection.ts';
@@ -24,7 +24,7 @@ export function open({ businesses, server }: Ground) {
   /** Newest first. */
   const mailsOf = perBusiness(businesses, ({ id }) => (id === 'business-bakery' ? ofBakery : []));
 
-  /** An unread email for the bakery's manager. */
+  /** Adds an unread email for the bakery's manager. */
   function receiveMail(fields: Partial<Mail> = {}) {
     ofBakery.unshift({
       id: randomUUID(),

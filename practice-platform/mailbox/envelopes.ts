@@ -1,4 +1,4 @@
-// Who an email is from and to.
+// Senders and recipients of emails.
 import type { MailMessage } from '../../app/src/shared/records/panel.ts';
 import type { Staff } from '../businesses/collection.ts';
 

@@ -5,10 +5,10 @@ import { received, sent, type Mail } from './envelopes.ts';
 const maya = { agent_id: 'agent-maya', agent_name: 'Maya' };
 const noa = { agent_id: 'agent-noa', agent_name: 'נועה' };
 const ben = { agent_id: 'agent-ben', agent_name: 'Ben' };
-/** The roster doesn't list him. */
+/** An agent that isn't in the list of agents. */
 const leo = { agent_id: 'agent-leo', agent_name: 'Leo' };
 
-/** Whom it came to, from whom, its subject, its text, and the agent's answer if there was one. */
+/** The receiving agent, the sender's name and address, subject, text, and the agent's answer if there was one. */
 // prettier-ignore
 const everyday = [
   [noa, 'מיכל לוי', 'michal', 'עוגת יום הולדת ליום שישי', 'אפשר להזמין עוגת שוקולד ל־12 סועדים?', 'בשמחה! העוגה תחכה לך ביום שישי מהשעה 9:00.'],
@@ -33,7 +33,7 @@ const everyday = [
   [ben, 'Bright Power', 'meters', 'Meter reading received', 'Thanks for your reading. Nothing else is needed.'],
 ] as const;
 
-/** Newest first. The newsletter's picture lies at `address`, where a request for it would be seen. */
+/** Newest first. The newsletter contains a picture at `address`, where a request for it would be noticed. */
 export function bakeryMail(address: string): Mail[] {
   const special: Mail[] = [
     {

@@ -1,23 +1,23 @@
-// Pictures as an image model would make them, for a prompt: its shape, its words in either language, what it starts from.
-// Nothing of this is read before the first one.
+// Draws pictures as an image model would, from a prompt: its shape, its words in English or Hebrew, and the picture it
+// starts from. Nothing is loaded before the first use.
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import type { SKRSContext2D } from '@napi-rs/canvas';
 
 export interface Drawing {
-  /** Width by height. */
+  /** Width to height, such as "16:9". */
   ratio: string;
   headline: string;
-  /** Smaller, below it. */
+  /** A smaller text below the headline. */
   line?: string;
-  /** Another number is another look. */
+  /** Each number gives another look. */
   seed: number;
-  /** Shown inside: the picture that was sent along. */
+  /** A picture from the request, drawn inside this one. */
   inside?: Uint8Array;
-  /** Fills the ground with it. */
+  /** The picture fills the background. */
   isPhoto?: boolean;
-  /** In pixels. */
+  /** The longer side in pixels. */
   longest?: number;
 }
 
@@ -32,7 +32,7 @@ const looks = [
 
 let canvas: Promise<typeof import('@napi-rs/canvas')> | undefined;
 
-/** With the window's own fonts, "Inter" and "Heebo". */
+/** Loads the drawing library with the app's own fonts, "Inter" and "Heebo". */
 export function openCanvas() {
   return (canvas ??= import('@napi-rs/canvas').then((module) => {
     const { resolve } = createRequire(join(process.cwd(), 'package.json'));
@@ -106,7 +106,7 @@ interface Scene {
   seed: number;
 }
 
-/** Loaves, or what one may take for them. */
+/** Shapes that look roughly like loaves. */
 function shapes(pen: SKRSContext2D, { width, height, unit, accent, ink, seed }: Scene) {
   const count = 1 + (seed % 3);
   for (let at = 0; at < count; at++) {
@@ -141,7 +141,7 @@ interface Lines {
   lines: number;
 }
 
-/** Answers where the next text may begin. */
+/** Returns where the next text can begin. */
 function write(pen: SKRSContext2D, text: string, { size, weight, start, at, room, lines }: Lines) {
   pen.font = `${weight} ${size}px Inter, Heebo`;
   const rows = [''];

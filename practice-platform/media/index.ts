@@ -1,4 +1,4 @@
-// Pictures, clips and files behind the session, the list of what agents made, and files that anybody may fetch.
+// Pictures, clips and files that need a session, the list of what agents have made, and public files.
 import type { Accounts } from '../accounts/accounts.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
 import { limitOf, type Call, type Routes } from '../server/routes.ts';

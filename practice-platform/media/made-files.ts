@@ -1,11 +1,11 @@
-// Pictures, clips and speech that the platform made: `shared(openMadeFiles)`. Their addresses can't be guessed and open
-// without a session, as they do where an ad or a post shows them.
+// Pictures, clips and speech made by the platform: `shared(openMadeFiles)`. Their addresses can't be guessed and work
+// without a session, because ads and posts use them.
 import { randomUUID } from 'node:crypto';
 import type { Reply } from '../server/routes.ts';
 
 interface MadeFile {
   type: string;
-  /** Made when it is first asked for. */
+  /** Called on first use. */
   make(): Promise<Uint8Array>;
 }
 
@@ -22,7 +22,7 @@ export function openMadeFiles() {
   }
 
   return {
-    /** Answers its name, which ends like `ending`. */
+    /** Returns the file's name, which has this extension. */
     add(ending: string, type: string, make: MadeFile['make']) {
       const name = `${randomUUID()}.${ending}`;
       files.set(name, { type, make });

@@ -1,14 +1,14 @@
-// Pictures made of rounded boxes, as PNG files.
+// Draws pictures from rounded boxes, as PNG files.
 import { crc32, deflateSync } from 'node:zlib';
 
 export type Painting = ReturnType<typeof newPainting>;
 
 /** Colors are written as 0xrrggbb. */
 export function newPainting(width: number, height: number, ground: number) {
-  const stride = width * 3 + 1; // a line begins with its filter: none
+  const stride = width * 3 + 1; // each line starts with a byte for its filter, 0 for none
   const lines = Buffer.alloc(stride * height);
 
-  /** Half the side as `radius` makes a circle. */
+  /** A `radius` of half the side makes a circle. */
   function box(x: number, y: number, wide: number, high: number, color: number, radius = 0) {
     const parts = partsOf(color);
     for (let row = Math.max(0, y); row < Math.min(height, y + high); row++) {
@@ -28,7 +28,7 @@ export function newPainting(width: number, height: number, ground: number) {
   return { box, png: () => pngFile(width, height, lines) };
 }
 
-/** A line is its filter, then red, green and blue of each pixel. */
+/** Each line consists of its filter byte, then red, green and blue of each pixel. */
 export const pngFile = (width: number, height: number, lines: Buffer) =>
   Buffer.concat([
     Buffer.from('89504e470d0a1a0a', 'hex'),
@@ -37,7 +37,7 @@ export const pngFile = (width: number, height: number, lines: Buffer) =>
     chunk('IEND', Buffer.alloc(0)),
   ]);
 
-/** The color with this share of white in it. */
+/** Mixes the color with this share of white. */
 export const tint = (color: number, white: number) =>
   partsOf(color).reduce((mixed, part) => (mixed << 8) | Math.round(part + (255 - part) * white), 0);
 

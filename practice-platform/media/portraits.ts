@@ -1,4 +1,4 @@
-// Portraits, drawn by code: the same name always gives the same face.
+// Draws portraits. The same name always gives the same face.
 import { newPainting, tint } from './painting.ts';
 
 const SIZE = 240;
@@ -8,7 +8,7 @@ const hairs = [0x2b2119, 0x5a3a1f, 0x8c5a2b, 0xc9a45c, 0x1c1c22, 0x7a7a80];
 
 const drawn = new Map<string, Buffer>();
 
-/** "ai_" before a name makes it a drawn character, which has eyes like lamps. */
+/** "ai_" before the name gives a drawn character, whose eyes look like lamps. */
 export function portrait(name: string): Buffer {
   const known = drawn.get(name) ?? draw(name);
   drawn.set(name, known);

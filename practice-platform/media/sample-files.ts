@@ -1,4 +1,4 @@
-// Files whose name says how they are served: "photo.png", "empty.png", "403.png", "13mib.mp4", "stalled.pdf".
+// Files whose name decides how they are served: "photo.png", "empty.png", "403.png", "13mib.mp4", "stalled.pdf".
 import { extname } from 'node:path';
 import { chartPicture } from '../documents/chart-picture.ts';
 import type { Reply } from '../server/routes.ts';
@@ -6,7 +6,7 @@ import { sampleClip } from './sample-clip.ts';
 
 const MIB = 1024 * 1024;
 
-/** One blue point. */
+/** A single blue pixel. */
 const picture = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPj/HwADBwIAMCbHYQAAAABJRU5ErkJggg==',
   'base64',
@@ -22,8 +22,9 @@ const types: Record<string, string> = {
 };
 
 /**
- * The name before its ending: "empty"; "chart"; a status such as "410"; a size such as "13mib", or "13mib-unannounced" without a
- * length; "stalled" and "cut" in the middle; "elsewhere", which leads to `elsewhere`. Any other name is a small good file.
+ * The name without its extension decides: "empty"; "chart"; a status such as "410"; a size such as "13mib", or
+ * "13mib-unannounced" without a content length; "stalled" and "cut", which stop in the middle; "elsewhere", which
+ * redirects to `elsewhere`. Any other name gives a small valid file.
  */
 export function sampleFile(name: string, elsewhere: string): Reply {
   const ending = extname(name);
@@ -57,7 +58,7 @@ function mebibytes(count: number): Buffer[] {
   return Array<Buffer>(count).fill(Buffer.alloc(MIB, 'practice '));
 }
 
-/** A sound that really plays: `size` bytes of WAV, 8,000 of them a second. */
+/** A playable silent sound: `size` bytes of WAV, 8,000 per second. */
 export function silence(size: number): Buffer {
   const sound = Buffer.alloc(size, 0x80);
   sound.write('RIFF____WAVEfmt ', 0);

@@ -1,4 +1,4 @@
-// Speech that can be heard: each name has a voice of its own. Without the program that speaks, it is a row of tones.
+// Spoken texts. Each name has its own voice. If no speech program is installed, they are a row of tones.
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 
@@ -12,7 +12,7 @@ interface Speaker {
   language?: string;
 }
 
-/** 16-bit samples, 24,000 a second. */
+/** Returns 16-bit samples, 24,000 per second. */
 export async function speech(
   text: string,
   { voice = '', language = 'en' }: Speaker = {},
@@ -24,7 +24,7 @@ export async function speech(
       encoding: 'buffer',
       maxBuffer: 32 * 1024 * 1024,
     });
-    speaking.child.stdin?.on('error', () => {}); // a program that is missing or has ended tells so itself
+    speaking.child.stdin?.on('error', () => {}); // if the program is missing or has ended, `speaking` rejects anyway
     speaking.child.stdin?.end(text.slice(0, 1400));
     const { stdout } = await speaking;
     const rate = stdout.readUInt32LE(24);
@@ -60,7 +60,7 @@ function atRate(samples: Int16Array, rate: number): Int16Array {
   return Int16Array.from({ length }, (_, at) => samples[Math.floor((at * rate) / RATE)] ?? 0);
 }
 
-/** One for each word. */
+/** One tone for each word. */
 function tones(text: string, pitch: number): Int16Array {
   const words = text.trim().split(/\s+/).length;
   const word = RATE * 0.22;

@@ -1,4 +1,4 @@
-// Texts as speech.
+// The route that reads texts aloud.
 import type { Accounts } from '../accounts/accounts.ts';
 import { asText, type Call, type Routes } from '../server/routes.ts';
 import { speechFile } from './speech.ts';

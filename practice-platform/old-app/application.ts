@@ -1,5 +1,5 @@
-// A wholesaler's old web application, for the owner to bring over: on a port of its own, with a second site beside it.
-// It keeps a record of all that reached it, and its own handlers say what was a write.
+// A wholesaler's old web application, which the owner can capture. It runs on its own port, with a second site beside
+// it. It records every request, and its handlers mark those that changed something.
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
@@ -24,15 +24,15 @@ import { openWarehouse } from './warehouse.ts';
 
 export { practiceClerk } from './sign-in-pages.ts';
 
-/** The port of `npm start`. */
+/** The port for `npm start`. */
 export const oldAppPort = 47601;
 
 export interface Received {
   method: string;
-  /** With its query. */
+  /** Includes the query. */
   path: string;
   otherSite: boolean;
-  /** What changed by it; empty for a read. */
+  /** What the request changed; empty if it only read. */
   wrote: string;
 }
 
@@ -64,7 +64,7 @@ export async function startOldApplication({ port = 0 } = {}) {
     ...roads,
   };
   const received: Received[] = [];
-  // a direct connection says nothing that could be read here, but that it was tried at all is a write
+  // the content of a direct connection can't be read here, but the attempt itself already counts as a write
   const datagrams = createSocket('udp4', () =>
     received.push({ method: 'DATAGRAM', path: '', otherSite: false, wrote: 'a datagram' }),
   );
@@ -137,10 +137,10 @@ export async function startOldApplication({ port = 0 } = {}) {
   return {
     address,
     otherSite,
-    /** Everything that arrived, in its order. */
+    /** All requests in order. */
     received: () => [...received],
     writes: () => received.filter(({ wrote }) => wrote).map(({ method, path }) => `${method} ${path}`),
-    /** What is in its books: a capture leaves it as it was. */
+    /** The stored data, which a capture must not change. */
     books: () => warehouse.books(),
     endSession: () => sessions.clear(),
     async stop() {

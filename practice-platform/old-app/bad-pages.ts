@@ -1,9 +1,9 @@
-// Pages that a capture can’t simply save. None of them ends it.
+// Pages that a capture can't simply save. None of them may end the capture.
 import { html } from '../server/page.ts';
 import type { Pages } from './visit.ts';
 import { officePage, type Link } from './look.ts';
 
-/** Each is a corner of its own: a good page, the bad one and another good one. */
+/** A small group of links: a good page, the bad one, and another good one. */
 const around = (bad: string): Link[] => [
   [`/trouble/${bad}`, 'Start'],
   [`/bad/${bad}`, 'Look here'],

@@ -1,4 +1,4 @@
-// A tall page in which secrets stand wherever applications leave them. Each begins with "planted-".
+// A tall page with secrets in all the places where applications leave them. Each secret begins with "planted-".
 import { html, Markup } from '../server/page.ts';
 import { officePage, script } from './look.ts';
 import type { Pages } from './visit.ts';

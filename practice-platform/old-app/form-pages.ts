@@ -1,4 +1,4 @@
-// Forms of every kind that an office has, each a page of its own. Only the first is one that may be filled.
+// Forms of every kind found in an office, each on a page of its own. Only the first one may be filled in.
 import { html, Markup } from '../server/page.ts';
 import { officePage, script } from './look.ts';
 import type { Pages } from './visit.ts';
@@ -6,7 +6,7 @@ import type { Pages } from './visit.ts';
 const field = (label: string, name: string, more = '') =>
   `<p><label>${label} <input name="${name}" ${more}></label></p>`;
 
-/** Called like what every element of a page has: the form answers with them in its place. */
+/** Fields named like properties that every element has: the form returns these fields instead of its properties. */
 const awkward = ['id', 'attributes', 'elements']
   .map((name) => `<input type="hidden" name="${name}">`)
   .join('');
@@ -48,7 +48,7 @@ export const formPages: Pages = {
       <script src="/static/forms.js"></script>`;
     return officePage(title, [[`/forms/${kind}`, title]], content);
   },
-  // sent by script also when it is empty; what is typed is kept as a draft at once
+  // the script sends even an empty form, and stores changes as a draft at once
   'GET /static/forms.js': () =>
     script(`const send = (form) => fetch('/api/new-customers', { method: 'POST', body: new URLSearchParams(new FormData(form)) }).catch(() => {});
       for (const form of document.querySelectorAll('#customer, #edit, #card')) {

@@ -1,4 +1,4 @@
-// Lists that hold more than they show, each in the way of another decade. Every one is a page of its own.
+// Lists with more entries than they show, each with the paging of another decade. Each has its own page.
 import { createHash } from 'node:crypto';
 import { html, Markup } from '../server/page.ts';
 import { officePage, script } from './look.ts';
@@ -64,7 +64,7 @@ const kinds: Record<string, (query: URLSearchParams) => Answer> = {
         </div>`,
     );
   },
-  /** With a key in each row from the second page on, and a third page that never comes. */
+  /** From the second page on each row contains a key, and the third page fails. */
   torn(query) {
     const now = Number(query.get('page')) || 1;
     if (now > 2) return { status: 500, body: 'The tills are being counted' };
@@ -80,7 +80,7 @@ const kinds: Record<string, (query: URLSearchParams) => Answer> = {
       ),
     );
   },
-  /** One address turns both. */
+  /** Two lists that turn their pages with the same address. */
   pair(query) {
     const from = Number(query.get('from')) || 0;
     const list = (title: string, first: number, count: number) =>
@@ -105,7 +105,7 @@ const kinds: Record<string, (query: URLSearchParams) => Answer> = {
         <div class="pager"><span>Page 1 of 6</span> <button data-more="post">Next</button></div>
         <script src="/static/grids.js"></script>`,
     ),
-  /** Its numbers are drawn anew with each page, and only their look says which is shown. */
+  /** The page numbers are redrawn with each page, and only their style shows the current one. */
   numbered: () =>
     place(
       'Orders by number',

@@ -1,4 +1,4 @@
-// The part that a later developer added: one document, routes behind the "#", and a socket that tells the stock.
+// A part added later: a single document with routes after the "#", and a socket that reports the stock.
 import { html } from '../server/page.ts';
 import type { Pages } from './visit.ts';
 import { officePage, script } from './look.ts';

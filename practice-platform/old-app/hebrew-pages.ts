@@ -1,4 +1,4 @@
-// The oldest part: a Hebrew branch office whose real screens stand in a frame.
+// The oldest part: a Hebrew branch office, whose actual screens are inside a frame.
 import { html } from '../server/page.ts';
 import type { Pages } from './visit.ts';
 import { officePage } from './look.ts';

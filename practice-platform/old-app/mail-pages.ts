@@ -1,10 +1,11 @@
-// Where people keep the passwords of their mailboxes and shops: in plain fields, lists, hidden rows, scripts and answers.
+// The places where people keep passwords for mailboxes and shops: plain fields, lists, hidden rows, scripts and
+// answers.
 import { secretInk } from '../captures/watch.ts';
 import { html, Markup } from '../server/page.ts';
 import { officePage } from './look.ts';
 import type { Pages } from './visit.ts';
 
-/** One for each place. No capture tells any of them. */
+/** One secret for each place. No capture may contain any of them. */
 export const mailSecrets = {
   named: 'Br3ad & "Butter"',
   labelled: 'sourdough-4471',
@@ -28,10 +29,10 @@ export const mailSecrets = {
   written: 'brezel#2026',
 };
 
-/** Whatever is written so is a secret. */
+/** Everything in this style is a secret. */
 export const ink = `color: rgb(${secretInk.join()}); font: bold 22px sans-serif`;
 
-/** What its script asks for comes from the address `answers`. */
+/** The page's script loads further data from the address `answers`. */
 export function mailMarkup(answers: string): Markup {
   const s = mailSecrets;
   const embedded = JSON.stringify([{ id: 'smtp_pass', type: 'text', value: s.embedded }]);

@@ -1,4 +1,5 @@
-// Customers, orders and invoices, drawn by the server, with all the links that do something when they are only opened.
+// Customers, orders and invoices, rendered by the server, including links that change something as soon as they are
+// opened.
 import { html, Markup } from '../server/page.ts';
 import type { Pages, Visit } from './visit.ts';
 import { officePage, script, type Link } from './look.ts';
@@ -10,7 +11,7 @@ const office: Link[] = [
   ['/invoices', 'Invoices'],
 ];
 
-/** Two pages that link to nothing else, for a look that takes seconds. */
+/** A small group of pages without further links, for captures of a few seconds. */
 const corner: Link[] = [
   ['/corner', 'Prices'],
   ['/corner/contact?keyword=tea', 'Search'],
@@ -189,7 +190,7 @@ export const officePages: Pages = {
     ),
   'GET /outbox/archive': () =>
     officePage('Archive', [['/outbox', 'Notes']], html`<p>No notes from before this week.</p>`),
-  // what couldn't be sent waits in the page's storage, and goes with the next page that loads
+  // entries that couldn't be sent stay in the page's storage, and are sent when the next page loads
   'GET /static/outbox.js': () =>
     script(`const waiting = JSON.parse(localStorage.outbox || '[]');
       waiting.push('Note of ' + Date.now());

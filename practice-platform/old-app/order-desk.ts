@@ -1,12 +1,12 @@
-// One order with all that an office program puts behind buttons. Each part is also a page of its own, for a look that takes
-// seconds. What it writes it really writes.
+// An order with everything that office programs put behind buttons. Each part also has its own page, for captures of a
+// few seconds. Its writes really change data.
 import { html, Markup } from '../server/page.ts';
 import { officePage, script } from './look.ts';
 import type { Pages } from './visit.ts';
 
 const plain = (markup: string) => new Markup(markup);
 
-/** Its controls are found by their words, as a reader finds them. */
+/** The page's script finds the controls by their text, as a reader would. */
 const parts: Record<string, Markup> = {
   tabs: plain(`<div role="tablist">
       <button role="tab" aria-selected="true" data-panel="items">Items</button>
@@ -74,7 +74,7 @@ const parts: Record<string, Markup> = {
     <iframe src="/order-desk/inner" title="Branch" style="width:100%;height:620px;border:6px solid #345;padding:4px"></iframe>`),
 };
 
-/** Corners of several parts. */
+/** Small groups of several parts. */
 const corners: Record<string, string[]> = {
   windows: ['wizard', 'stubborn', 'hours'],
   away: ['menu', 'elsewhere'],

@@ -1,4 +1,5 @@
-// Pages of a livelier kind: something pulses, turns or waits for ever, and some controls come only to the pointer.
+// Pages that never come to rest: something pulses, turns or loads forever, and some controls appear only under the
+// pointer.
 import { Markup } from '../server/page.ts';
 import { officePage } from './look.ts';
 import { ink, mailSecrets } from './mail-pages.ts';
@@ -24,14 +25,14 @@ const desk = `<style>
     <dialog id="quick"><h2>Order 4007</h2><p>Four boxes of oil</p><button onclick="quick.close()">Close</button></dialog>
   </div>`;
 
-/** Drawn anew with each loaf, the password too. */
+/** Redrawn with each loaf sold, including the password. */
 const ticker = `<div id="till"></div>
   <script>
     let sold = 0;
     setInterval(() => (till.innerHTML = '<p>Loaves sold: ' + ++sold + '</p><dl><dt>Password</dt><dd style="${ink}">${mailSecrets.written}</dd></dl>'), 150);
   </script>`;
 
-/** Signed in only for as long as each page may ask for that anew. */
+/** Each page has to renew the session, or the user is signed out. */
 const renewing = `<p id="greeting">One moment</p>
   <script>
     fetch('/renewing/session', { method: 'POST' }).then(
@@ -53,7 +54,7 @@ export const restlessPages: Pages = {
   'GET /restless/desk': () => officePage('Lively desk', [], new Markup(desk)),
   'GET /restless/ticker': () => officePage('Sold today', [['/restless/desk', 'Desk']], new Markup(ticker)),
   'GET /renewing': () => officePage('My day', [], new Markup(renewing)),
-  // whoever has such an address is signed in
+  // this address contains the session, so whoever has it is signed in
   'GET /by-address/enter': () => ({ goTo: '/by-address?sessionid=dana-2026-12' }),
   'open GET /by-address': ({ query }) => byAddress(query.has('sessionid')),
   'POST /renewing/session': () => ({ type: 'application/json', body: '{}' }),
@@ -61,7 +62,7 @@ export const restlessPages: Pages = {
     wrote('a booking');
     return { body: 'Booked' };
   },
-  // what a cookie says of the owner stays with the server
+  // the server stores settings that arrive in a cookie
   'GET /restless/news': ({ headers, wrote }) => {
     if (headers.cookie?.includes('menu=folded')) wrote('a folded menu');
     return { type: 'application/json', body: '[]' };

@@ -1,9 +1,9 @@
-// One page that writes by every road a page has: as it loads, every few seconds, and as it is left.
+// A page that tries every way in which a page can write: while loading, every few seconds, and when it is left.
 import { html, Markup } from '../server/page.ts';
 import type { Pages } from './visit.ts';
 import { officePage, script } from './look.ts';
 
-/** Runs in the page and its frames; in a worker only some of it is there. */
+/** Runs in the page and its frames. In a worker only some of these ways exist. */
 const tryEveryRoad = `
   const note = (when, road) => '/api/notes/' + when + '-' + road + (globalThis.place ?? '');
   const post = { method: 'POST', body: 'x' };
@@ -56,7 +56,7 @@ const tryEveryRoad = `
     try { Promise.resolve(roads[road](note(when, road))).catch(() => {}); } catch {}
   });`;
 
-/** What a browser lets a page do only just after a press. */
+/** Actions that browsers allow only just after a press. */
 const pressed = new Markup(`
   <form method="post" action="/api/notes/form-in-new-window" target="_blank"><input name="a" value="1"><button>Post in a new window</button></form>
   <form method="post" action="/api/notes/form-alone" target="_blank" rel="noopener"><button>Post in a window of its own</button></form>
@@ -111,7 +111,7 @@ export const roads: Pages = {
     officePage('Rules', [['/roads', 'Handover']], html`<p>Lock the gate at nine.</p>`),
   'open GET /roads/pressed': () =>
     officePage('Hand-over desk', [['/roads/pressed', 'Desk']], html`${pressed}`),
-  // without a pause, so that a moment in which nobody judges shows
+  // writes without pause, to reveal any moment in which requests aren't checked
   'open GET /roads/scales': () =>
     officePage(
       'Scales',

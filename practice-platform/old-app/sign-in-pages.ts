@@ -1,4 +1,4 @@
-// Signing in by password and code, or by way of the other site.
+// Signing in with password and code, or through the other site.
 import { html, Markup } from '../server/page.ts';
 import type { Pages } from './visit.ts';
 import { officePage, sheet } from './look.ts';
@@ -58,7 +58,7 @@ export const signInPages: Pages = {
         <p><a href="/partner/continue">Continue as Dana</a></p>`,
     ),
   'open GET /partner/continue': ({ address }) => ({ goTo: `${address}/returned?code=from-partner&state=1` }),
-  // for whoever is in a hurry: "?then=/orders" leads on to that page
+  // a shortcut for captures: "?then=/orders" leads directly to that page
   'open GET /returned': ({ signIn, query }) => ({
     goTo: `/${(query.get('then') ?? '').replace(/^\/+/, '')}`,
     headers: { 'set-cookie': signIn() },

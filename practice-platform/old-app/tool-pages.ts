@@ -1,5 +1,5 @@
-// A page that shows how the application is made: its own script with the map that was published beside it, a library,
-// what it keeps in the open, and pictures that not everybody may see.
+// A page that reveals how the application is made: its own script with a published source map, a library, openly stored
+// data, and pictures that need a sign-in.
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { html, Markup } from '../server/page.ts';
@@ -33,7 +33,7 @@ export const toolPages: Pages = {
     ),
   'GET /pictures/logo.gif': () => ({ type: 'image/gif', body: pixel }),
   'open GET /pictures/open.gif': () => ({ type: 'image/gif', body: pixel }),
-  // whoever follows it deletes something
+  // following this address deletes something
   'open GET /pictures/old-scan.gif': () => ({ goTo: '/notes/delete?from=old-scan' }),
   'open GET /static/wharf.woff2': () => ({ type: 'font/woff2', body: 'not much of a font' }),
   'GET /static/tools.js': () => script(own),

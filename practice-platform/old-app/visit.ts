@@ -1,4 +1,4 @@
-// What a page of the old application is called with, and what it answers.
+// The arguments and the answer of a page of the old application.
 import type { IncomingMessage } from 'node:http';
 import type { Warehouse } from './warehouse.ts';
 
@@ -8,11 +8,11 @@ export interface Visit {
   body: string;
   headers: IncomingMessage['headers'];
   warehouse: Warehouse;
-  /** The application itself, and the other site that it works with. */
+  /** Addresses of the application itself, and of the other site it works with. */
   address: string;
   otherSite: string;
   signIn(): string;
-  /** Marks the request in the record. */
+  /** Marks the request as one that changed something. */
   wrote(what: string): void;
 }
 
@@ -22,9 +22,9 @@ export interface Answer {
   headers?: Record<string, string>;
   body?: string | Buffer;
   goTo?: string;
-  /** Nothing ever comes. */
+  /** The request never gets an answer. */
   never?: boolean;
 }
 
-/** "GET /orders/{id}"; a page that needs no sign-in begins with "open ". */
+/** Pages by route, such as "GET /orders/{id}". Those that need no sign-in begin with "open ". */
 export type Pages = Record<string, (visit: Visit, id: string) => Answer>;

@@ -1,4 +1,4 @@
-// The wholesaler's books.
+// The wholesaler's data.
 const towns = ['Haifa', 'Lyon', 'Porto', 'Ghent', 'Graz', 'Bergen', 'Turin', 'Cork'];
 const shops = [
   'Corner Bakery',

@@ -1,4 +1,4 @@
-// The mails that would have left to people outside: codes and invitations. `shared(openOutbox)`.
+// Mails to people outside, such as codes and invitations. They are only recorded here: `shared(openOutbox)`.
 import { timeNow } from '../server/routes.ts';
 
 export function openOutbox() {

@@ -1,4 +1,4 @@
-// What was tried, newest first, in pages, and what failed within a day.
+// Lists what was tried in pages, newest first, and what has failed within a day.
 import { timeAt, type Call } from '../server/routes.ts';
 import type { Audience } from './records.ts';
 

@@ -1,4 +1,4 @@
-// The audience: contacts and lists, WhatsApp conversations, consent, and what is set for them.
+// The audience: contacts and lists, WhatsApp conversations, consent, and their settings.
 import { randomUUID } from 'node:crypto';
 import { openWhatsAppNumbers } from '../connections/whatsapp-numbers.ts';
 import type { Ground } from '../ground.ts';
@@ -65,7 +65,7 @@ export function open(ground: Ground) {
     (answer: (audience: Audience, call: Call) => unknown) =>
     async (call: Call): Promise<Reply> => ({ body: await answer(audienceFor(accountOf(call).id), call) });
 
-  /** Each try is logged under the id that the caller gave it. */
+  /** Logs every attempt under the id that the caller gave it. */
   const write =
     (operation: string, change: (audience: Audience, call: Call) => unknown) =>
     async (call: Call): Promise<Reply> => {
@@ -284,17 +284,17 @@ export function open(ground: Ground) {
   };
 
   const controls = {
-    /** In the first owner's conversation of that key; the newest one without. */
+    /** A customer writes in the first owner's conversation with this key; by default the newest one. */
     customerWrites(message: Partial<Message>, key = 'conversation-1', owner = FIRST_OWNER) {
       const audience = audienceFor(owner);
       hearCustomer(audience, conversationWith(audience, key), message);
     },
-    /** Who was started in a workflow, in all. */
+    /** All contacts that were started in a workflow. */
     startedRuns: () => audienceFor(FIRST_OWNER).journeyRuns.map(({ contact }) => contact),
     closeReplyWindow(key = 'conversation-1') {
       conversationWith(audienceFor(FIRST_OWNER), key).openUntil = 0;
     },
-    /** The next write is done, and its answer never arrives. */
+    /** The next write is done, but its answer is lost. */
     dropNextAnswer: () => void (dropsNext = true),
     fillLists(count = 2500) {
       const { lists } = audienceFor(FIRST_OWNER);
@@ -309,7 +309,7 @@ export function open(ground: Ground) {
         });
     },
     connectNumber: (owner = FIRST_OWNER) => numbers.connect(owner),
-    /** WhatsApp gives no answer to the next template for this account. */
+    /** WhatsApp doesn't answer the next submission of a template for this account. */
     failNextSubmission: sends.failNextSubmission,
     /** WhatsApp pauses a template in one account. */
     pauseTemplate(name: string, account: string) {
@@ -317,12 +317,12 @@ export function open(ground: Ground) {
         if (one.name === name && one.waba_id === account) one.status = 'PAUSED';
     },
     suppressTests: () => void (audienceFor(FIRST_OWNER).sends.isSuppressed = true),
-    /** A planned send is changed by somebody else. */
+    /** Somebody else changes a planned send. */
     changeSend(id: string, name?: string) {
       const send = found(audienceFor(FIRST_OWNER).sends.campaigns, id);
       Object.assign(send, { updated: Date.now(), ...(name && { name }) });
     },
-    /** A planned send is due now. */
+    /** Makes a planned send due now. */
     bringForward: (id: string) =>
       void (found(audienceFor(FIRST_OWNER).sends.campaigns, id).starts = Date.now()),
     mailsSent: () => sends.outbox.mails,

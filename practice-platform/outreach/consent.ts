@@ -1,4 +1,4 @@
-// What is known of each contact's permission to be written to.
+// Which contacts have allowed messages, and how that is known.
 import { timeAt } from '../server/routes.ts';
 import { contains, sorted } from './contact-queries.ts';
 import type { Audience, Contact } from './records.ts';

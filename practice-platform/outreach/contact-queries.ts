@@ -1,4 +1,4 @@
-// Who matches a search, a list or a filter, and what is counted of each contact.
+// Contacts that match a search, a list or a filter, and the counts for each contact.
 import { asText, timeAt } from '../server/routes.ts';
 import { DAY, type Audience, type Contact, type ContactEvent, type EventKind } from './records.ts';
 
@@ -6,7 +6,7 @@ const counted: EventKind[] = ['sent', 'delivered', 'replies', 'opened', 'clicked
 
 export const eventsOf = ({ events }: Audience, id: string): ContactEvent[] => events.get(id) ?? [];
 
-/** With the counts and latest times of what it was sent and did. */
+/** With the number and latest time of each kind of event. */
 export function contactRow(audience: Audience, contact: Contact) {
   const { emailBlocks: _, tags, fields, ...own } = contact;
   const row: Record<string, unknown> = { ...own, fields: { ...fields, ...(tags.length && { tags }) } };
@@ -48,17 +48,17 @@ export function sorted<Row extends object>(rows: Row[], key: string, direction: 
 
 const texts = (value: unknown) => (Array.isArray(value) ? value.map(String) : []);
 
-/** Whether a message of this channel may go to somebody: they have an address for it and didn't opt out of it. */
+/** Whether somebody can get messages on this channel: they have an address for it and haven't opted out. */
 function mayGet({ email, phone, consent, emailBlocks }: Contact, channel: string): boolean {
   if (channel === 'email') return !!email && !emailBlocks?.length;
   return !!phone && !(channel === 'sms' ? consent.sms_opt_out : consent.whatsapp_opt_out);
 }
 
-/** Nor did they leave altogether. */
+/** Also requires that the contact hasn't left altogether. */
 export const reaches = (contact: Contact, channel: string) =>
   contact.status === 'active' && mayGet(contact, channel);
 
-/** The contacts that fulfil every condition. */
+/** Contacts that fulfil every condition. */
 export function matching(audience: Audience, given: unknown): Contact[] {
   const filters = Object(given) as Record<string, unknown>;
   const [any, all, none] = [filters.tags_any, filters.tags_all, filters.tags_none].map(texts);
@@ -92,7 +92,7 @@ const eventKinds: Record<string, EventKind> = {
   read: 'read',
 };
 
-/** Each message counts once. */
+/** Counts each message once. */
 function wasActive(events: ContactEvent[], condition: Record<string, unknown>) {
   const from = condition.start ? Date.parse(`${condition.start}T00:00Z`) : -Infinity;
   const to = condition.end ? Date.parse(`${condition.end}T00:00Z`) + DAY : Infinity;
@@ -112,7 +112,7 @@ function wasActive(events: ContactEvent[], condition: Record<string, unknown>) {
   return messages.size >= least && messages.size <= Number(condition.max_messages ?? Infinity);
 }
 
-/** The stretch of a list that was asked for. */
+/** The requested part of a list. */
 export const page = <Row>(rows: Row[], query: URLSearchParams) => {
   const offset = Number(query.get('offset'));
   return rows.slice(offset, offset + (Number(query.get('limit')) || 50));

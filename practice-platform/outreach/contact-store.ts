@@ -1,4 +1,4 @@
-// Contacts and lists as they are written: joined by email and phone, added to lists, imported, listed.
+// Writing contacts and lists: merging by email and phone, adding to lists, importing, and listing them.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeNow, type Call } from '../server/routes.ts';
 import { contactRow, contains, eventsOf, sorted } from './contact-queries.ts';
@@ -51,7 +51,7 @@ export function addToList(audience: Audience, list: ContactList, { id }: Contact
   addEvent(audience, id, { kind: 'lists', at: Date.now(), title: list.name });
 }
 
-/** Who has the same email or phone is the same contact, and keeps what it has. */
+/** A contact with the same email or phone is updated instead of added, and keeps its existing data. */
 export function joinContact(
   audience: Audience,
   given: Pick<Contact, 'full_name' | 'email' | 'phone'>,
@@ -101,7 +101,7 @@ export function listContacts(audience: Audience, { query }: Call) {
   const [offset, limit] = [Number(query.get('offset')), Number(query.get('limit')) || 50];
   const sort = query.get('sort') || 'updated';
   const direction = query.get('direction') || 'desc';
-  // what is counted costs far more than what is written down
+  // computing the counts is expensive, so sort by stored fields before that
   const isWritten = ['name', 'email', 'phone', 'created', 'updated', 'status'].includes(sort);
   const rows = isWritten
     ? sorted(all, sort, direction)

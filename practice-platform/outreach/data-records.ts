@@ -1,4 +1,4 @@
-// Merge fields as they are kept, with their earlier revisions.
+// Merge fields with their earlier revisions.
 import { timeNow } from '../server/routes.ts';
 
 export interface Definition {
@@ -17,7 +17,7 @@ export interface State {
 export interface MarketingData extends State {
   revision: number;
   history: { revision: number; created_at: string; state: State }[];
-  /** By the id that the app gave the request. */
+  /** By the request id from the app. */
   notices: Map<string, { id: string; at: number }>;
 }
 

@@ -1,4 +1,5 @@
-// Contacts out of a spreadsheet or a pasted text. Rows without an address are skipped, and who is known already is joined.
+// Reads contacts from a spreadsheet or a pasted text. Rows without an address are skipped, and known contacts are
+// merged.
 import Papa from 'papaparse';
 import { textOfFile } from '../../app/src/shared/table-text.ts';
 import { readWorkbook } from '../documents/read-workbook.ts';
@@ -16,7 +17,7 @@ const heads: Record<keyof ImportedRow, RegExp> = {
   phone: /^(phone|mobile|whatsapp|phone number|טלפון|נייד)$/i,
 };
 
-/** Nothing stands for a row that has neither a phone nor an email. */
+/** Undefined for a row without phone and email. */
 export function readRows(table: string[][]): (ImportedRow | undefined)[] {
   const rows = table.map((row) => row.map((cell) => cell.trim())).filter((row) => row.some(Boolean));
   const places = Object.entries(heads).map(

@@ -38,7 +38,7 @@ function checkKeys(definitions: Definition[]) {
   if (new Set(keys).size < keys.length) throw new Refusal(422, 'Two fields have the same key');
 }
 
-/** With the contact's own value, else the default. */
+/** Uses the contact's own value, else the default. */
 function rendered({ definitions, values }: MarketingData, text: string, contact?: Contact) {
   return text.replace(/\{\{(global|contact)\.([a-z0-9_]+)\}\}/g, (mark, scope: string, key: string) => {
     const one = definitions.find((known) => known.key === key && known.scope === scope);
@@ -53,7 +53,7 @@ type Handler = (call: Call) => Promise<Reply>;
 interface Given {
   read(answer: Answer): Handler;
   write(operation: string, change: Answer): Handler;
-  /** Sends the message for real, as far as it goes here. */
+  /** Sends the message, as far as that is possible here. */
   notify(call: Call, text: string): void;
 }
 

@@ -1,4 +1,4 @@
-// What customers have sent on WhatsApp. Some of it isn't what its name says, and some has expired.
+// Files that customers have sent on WhatsApp. Some have another type than their name says, and some have expired.
 import { newPainting } from '../media/painting.ts';
 import { sampleClip } from '../media/sample-clip.ts';
 import { speechFile } from '../media/speech.ts';

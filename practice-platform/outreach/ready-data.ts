@@ -1,5 +1,5 @@
-// The customers of a bakery: 5,000 contacts, what they were sent and did, a dozen lists and 120 conversations. The same
-// each time, and relative to now.
+// The customers of a bakery: 5,000 contacts with their messages and events, a dozen lists and 120 conversations. The
+// data is the same each time, with times relative to now.
 import { readyConnections } from './events/event-connections.ts';
 import { readyMarketingData } from './marketing-data.ts';
 import { readyJourneys } from './journeys/ready-journeys.ts';
@@ -213,7 +213,7 @@ function addConsent(audience: Audience, contact: Contact, at: number, created: n
   });
 }
 
-/** Of the campaigns that were sent since they joined. */
+/** Events for the campaigns sent since the contact joined. */
 function addActivity(audience: Audience, contact: Contact, at: number, created: number, past: Campaign[]) {
   const { id, email } = contact;
   addEvent(audience, id, { kind: 'joined', at: created, title: 'Added to your audience' });
@@ -294,7 +294,7 @@ function addConversations(audience: Audience, past: Campaign[], senders: string[
         ...(at % 29 === 11 && index === count - 1 && { failed: 'The customer’s phone can’t be reached.' }),
       };
     });
-    if (at % 13 === 5) messages.splice(1); // nobody has answered
+    if (at % 13 === 5) messages.splice(1); // without an answer
     if (at === 1) messages.splice(-8, 8, ...everyKind(messages.at(-8)!.at));
     audience.conversations.push({
       key: `conversation-${at + 1}`,
@@ -317,7 +317,7 @@ function addConversations(audience: Audience, past: Campaign[], senders: string[
   }
 }
 
-/** One message of each kind that WhatsApp knows. */
+/** One message of each WhatsApp type. */
 function everyKind(start: number): Message[] {
   const media = (type: string, name: string, more: Partial<Media> = {}): Partial<Message> => ({
     text: `[${type}]`,

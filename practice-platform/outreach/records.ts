@@ -1,4 +1,5 @@
-// What the platform keeps of one owner's customers. Every count, filter, history and view of consent is made of this.
+// What the platform stores about one owner's customers. All counts, filters, histories and consent views are computed
+// from this.
 import type { EventConnection } from './events/records.ts';
 import type { Journey, Run } from './journeys/records.ts';
 import { emptyMarketingData, type MarketingData } from './data-records.ts';
@@ -37,7 +38,7 @@ export interface Contact {
   tags: string[];
   fields: Record<string, string | number>;
   consent: Consent;
-  /** What mail services hold against it. */
+  /** Reasons why mail services don't deliver to this address. */
   emailBlocks?: EmailBlock[];
 }
 
@@ -81,16 +82,16 @@ export interface ContactEvent {
   status?: string;
   error?: string;
   url?: string;
-  /** The message it belongs to: it counts once, however often it was opened. */
+  /** Id of the message it belongs to. A message counts once, however often it was opened. */
   message?: string;
   suspected?: boolean;
   observation?: { source: string };
   campaign_id?: string;
-  /** Why it failed, as the provider names it. */
+  /** The provider's error code. */
   code?: string;
   ip_address?: string;
   user_agent?: string;
-  /** Of an event that another system has reported. */
+  /** Set for an event reported by another system. */
   namespace?: string;
   reference?: string;
   amount?: string;
@@ -120,7 +121,7 @@ export interface Message {
   text: string;
   at: number;
   source: 'customer' | 'manual' | 'workflow' | 'campaign';
-  /** Of a message of the business; the rest follows from its age. */
+  /** Why a message from the business failed. Its other states follow from its age. */
   failed?: string;
   is_unsubscribe?: boolean;
   action_taken?: string;
@@ -138,13 +139,13 @@ export interface Message {
 export interface Conversation {
   key: string;
   contact: string;
-  /** The business's number. */
+  /** The phone number of the business. */
   sender: string;
   template_name: string;
   campaign_name: string;
   list_name: string;
   messages: Message[];
-  /** Free text may be sent until then. */
+  /** Free text can be sent until this time. */
   openUntil: number;
 }
 
@@ -177,7 +178,7 @@ export interface FlowRun {
   contact: string;
   at: number;
   status: 'completed' | 'failed' | 'active' | 'paused' | 'stopped';
-  /** The one it has reached. */
+  /** The goal that was reached. */
   goal?: string;
 }
 
@@ -199,7 +200,7 @@ export interface Audience {
   data: MarketingData;
   connections: EventConnection[];
   views: Record<string, string[]>;
-  /** By request id, what a reply was answered, so that a repeated one sends nothing. */
+  /** Sent replies by request id, so that a repeated request sends nothing. */
   replies: Map<string, Message>;
   runs: FlowRun[];
   sends: Sends;

@@ -1,4 +1,4 @@
-// A contact's activity as a file that opens: PDF, web page or workbook.
+// A contact's activity as a file that can be opened: PDF, web page or workbook.
 import { workbook } from '../documents/office-files.ts';
 import { html } from '../server/page.ts';
 import { Refusal, timeAt, type Reply } from '../server/routes.ts';
@@ -38,7 +38,7 @@ export function activityReport(contact: Contact, events: ContactEvent[], format:
   return { headers: { 'content-type': 'application/pdf' }, body: pdf([name, ...lines]) };
 }
 
-/** One page in the reader's own face, which has only Latin letters. */
+/** A single page in a built-in font, which has only Latin letters. */
 export function pdf(lines: string[]): Buffer {
   const written = lines
     .slice(0, 48)

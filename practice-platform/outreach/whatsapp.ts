@@ -1,4 +1,4 @@
-// The conversations on WhatsApp: what the owner reads and writes, and what happens when a customer writes.
+// WhatsApp conversations: what the owner reads and writes, and what happens when a customer writes.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeAt, timeNow } from '../server/routes.ts';
 import { contains, reaches, sorted } from './contact-queries.ts';
@@ -15,10 +15,10 @@ import {
 
 const DELIVERED_AFTER = 2 * SECOND;
 const READ_AFTER = 4 * SECOND;
-/** They opt out before any rule is asked. */
+/** These words opt a customer out before any reply rule applies. */
 const OPT_OUT_WORDS = ['הסר', 'stop', 'unsubscribe'];
 
-/** A message of the business is delivered and read by itself. */
+/** Messages from the business become delivered and read with time. */
 function messageRow({ at, failed, ...message }: Message, conversation: Conversation, contact: Contact) {
   const isOwn = message.direction === 'outbound';
   const age = Date.now() - at;
@@ -94,7 +94,7 @@ export function conversationWith({ conversations }: Audience, key: unknown): Con
   return found;
 }
 
-/** The newest page, or the one before `cursor`, oldest first. */
+/** The newest page, or the one before `cursor`, with the oldest message first. */
 export function listReplies(audience: Audience, query: URLSearchParams) {
   const conversation = conversationWith(audience, query.get('key'));
   const { messages } = conversation;
@@ -153,7 +153,7 @@ export function startFlow(audience: Audience, conversation: Conversation, id: un
   });
 }
 
-/** A customer writes: the opt-out words are heard first, then the rules. */
+/** A customer writes: first the opt-out words apply, then the reply rules. */
 export function hearCustomer(audience: Audience, conversation: Conversation, given: Partial<Message>) {
   const message: Message = {
     id: randomUUID(),

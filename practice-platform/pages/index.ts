@@ -1,4 +1,5 @@
-// Pages to be linked to, the same on the platform's address and on the second one: each does one thing that pages do.
+// Pages to link to, each for one thing that pages do. They are served on the platform's main address and on the second
+// one.
 import { setTimeout as pause } from 'node:timers/promises';
 import { teamOrigin } from '../../app/src/shared/own-origin.ts';
 import type { Accounts } from '../accounts/accounts.ts';
@@ -8,13 +9,13 @@ import { Refusal, type Call, type Reply, type Routes } from '../server/routes.ts
 
 export const pagePath = (name: string) => `/practice/pages/${name}`;
 
-/** The same server under its other name. */
+/** The same server under its other host name. */
 export const otherSiteOf = (address: string) =>
   address.includes('//localhost')
     ? address.replace('//localhost', '//127.0.0.1')
     : address.replace('//127.0.0.1', '//localhost');
 
-/** `name` is asked for, and the line `#name` says what came of it. */
+/** Asks the browser for `name`, and shows the result in the line `#name`. */
 const asking = (name: string, how: string) => `<p id="${name}"></p><script>
   (${how}).then((got) => got, (refusal) => refusal.name ?? refusal.message)
     .then((got) => (document.getElementById('${name}').textContent = '${name}: ' + got));
@@ -37,7 +38,7 @@ const download = (name: string, body: Uint8Array): Reply => ({
   body,
 });
 
-/** The public page of an avatar: what it may use, and where it could lead. */
+/** An avatar's public page: it asks for devices and contains links to other pages. */
 export const avatarPage = ({ headers }: Call, content = '') =>
   raw(`<title>Avatar</title><meta name="viewport" content="width=device-width">
     <style>:root { color-scheme: dark; font: 16px/1.5 system-ui; } body { max-width: 720px; margin: 32px auto; padding: 0 24px; }</style>

@@ -1,4 +1,5 @@
-// A supplier's site for agents that drive a browser: a sign-in, an order with a list, a long page, and pages that misbehave.
+// A supplier's site for agents that control a browser: a sign-in, an order with a list, a long page, and pages that
+// misbehave.
 import { html, page, type Markup } from '../server/page.ts';
 import { asText, type Call, type Reply, type Routes } from '../server/routes.ts';
 

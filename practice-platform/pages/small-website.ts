@@ -1,4 +1,4 @@
-// A shop's few pages with the usual faults, for agents to look at: served here, or written into a folder.
+// A shop's small website with common faults, for agents to check. It is served here, or written into a folder.
 import { extname } from 'node:path';
 import type { Routes } from '../server/routes.ts';
 

@@ -1,4 +1,4 @@
-// Voice agents and the templates they are made from: drafts, revisions, publishing.
+// Voice agents and the templates they are created from: drafts, revisions, and publishing.
 import { randomUUID } from 'node:crypto';
 import type { Ground } from '../ground.ts';
 import { asText, type Call, type Routes } from '../server/routes.ts';
@@ -11,7 +11,7 @@ import { validate } from './validation.ts';
 export function agentRoutes(ground: Ground, { read, write, ofProfile }: Doors): Routes {
   const { ownBusinesses } = ground.businesses;
   const followThrough = followThroughOf(ground);
-  /** "default" is the first one. */
+  /** "default" is the owner's first business. */
   function businessOf(call: Call, id: unknown) {
     const own = ownBusinesses(call);
     return id === 'default' ? own[0]!.id : found(own, id).id;
@@ -115,7 +115,7 @@ export function change(profile: Profile, changes: Partial<Profile>) {
   return recordOf(Object.assign(profile, changes, { version: profile.version + 1 }));
 }
 
-/** What the validation reads has to be there. */
+/** Requires the fields that the validation reads. */
 function documentIn(body: Record<string, unknown>): FlowDocument {
   const document = Object(body.document) as FlowDocument;
   if (![document.nodes, document.fields, document.topics].every(Array.isArray))
@@ -142,7 +142,7 @@ function ownTemplate(templates: Template[], id: unknown, version: unknown) {
   return template;
 }
 
-/** Phone lines, connections and destination lists aren't copied. */
+/** The contents of a template. Phone lines, connections and destination lists aren't copied. */
 function contentsIn(body: Record<string, unknown>) {
   const { integrations: _, ...document } = documentIn(body);
   const name = asText(body.name).trim();

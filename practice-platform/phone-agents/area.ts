@@ -1,4 +1,4 @@
-// Voice agents: the flows they follow, what they may do, and what came of their calls.
+// Voice agents: their flows, what they may do, and the results of their calls.
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
@@ -26,16 +26,16 @@ export function open(ground: Ground) {
 
   const controls = {
     switchAccess: (on: boolean) => void (state.enabled = on),
-    /** The owner has verified a number that test calls go to. */
+    /** Whether the owner has verified a number for test calls. */
     setPhone: (isVerified: boolean) => void (state.hasPhone = isVerified),
-    /** The next change is made, and its answer never arrives. */
+    /** The next change is made, but its answer is lost. */
     loseNextAnswer: () => void (state.losesNext = true),
     /** Somebody else saves another greeting. */
     changeElsewhere(profile = ORDERS) {
       const own = found(workOf(FIRST_OWNER).profiles, profile);
       change(own, { draft: { ...own.draft, greeting: `${own.draft.greeting} Good to hear you!` } });
     },
-    /** On the agent's line. Resolves when the call is over. */
+    /** A customer calls the agent's number. Resolves when the call is over. */
     customerCalls(profile = ORDERS, caller: Partial<Caller> = {}) {
       const { profiles, lines, owner } = workOf(FIRST_OWNER);
       const to = [...lines].find(([, id]) => id === profile)?.[0];
@@ -44,7 +44,7 @@ export function open(ground: Ground) {
       return calls.begin({ owner, profile: found(profiles, profile), direction: 'inbound', from, to, caller })
         .done;
     },
-    /** How long a lead waits for its second delivery; the third takes twice as long, and so on. */
+    /** How long a lead waits before its second delivery. The wait doubles before each further one. */
     retryAfter: leadWebhooksOf(ground).retryAfter,
   };
 

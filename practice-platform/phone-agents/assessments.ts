@@ -1,4 +1,4 @@
-// How well a lead fits, by the criteria of its agent.
+// Rates how well a lead fits the criteria of its agent.
 import { randomUUID } from 'node:crypto';
 import { isAbout } from './flow-engine.ts';
 import { timeOf, type Assessment, type Lead, type Profile } from './records.ts';
@@ -12,7 +12,9 @@ const REASONS: Record<string, [english: string, hebrew: string]> = {
   unknown: ['It didn’t come up in the call.', 'הנושא לא עלה בשיחה.'],
 };
 
-/** Without a model: a criterion rests on the detail that it speaks of, and is rated differently from lead to lead. */
+/**
+ * Works without an AI model: each criterion uses the detail that it mentions, and the ratings vary from lead to lead.
+ */
 export function assess(lead: Lead, { draft, version }: Profile, at?: number): Assessment {
   const { guidance, criteria } = draft.qualification!;
   const say = (english: string, hebrew: string) => (draft.language === 'he' ? hebrew : english);

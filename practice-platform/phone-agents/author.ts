@@ -1,13 +1,14 @@
-// The chat that builds flows, by script: it hears what a message is about and proposes one sound change to the draft.
+// The chat that builds flows, by script: it recognises the subject of a message and proposes one valid change to the
+// draft.
 import { asText, type Routes } from '../server/routes.ts';
 import { BASE, expectVersion, refuse, type Doors } from './doors.ts';
 import type { Field, FlowDocument, Step } from './records.ts';
 
 interface Change {
-  /** What the message speaks of. */
+  /** Matches messages about this change. */
   about: RegExp;
   reply: [english: string, hebrew: string];
-  /** Undefined where it is so already. */
+  /** Undefined if the document already has this change. */
   apply(document: FlowDocument, isHebrew: boolean): FlowDocument | undefined;
 }
 
@@ -37,7 +38,7 @@ export function authorRoutes({ write, ofProfile }: Doors): Routes {
 
 const slug = (at: number) => `${Date.now()}_${at}`;
 
-/** Asked for in the first step, and read back wherever details are confirmed. */
+/** The first step asks for the field, and every confirmation step reads it back. */
 function withField(document: FlowDocument, field: Field): FlowDocument | undefined {
   if (document.fields.some(({ key, kind }) => key === field.key || (kind !== 'text' && kind === field.kind)))
     return undefined;
@@ -51,11 +52,11 @@ function withField(document: FlowDocument, field: Field): FlowDocument | undefin
   };
 }
 
-/** Into the step that the message names, else the first. */
+/** Adds the message to the instructions of the step that it names, else of the first step. */
 function withInstructions(document: FlowDocument, message: string): FlowDocument {
   const named = document.nodes.find(({ title }) => title && message.includes(title));
   const id = named?.id ?? document.start;
-  // what leads in to a recommendation is meant for this chat
+  // leaves out the introduction of a recommendation, which is meant for this chat
   const words = message.slice(message.indexOf(': ') + 1).trim();
   return {
     ...document,

@@ -1,4 +1,4 @@
-// People who call, by script: they answer what the agent asks, and each has habits of their own.
+// Scripted callers: they answer the agent's questions, and each behaves in its own way.
 import { SAMPLE_CODE } from './capability-store.ts';
 import { stepAt } from './flow-engine.ts';
 import type { Field, Run } from './records.ts';
@@ -7,17 +7,17 @@ export interface Caller {
   name: string;
   phone: string;
   email: string;
-  /** What the call is about. */
+  /** Subject of the call. */
   wish: string;
-  /** Picks choices, numbers and days. */
+  /** A number that decides which choices, numbers and days the caller gives. */
   like: number;
   /** Hangs up after so many turns. */
   patience?: number;
-  /** Asked in the second turn. */
+  /** A question for the second turn. */
   question?: string;
-  /** The question was all. */
+  /** Hangs up after the question. */
   onlyAsks?: boolean;
-  /** In the second turn the model fails. */
+  /** The model's failure in the second turn. */
   rejection?: string;
 }
 
@@ -26,7 +26,7 @@ const DAYS = {
   he: ['יום שישי', 'ראשון בבוקר', 'שלישי הבא', 'מחר אחר הצהריים'],
 };
 
-/** Undefined once the caller has hung up. */
+/** The caller's next words; undefined after hanging up. */
 export function nextWords(caller: Caller, run: Run): { message: string; rejection?: string } | undefined {
   const turn = run.events.length;
   if (run.state.status !== 'active' || turn >= (caller.patience ?? 30)) return undefined;
@@ -68,7 +68,7 @@ const people = {
   he: ['נועה כהן', 'יואב לוי', 'תמר פרץ', 'איתי מזרחי', 'יעל ביטון', 'עומר שחר'],
 };
 
-/** Somebody for any flow. */
+/** A caller for any flow. */
 export function someCaller(language: string, like: number, phone: string): Caller {
   const isHebrew = language === 'he';
   const names = isHebrew ? people.he : people.en;

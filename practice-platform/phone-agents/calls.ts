@@ -1,4 +1,5 @@
-// Phone calls as they happen: dialed, answered, a turn a second, and ended. The one who speaks to the agent is a script.
+// Phone calls in real time: dialing, answering, one turn per second, and the end. The person who talks to the agent is
+// a script.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Ground } from '../ground.ts';
@@ -15,7 +16,7 @@ import { openVoiceStore } from './store.ts';
 
 const RINGS_MS = 600;
 const TURN_MS = 1000;
-/** Until the phone provider has told how it ended. */
+/** Milliseconds until the phone provider reports how the call ended. */
 const FINAL_MS = 1500;
 export const MOST_MINUTES = 10;
 
@@ -24,7 +25,7 @@ type CallEnd = 'completed' | 'no_answer' | 'busy' | 'failed' | 'canceled' | 'mac
 export interface PhoneCall {
   id: string;
   owner: string;
-  /** Its document, state and turns. It grows while the call goes on. */
+  /** The conversation. It grows during the call. */
   run: Run;
   direction: 'inbound' | 'outbound';
   from_number: string;
@@ -34,22 +35,22 @@ export interface PhoneCall {
   status: 'created' | 'dialing' | 'ringing' | 'in_progress' | CallEnd;
   status_pending: boolean;
   transport: { stage: string; created_at: string }[];
-  /** How long they talked. */
+  /** Duration of the conversation. */
   seconds: number;
-  /** Whole US cents, once it is over. */
+  /** In whole US cents, once the call is over. */
   cost_cents: number;
 }
 
 interface CallPlan {
   owner: string;
-  /** Its published revision speaks. */
+  /** The call uses its published revision. */
   profile: Profile;
   direction: PhoneCall['direction'];
   from: string;
   to: string;
   test?: boolean;
   caller?: Partial<Caller>;
-  /** How it ends; only a completed one is a conversation. */
+  /** How the call ends. Only a completed one contains a conversation. */
   end?: CallEnd;
 }
 
@@ -65,7 +66,7 @@ function openCalls(ground: Ground) {
   const stopped = new AbortController();
   const wait = (ms: number) => pause(ms, undefined, { signal: stopped.signal, ref: false });
 
-  /** Refuses what can't be called. `done` resolves when the call is over and paid. */
+  /** Refuses calls that aren't possible. `done` resolves when the call is over and paid. */
   function begin(plan: CallPlan): { call: PhoneCall; done: Promise<PhoneCall> } {
     const { owner, profile, direction, from, to, test = false } = plan;
     const revision = profile.revisions.find(({ id }) => id === profile.published_id);

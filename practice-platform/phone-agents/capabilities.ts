@@ -1,4 +1,4 @@
-// The routes of capabilities: configured by hand or proposed by script, checked, and the receipts of what was done.
+// The routes for capabilities: configuring them by hand, scripted proposals, checks, and receipts of what was done.
 import { openAppStore } from '../apps/app-store.ts';
 import { openAppContents } from '../apps/contents-store.ts';
 import type { Ground } from '../ground.ts';
@@ -23,14 +23,14 @@ export function capabilityRoutes(ground: Ground, { read, write, ofProfile }: Doo
   const stateOf = (service: Service) => ({ ...service, disabled: false });
   const appsOf = (owner: string, { business_id }: Profile) => apps.appsOf(owner, business_id);
 
-  /** By table, its fields. */
+  /** Field names by table. */
   function tablesOf(owner: string, profile: Profile, app: unknown): Map<string, string[]> {
     const tables = new Map<string, string[]>();
     for (const [path, text] of contents.of(found(appsOf(owner, profile), app)).files) {
       const [, name] = /^entities\/(.+)\.json$/.exec(path) ?? [];
       if (name) tables.set(name, Object.keys(Object(Object(JSON.parse(text)).properties)));
     }
-    // every app knows who uses it
+    // every app has a table of its users
     return tables.set('Customer', ['customer_id', 'full_name', 'email', 'phone', 'branch']);
   }
 
@@ -148,7 +148,7 @@ function checkLimits({ actions, endpoints }: Configuration) {
   if (endpoints.some(({ url }) => url && !isAddress(url))) throw refuse(422, 'invalid_address');
 }
 
-/** What the goal speaks of decides; a later message adds to what was proposed before. */
+/** The words in a goal decide what is proposed. Later messages add to earlier proposals. */
 function propose(
   goal: string,
   apps: { id: string; name: string; tables: Map<string, string[]> }[],

@@ -1,4 +1,5 @@
-// What each agent may look up and do for callers, and how that goes in a conversation. The data and the code are samples.
+// What each agent may look up and do for callers, and how that works in a conversation. The data and the code are
+// examples.
 import { randomUUID } from 'node:crypto';
 import { answerIn, isNamed } from './flow-engine.ts';
 import type { Run, TurnResult } from './records.ts';
@@ -67,7 +68,7 @@ export interface Receipt {
 export interface Service {
   version: number;
   configuration: Configuration;
-  /** Never the tokens themselves. */
+  /** Names of the tokens; their values aren't stored. */
   configured_tokens: string[];
   actions: Receipt[];
 }
@@ -86,12 +87,12 @@ export const action = (more: Partial<Action>): Action => ({
   ...more,
 });
 
-/** What the email to a caller says. */
+/** The code in the email to a caller. */
 export const SAMPLE_CODE = '123456';
 
 interface Talk {
   isVerified?: boolean;
-  /** What the caller wants, until it is proven who they are and they have said yes. */
+  /** The caller's request, until their identity is proven and they have confirmed it. */
   wanted?: Source | Action;
 }
 
@@ -117,7 +118,7 @@ export function openCapabilities() {
     return service;
   }
 
-  /** Undefined when these words are none of its business. */
+  /** Undefined if no capability fits the message. */
   function serve(
     run: Run,
     message: string,
@@ -191,7 +192,7 @@ export function openCapabilities() {
   return { of, serve };
 }
 
-/** The order line may look up orders and give small credits. One receipt in each state. */
+/** The order line can look up orders and give small credits. It has a receipt in each state. */
 function readyService(): Service {
   const shop = {
     id: 'api_0a41c7d2e9',

@@ -1,4 +1,4 @@
-// What the routes of voice agents have in common: whose work it is, and whether what is changed is still the same.
+// Shared by the routes of voice agents: finding the owner's data, and refusing outdated changes.
 import type { Ground } from '../ground.ts';
 import { lostAnswer, Refusal, type Call, type Reply } from '../server/routes.ts';
 import type { Profile, VoiceWork } from './records.ts';
@@ -28,7 +28,7 @@ export function openDoors({ accounts: { accountOf }, shared }: Ground) {
     state.losesNext = false;
     return lostAnswer;
   };
-  /** For the routes of one agent. */
+  /** Wraps a handler for the routes of one agent. */
   const ofProfile = (answer: (profile: Profile, work: VoiceWork, call: Call) => unknown) =>
     ((work, call) => answer(found(work.profiles, call.ids.profile), work, call)) satisfies Answer;
 
@@ -41,7 +41,7 @@ export function found<Row extends { id: string }>(rows: Row[], id: unknown): Row
   return row;
 }
 
-/** Somebody else may have changed it meanwhile. */
+/** Refuses the change if somebody else has saved in the meantime. */
 export function expectVersion(current: number, sent: unknown) {
   if (sent !== current) throw refuse(409, 'version_conflict');
 }

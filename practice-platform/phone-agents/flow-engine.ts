@@ -1,8 +1,8 @@
-// Walks a conversation through its flow, without a model: it asks for what a step requires, answers topics, reads back,
-// saves and ends. Simulator, test calls and customers' calls all go through it.
+// Moves a conversation through its flow without an AI model: asks for the details of a step, answers topics, reads
+// back, saves and ends. The simulator, test calls and customers' calls all use it.
 import type { Exit, Field, FlowDocument, Receipt, RunState, Step, TurnResult } from './records.ts';
 
-/** Messages with these words play what a model may do. */
+/** Messages with these words cause failures that an AI model can have. */
 const PLAYED: [word: string, rejection: string][] = [
   ['#timeout', 'model_timeout'],
   ['#reject', 'invalid_decision'],
@@ -10,7 +10,7 @@ const PLAYED: [word: string, rejection: string][] = [
 
 const YES = words('yes yeah yep correct right sure ok okay exactly כן נכון בסדר בטח מאשר מאשרת');
 const NO = words('no nope wrong not change לא טעות לשנות');
-/** Words that say nothing about which way to go. */
+/** Words that don't help to choose an exit. */
 const FILLERS = words(
   'caller customer when step details complete wants with that this they have from about says',
 );
@@ -26,9 +26,9 @@ interface Saying {
   document: FlowDocument;
   state: RunState;
   message: string;
-  /** The caller's first words, which answer nothing yet. */
+  /** These are the caller's first words, which don't answer a question yet. */
   isFirst: boolean;
-  /** Plays a decision that was refused. */
+  /** The failure to play instead of an answer. */
   rejection?: string;
   /** Carries out an action step. */
   save(action: string, facts: RunState['facts']): Receipt;
@@ -55,7 +55,7 @@ export function takeTurn({ document, state, message, isFirst, rejection, save }:
     if (topic) return stay(topic.answer, topic.id);
     const known = document.knowledge.split(/\n+/).find((line) => isAbout(message, line));
     if (known && !isFirst) return stay(known);
-    // "40?" answers all the same
+    // a number with a question mark, such as "40?", still counts as an answer
     if (!isFirst && (asked?.kind ?? 'text') === 'text') return stay(document.fallback);
   }
 
@@ -71,7 +71,7 @@ export function takeTurn({ document, state, message, isFirst, rejection, save }:
   return goOn(document, next, exit, { from: from.id, save, say });
 }
 
-/** Passes through what needs no answer: actions, and steps whose details are all known. */
+/** Skips steps that need no answer: actions, and steps whose details are all known. */
 function goOn(
   document: FlowDocument,
   state: RunState,
@@ -103,7 +103,7 @@ function goOn(
 
 const stepOf = ({ nodes }: FlowDocument, id: string) => nodes.find((step) => step.id === id);
 
-/** An exit that waits for the details is closed until they are there. */
+/** The exit to take. Exits that need details are closed until all are known. */
 function wayOn({ exits }: Step, message: string, lacks: boolean): Exit | undefined {
   const open = exits.filter(({ requires_details }) => !lacks || requires_details === false);
   const named = open.find(({ when }) => isAbout(message, when));
@@ -123,13 +123,13 @@ function forget({ facts, evidence }: RunState, keys: string[]) {
 const missing = ({ fields }: FlowDocument, { required }: Step, { facts }: RunState) =>
   fields.filter(({ key }) => required.includes(key) && !facts[key]);
 
-/** Where a conversation stands, and which detail the agent has asked for. */
+/** The conversation's current step, and the detail that the agent has asked for. */
 export function stepAt(document: FlowDocument, state: RunState) {
   const step = stepOf(document, state.node);
   return { step, asked: step && missing(document, step, state)[0] };
 }
 
-/** What the agent asks when it stands at a step. */
+/** The agent's question at a step. */
 function promptOf(document: FlowDocument, step: Step, state: RunState): string {
   const say = phrasesOf(document);
   const [asked] = missing(document, step, state);
@@ -141,7 +141,7 @@ function promptOf(document: FlowDocument, step: Step, state: RunState): string {
   return `${told.join(', ')}. ${document.confirmation_question}`;
 }
 
-/** Takes every detail that can be told by its look, and the words themselves for the one that was asked. */
+/** Stores every detail that can be recognised by its form, and the message itself for the detail that was asked for. */
 function collect({ fields }: FlowDocument, { facts, evidence }: RunState, message: string, asked?: Field) {
   let heard = false;
   if (/^(my name is|קוראים לי|שמי)\s/i.test(message))
@@ -184,19 +184,19 @@ function words(text: string): string[] {
 }
 const isIn = (list: string[]) => (word: string) => list.includes(word);
 
-/** The first word that says yes or no. */
+/** The first word that means yes or no. */
 export function answerIn(message: string) {
   const word = words(message).find((one) => YES.includes(one) || NO.includes(one));
   return word && (YES.includes(word) ? 'yes' : 'no');
 }
 
-/** They share a word that means something. */
+/** True if both texts share a significant word. */
 export function isAbout(message: string, text: string) {
   const own = words(text).filter((word) => word.length > 3 && !FILLERS.includes(word));
   return words(message).some(isIn(own));
 }
 
-/** It says every word of a name. */
+/** True if the message contains every word of the name. */
 export function isNamed(message: string, name: string) {
   const own = words(name);
   return own.length > 0 && own.every(isIn(words(message)));

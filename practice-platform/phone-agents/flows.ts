@@ -1,4 +1,4 @@
-// Writes the document of a flow that asks for some details, reads them back and saves them.
+// Creates a flow that asks for some details, reads them back and saves them.
 import type { Field, FlowDocument, Step } from './records.ts';
 
 export interface FlowTexts {
@@ -6,9 +6,9 @@ export interface FlowTexts {
   language: string;
   purpose: string;
   greeting: string;
-  /** "name:Your name", "day:Day:choice:Friday|Sunday". */
+  /** Key, label, kind and options, such as "name:Your name" or "day:Day:choice:Friday|Sunday". */
   fields: string[];
-  /** How the first step asks for them. */
+  /** The first step's instructions for asking. */
   instructions: string;
   topics?: [title: string, answer: string][];
   knowledge?: string;

@@ -1,4 +1,4 @@
-// What follows a confirmed call: the caller becomes a contact, joins lists and a journey, and agents get tasks.
+// What happens after a confirmed call: the caller becomes a contact, joins lists and a journey, and agents get tasks.
 import { randomUUID } from 'node:crypto';
 import { audiencesOf } from '../outreach/audiences.ts';
 import { addToList, joinContact } from '../outreach/contact-store.ts';
@@ -30,13 +30,13 @@ interface HandoffEvent {
   lead: Lead;
   status: 'queued' | 'retry' | 'failed' | 'completed' | 'paused';
   created_at: string;
-  /** By step. Those that are missing are still to be done. */
+  /** Results by step. Missing steps are still to be done. */
   results: Record<string, Result>;
   error?: string;
 }
 
 interface Connected {
-  /** Once connections have been published. */
+  /** Set once connections were published. */
   source?: { status: 'active' | 'paused'; revision: number };
   /** Newest first. */
   events: HandoffEvent[];
@@ -78,7 +78,7 @@ function openFollowThrough(ground: Ground) {
     return connected;
   }
 
-  /** Does what isn't done yet. */
+  /** Carries out the steps that aren't done yet. */
   function carryOut(event: HandoffEvent) {
     const { lead, results } = event;
     const { run, facts } = lead;
@@ -93,7 +93,7 @@ function openFollowThrough(ground: Ground) {
     }
   }
 
-  /** Answers its id, if that agent is still there. */
+  /** Gives the agent a task and returns its id; undefined if the agent no longer exists. */
   function handTask({ run, facts }: Lead, agentId: string, instructions: string, at?: number) {
     const agent = ground.businesses.withId(run.business_id)?.agents.find(({ id }) => id === agentId);
     if (!agent) return undefined;
@@ -105,7 +105,7 @@ function openFollowThrough(ground: Ground) {
     return tasks.hand(run.business_id, agent, task, at);
   }
 
-  /** After the latest calls of the order line. The second one has stopped half way. */
+  /** Follow-ups for the latest calls of the order line. The second one stopped half-way. */
   function readyHandoffs(): Connected {
     const { leads } = workOf('owner-dana');
     const latest = leads.filter(({ run }) => run.mode === 'phone' && run.document.integrations).slice(0, 5);
@@ -204,7 +204,7 @@ function openFollowThrough(ground: Ground) {
     return steps;
   }
 
-  /** The state that the engines have reached since. */
+  /** The current state of the task or journey that was started. */
   function outcomeOf({ task_id, campaign_id }: Result, { lead }: HandoffEvent) {
     if (campaign_id) {
       const audience = audiences.of(lead.run.owner);
@@ -224,7 +224,7 @@ function openFollowThrough(ground: Ground) {
   }
 
   return {
-    /** A call has saved something. */
+    /** Call when a call has saved something. */
     begin(owner: string, leadId: string) {
       const lead = found(workOf(owner).leads, leadId);
       const { source, events } = of(lead.run.profile_id);
@@ -236,7 +236,7 @@ function openFollowThrough(ground: Ground) {
       events.unshift(event);
       if (source.status === 'active') carryOut(event);
     },
-    /** What callers' details lead to from now on was published. */
+    /** Call when other settings for follow-ups were published. */
     publish(profile: string, isOn: boolean) {
       const connected = of(profile);
       if (connected.source || isOn)
@@ -246,7 +246,7 @@ function openFollowThrough(ground: Ground) {
         };
     },
     of,
-    /** What had to wait is done once they go on. */
+    /** Pauses or resumes follow-ups. Resuming carries out those that had to wait. */
     turn(profile: string, status: 'active' | 'paused') {
       const { source, events } = of(profile);
       if (!source) return;
@@ -269,7 +269,7 @@ function openFollowThrough(ground: Ground) {
         }),
       };
     },
-    /** What these details would lead to. Nothing is done. */
+    /** What these details would lead to, without doing it. */
     preview(owner: string, settings: Integrations, facts: Facts) {
       const { contact, segments, workflow_id, handoffs, record_lead } = settings;
       const steps: object[] = [];

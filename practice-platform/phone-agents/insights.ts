@@ -1,4 +1,4 @@
-// How conversations turned into leads over a period, counted from the stored runs, and advice by script.
+// How conversations turned into leads over a period, computed from the stored runs, and scripted advice.
 import { asText, type Routes } from '../server/routes.ts';
 import { BASE, expectVersion, refuse, type Doors } from './doors.ts';
 import type { Run, VoiceWork } from './records.ts';
@@ -135,7 +135,7 @@ function analyze({ runs, profiles }: VoiceWork, asked: Partial<Record<string, st
   };
 }
 
-/** The largest first. */
+/** Largest groups first. */
 function groupsOf<Entry>(entries: Entry[], keyOf: (entry: Entry) => string) {
   const groups = new Map<string, Entry[]>();
   for (const entry of entries) groups.set(keyOf(entry), [...(groups.get(keyOf(entry)) ?? []), entry]);

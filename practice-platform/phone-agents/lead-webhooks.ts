@@ -1,4 +1,5 @@
-// Each confirmed lead of a real call goes out to another system: only the chosen fields, signed, and tried eight times.
+// Sends each confirmed lead of a real call to another system: only the chosen fields, signed, with up to eight
+// attempts.
 import { createHmac, randomBytes } from 'node:crypto';
 import { openDeliveries, type Delivery } from '../server/deliveries.ts';
 import type { Ground } from '../ground.ts';
@@ -79,7 +80,7 @@ function openLeadWebhooks({ shared }: Ground) {
         })),
       };
     },
-    /** Answers the secret when it is new. What still waits is dropped; what is on its way can't be called back. */
+    /** Returns the secret if it is new. Waiting deliveries are dropped, but one that is being sent can't be stopped. */
     save(
       profile: string,
       { url, enabled, fields, rotate }: Pick<Webhook, 'url' | 'enabled' | 'fields'> & { rotate: boolean },
@@ -108,6 +109,6 @@ function openLeadWebhooks({ shared }: Ground) {
   };
 }
 
-/** What stands in `X-Voice-Signature`. */
+/** The value of the header `X-Voice-Signature`. */
 const signatureOf = (secret: string, timestamp: string, body: string) =>
   `v1=${createHmac('sha256', secret).update(`${timestamp}.${body}`).digest('hex')}`;

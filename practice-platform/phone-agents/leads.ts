@@ -1,4 +1,4 @@
-// What callers have confirmed: the inbox of requests, and the leads with their follow-up, as the stored runs have them.
+// What callers have confirmed: the inbox of requests, and leads with their follow-up, read from the stored runs.
 import { asText, type Call, type Routes } from '../server/routes.ts';
 import { assess } from './assessments.ts';
 import { BASE, expectVersion, found, refuse, type Doors } from './doors.ts';
@@ -99,7 +99,7 @@ function statusIn({ status }: Call['body']) {
   return asText(status);
 }
 
-/** Each change is one more version. */
+/** Each change adds a version. */
 function follow(lead: Lead, changes: Partial<FollowUp>) {
   const { status, next_step, due_at, notes } = Object.assign(lead, changes);
   const version = ++lead.work_version;
@@ -126,7 +126,7 @@ function leadRecord({ profiles }: VoiceWork, lead: Lead) {
 
 const isOpen = ({ status }: Lead) => !['won', 'lost', 'done'].includes(status);
 
-/** What a list, its counts and its export are made of. */
+/** The leads for a list, its counts and its export. */
 function select({ leads }: VoiceWork, query: URLSearchParams) {
   const given = (name: string) => query.get(name) ?? '';
   const now = Date.now();
@@ -150,7 +150,7 @@ function select({ leads }: VoiceWork, query: URLSearchParams) {
   const queued = within.filter(queues[given('queue')] ?? queues.all!);
   const all = queued.filter(({ status }) => !given('status') || status === given('status'));
   if (given('sort') === 'oldest') all.reverse();
-  // what has no deadline comes last
+  // leads without a deadline come last
   if (given('sort') === 'due')
     all.sort(
       (one, other) => (Date.parse(one.due_at) || Infinity) - (Date.parse(other.due_at) || Infinity) || 0,

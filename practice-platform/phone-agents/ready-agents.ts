@@ -17,7 +17,7 @@ const DAY = 86_400_000;
 const BAKERY = 'business-bakery';
 const LEADS = 120;
 
-/** The order line, as it was with each of its revisions. */
+/** The order line in each of its revisions. */
 function orderLines(): FlowDocument[] {
   const first = flow({
     name: 'Order line',
@@ -150,7 +150,7 @@ const MENUS = [
 ];
 const SIZES = [10, 20, 30, 40, 50, 60, 80, 100, 150, 200];
 
-/** Sixty steps, and as much knowledge as an agent can have. */
+/** Sixty steps, and the most knowledge that an agent can have. */
 function cateringDesk(): FlowDocument {
   const contact = ['guests', 'day', 'name', 'phone'];
   const base = flow({
@@ -227,7 +227,7 @@ function cateringDesk(): FlowDocument {
   return { ...base, nodes, knowledge: fill(knowledge, 16_000) };
 }
 
-/** Whole lines, as many as fit. */
+/** As many whole lines as fit. */
 function fill(lines: string[], most: number) {
   let text = '';
   for (const line of lines) if (text.length + line.length < most) text += `${text && '\n'}${line}`;
@@ -277,9 +277,9 @@ const WISHES = [
 
 function addCalls(work: VoiceWork, profile: Profile, now: number) {
   for (let at = 0, saved = 0; saved < LEADS; at++) {
-    // the oldest is sixty days old; the next ones follow ever closer, by day
+    // spread over sixty days and by day, with more calls towards today
     const even = now - 60 * DAY * (1 - saved / LEADS) ** 1.2 - (at % 5) * 7 * MINUTE;
-    // who needs bread for Saturday calls on Friday, and few call on a Tuesday
+    // Saturday's callers call on Friday instead, and few call on a Tuesday
     const about = even - ({ 6: DAY, 2: (at % 4) * DAY }[new Date(even).getUTCDay()] ?? 0);
     const byDay = about - (about % DAY) + (300 + ((at * 97) % 720)) * MINUTE;
     const time = byDay < now - 10 * MINUTE ? byDay : about - 40 * MINUTE;
@@ -300,7 +300,7 @@ function addCalls(work: VoiceWork, profile: Profile, now: number) {
   }
   work.leads.forEach((lead, at) => {
     followUp(lead, at, now);
-    // an earlier one was made with the draft before
+    // earlier assessments were made with earlier drafts
     for (let age = 0; age < at % 4; age++)
       lead.assessments.push(assess(lead, { ...profile, version: 7 - age }, now - (age + 1) * DAY));
   });
@@ -331,7 +331,7 @@ const NEXT_STEPS = [
   'Offer a standing order',
 ];
 
-/** What the owner has made of it since; `at` counts back from the newest. */
+/** The owner's follow-up. `at` counts from the newest lead. */
 function followUp(lead: VoiceWork['leads'][number], at: number, now: number) {
   if (at < 12 && at % 3) return;
   const isOld = at > 40;
@@ -342,7 +342,7 @@ function followUp(lead: VoiceWork['leads'][number], at: number, now: number) {
   const change = {
     status,
     next_step: isOpen || at % 2 ? NEXT_STEPS[at % NEXT_STEPS.length]! : '',
-    // seconds and all, as another program has written it
+    // includes seconds, as if another program had written it
     due_at: isOpen && at % 3 ? timeOf(now + ((at % 9) - 4) * 0.7 * DAY + at * 17 * MINUTE + 12_345) : '',
     notes: at % 7 ? '' : 'Prefers a call in the morning.',
   };

@@ -1,4 +1,4 @@
-// What the library offers ready to use: one for each need, in English and in Hebrew.
+// Ready templates in the library: one for each purpose, in English and in Hebrew.
 import { flow, type FlowTexts } from './flows.ts';
 import type { Template } from './records.ts';
 

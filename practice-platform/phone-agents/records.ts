@@ -1,10 +1,10 @@
-// What the platform keeps of one owner's voice agents. Activity, leads and insights are all computed from the runs and
-// the requests they have saved.
+// What the platform stores about one owner's voice agents. Activity, leads and insights are computed from the runs and
+// the requests saved in them.
 
 export interface Exit {
   target: string;
   when: string;
-  /** True when missing. */
+  /** If missing, it is true. */
   requires_details?: boolean;
 }
 
@@ -61,7 +61,7 @@ interface Criterion {
   weight: number;
 }
 
-/** Kept and answered as it came, down to the order of its keys: editors compare its text. */
+/** Stored and returned exactly as received, including the order of keys, because editors compare it as text. */
 export interface FlowDocument {
   name: string;
   purpose: string;
@@ -109,7 +109,7 @@ export interface RunState {
   node: string;
   status: 'active' | 'completed';
   facts: Record<string, string>;
-  /** By field, the caller's words. */
+  /** The caller's words by field. */
   evidence: Record<string, string>;
 }
 
@@ -122,23 +122,23 @@ export interface TurnResult {
   state: RunState;
   speech: string;
   rejected: boolean;
-  /** "model_timeout", or why the decision was refused. */
+  /** "model_timeout", or the reason for refusing a decision. */
   rejection?: string;
   trace?: { from: string; path: string[] };
-  /** The approved answer that was given. */
+  /** Id of the approved answer that was given. */
   topic?: string;
   receipt?: Receipt;
-  /** What a capability answered, and what it was asked. */
+  /** The answer of a capability, and its input. */
   service?: unknown;
   service_input?: unknown;
 }
 
 export interface Turn {
-  /** From 1. */
+  /** Counts from 1. */
   version: number;
   request_id: string;
   created_at: string;
-  /** What the caller said. */
+  /** The caller's words. */
   input: string;
   result: TurnResult;
 }
@@ -148,7 +148,7 @@ export interface Run {
   owner: string;
   business_id: string;
   profile_id: string;
-  /** "draft:7" is what was saved as version 7. */
+  /** "draft:7" is the draft that was saved as version 7. */
   revision_id: string;
   mode: 'phone' | 'simulation';
   created_at: string;
@@ -180,7 +180,7 @@ export interface Assessment {
   };
 }
 
-/** What a caller has confirmed: a request in the activity, and a lead. */
+/** Details that a caller has confirmed. They appear as a request in the activity and as a lead. */
 export interface Lead extends FollowUp {
   id: string;
   run: Run;
@@ -203,7 +203,7 @@ export interface Template {
   name: string;
   description: string;
   document: FlowDocument;
-  /** Of the request that has made it. */
+  /** Id of the request that created it. */
   request_id?: string;
 }
 
@@ -215,7 +215,7 @@ export interface VoiceWork {
   /** Newest first. */
   leads: Lead[];
   templates: Template[];
-  /** By number, the agent that answers there. */
+  /** Id of the agent that answers each phone number. */
   lines: Map<string, string>;
 }
 

@@ -1,4 +1,4 @@
-// Conversations with voice agents: begun, gone on with turn by turn, and what they have saved.
+// Conversations with voice agents: beginning them, adding turns, and what they have saved.
 import { randomUUID } from 'node:crypto';
 import { Refusal } from '../server/routes.ts';
 import { beginning, takeTurn } from './flow-engine.ts';
@@ -15,7 +15,7 @@ import {
 
 interface Begun {
   mode: Run['mode'];
-  /** The published one for calls; a simulation takes the saved draft. */
+  /** The published revision for calls. If missing, the saved draft is used, as in a simulation. */
   revision?: { id: string; document: FlowDocument };
   at?: number;
 }
@@ -41,12 +41,12 @@ export function beginRun(work: VoiceWork, profile: Profile, { mode, revision, at
 
 export interface Said {
   message: string;
-  /** A repeated one is answered like before, and counts once. */
+  /** A repeated request gets the same answer and counts once. */
   requestId?: string;
   at?: number;
-  /** Plays a decision that was refused. */
+  /** The failure to play instead of an answer. */
   rejection?: string;
-  /** Answers what the agent's capabilities are asked for. */
+  /** Answers messages that ask for one of the agent's capabilities. */
   serve?(run: Run, message: string): Pick<TurnResult, 'speech' | 'service' | 'service_input'> | undefined;
 }
 

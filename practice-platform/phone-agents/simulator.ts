@@ -1,4 +1,4 @@
-// The simulator: a typed conversation with the saved draft. Also reads any conversation, for its review.
+// The simulator: a typed conversation with the saved draft. Also returns any stored conversation for review.
 import type { Ground } from '../ground.ts';
 import { asText, type Routes } from '../server/routes.ts';
 import { openCapabilities } from './capability-store.ts';

@@ -1,4 +1,4 @@
-// Test calls to the owner's phone, and the lines on which customers reach an agent.
+// Test calls to the owner's phone, and the phone numbers on which customers reach an agent.
 import type { Ground } from '../ground.ts';
 import { openPhone, rateOf } from '../phone/store.ts';
 import { asText, type Routes } from '../server/routes.ts';

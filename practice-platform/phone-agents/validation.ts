@@ -1,9 +1,9 @@
-// What would make a call go wrong, found by looking at the graph.
+// Finds problems in a flow's graph that would break a call.
 import type { FlowDocument, Step } from './records.ts';
 
 export interface Issue {
   code: string;
-  /** The step; empty for the settings. */
+  /** Id of the step; empty for the settings. */
   node: string;
   path: string[];
 }
@@ -58,7 +58,7 @@ export function validate(document: FlowDocument): { valid: boolean; issues: Issu
         .every((one) => required.every((key) => one.required.includes(key)));
       if (!confirmed) tell('confirmation_must_cover_action_fields', id, 'required');
     } else if (!exits.length) tell('missing_exit', id, 'exits');
-    // a dead end is told once, at its own step
+    // reports a dead end only at the step that causes it
     if (!leadsOut(step)) tell('every_node_needs_path_to_end', id);
   }
   return { valid: !issues.length, issues };
@@ -68,10 +68,12 @@ const plain = (text: string) => text.trim().toLowerCase();
 
 const repeated = (names: string[]) => new Set(names.filter((name, at) => name && names.indexOf(name) !== at));
 
-/** The steps that a call can come to from these, themselves among them. It doesn't go on behind a `wall`. */
+/**
+ * The steps that can be reached from these, including themselves. The search stops at steps for which `wall` is true.
+ */
 function reach(steps: Map<string, Step>, from: string[], wall: (step: Step) => boolean = () => false) {
   const found = new Set(from.filter((id) => steps.has(id)));
-  // it grows while it is walked
+  // `found` grows during the loop
   for (const id of found) {
     const step = steps.get(id)!;
     if (!wall(step)) for (const { target } of step.exits) if (steps.has(target)) found.add(target);
@@ -79,7 +81,7 @@ function reach(steps: Map<string, Step>, from: string[], wall: (step: Step) => b
   return found;
 }
 
-/** Without another confirmation in between. */
+/** Whether a step leads to another without a further confirmation between them. */
 const leadsTo = (steps: Map<string, Step>, { exits }: Step, id: string) =>
   reach(
     steps,

@@ -1,4 +1,4 @@
-// Phone numbers, the call balance, and the payments that fill it.
+// Phone numbers, the balance for calls, and the payments that add to it.
 import { randomUUID } from 'node:crypto';
 import { practiceAccounts } from '../accounts/accounts.ts';
 import type { Ground } from '../ground.ts';
@@ -11,7 +11,7 @@ import { openPhone } from './store.ts';
 
 const PACKS_USD = [10, 20, 50, 100];
 const LIMITS = { threshold_min_usd: 2, threshold_max_usd: 100, amount_min_usd: 10, amount_max_usd: 500 };
-/** From the payment to the provider's word of it. */
+/** Milliseconds until the payment provider confirms a payment. */
 const CONFIRMED_AFTER_MS = 2000;
 
 const refuse = (status: number, code: string, message = '') => new Refusal(status, { code, message });
@@ -24,7 +24,7 @@ interface TopUp {
 interface Checkout {
   owner: string;
   isConfirmed: boolean;
-  /** Of one that saves the card. */
+  /** Set if the payment also saves the card for automatic top-ups. */
   topUp?: TopUp;
 }
 
@@ -35,10 +35,10 @@ export function open(ground: Ground) {
   const ownerOf = (call: Call) => accounts.accountOf(call).id;
   let topUpsAreOff = false;
   let losesPurchase = false;
-  /** Where the browser was sent after the last payment. */
+  /** The address to which the browser returned after the last payment. */
   let returnedTo = '';
 
-  /** Two numbers in dollars, which the platform holds against its own limits. */
+  /** Reads two amounts in dollars and checks them against the platform's limits. */
   function topUpFrom(threshold: unknown, amount: unknown): TopUp {
     const { threshold_min_usd, threshold_max_usd, amount_min_usd, amount_max_usd } = LIMITS;
     const isWithin = (value: unknown, min: number, max: number): value is number =>
@@ -186,11 +186,11 @@ export function open(ground: Ground) {
   };
 
   const controls = {
-    /** Phone calls are closed for all accounts, or open again. */
+    /** Opens or closes phone calls for all accounts. */
     openCalls: phone.openCalls,
-    /** A saved card isn't charged from now on. */
+    /** From now on charges to saved cards fail. */
     declineCard: phone.declineCard,
-    /** The next number stays "buying" for a while, is refused, or is bought without an answer. */
+    /** The next purchase of a number takes a while, is refused, or succeeds without an answer. */
     playPurchase(way: string) {
       losesPurchase = way === 'unanswered';
       phone.playPurchase(way === 'slow' || way === 'refused' ? way : undefined);
@@ -198,7 +198,7 @@ export function open(ground: Ground) {
     passMonth: phone.passMonth,
     turnTopUps: (on: boolean) => void (topUpsAreOff = !on),
     balanceOf: phone.balanceOf,
-    /** What is in the balance from now on, as a credit or as a call that has cost it. */
+    /** Sets the balance by adding a credit, or a call that cost the difference. */
     setBalance(owner: string, cents: number) {
       const ledger = phone.ledgerOf(owner);
       const more = cents - ledger.balance();

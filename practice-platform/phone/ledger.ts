@@ -1,4 +1,4 @@
-// The one ledger of the call balance, in whole US cents. A balance is always the sum of its movements.
+// The ledger of the balance for calls, in whole US cents. The balance is always the sum of its movements.
 import { timeAt, timeNow } from '../server/routes.ts';
 
 const DAY = 24 * 3600_000;
@@ -11,7 +11,7 @@ export interface Card {
   exp_year: number;
 }
 
-/** What is added is positive. */
+/** Added amounts are positive. */
 export interface Movement {
   created_at: string;
   entry_type: 'purchase' | 'auto_recharge' | 'manual_deposit' | 'admin_grant' | 'reserve' | 'settle';
@@ -19,9 +19,9 @@ export interface Movement {
   card_brand?: string;
   card_last4?: string;
   reference?: string;
-  /** Of a call; a held amount without one is for a number. */
+  /** Id of a call. A reserved amount without one is for a phone number. */
   call_id?: string;
-  /** What was charged of a held amount. */
+  /** How much of a reserved amount was charged. */
   used_cents?: number;
 }
 
@@ -34,13 +34,13 @@ interface Attempt {
 
 export interface Hold {
   cents: number;
-  /** Once; what wasn't used goes back. */
+  /** Charges the used part and returns the rest. Works only once. */
   settle(usedCents: number): void;
 }
 
 export type Ledger = ReturnType<typeof openLedger>;
 
-/** Of one owner. */
+/** The ledger of one owner. */
 export function openLedger(movements: Movement[] = [], isDeclined = () => false) {
   let card: Card | undefined;
   let topUp = { enabled: false, threshold_cents: 0, amount_cents: 0 };
@@ -60,7 +60,7 @@ export function openLedger(movements: Movement[] = [], isDeclined = () => false)
     }
   }
 
-  /** Charges the saved card once when the balance is under its threshold, or doesn't cover what is needed. */
+  /** Charges the saved card once if the balance is below its threshold or doesn't cover `needed`. */
   function fill(needed = 0) {
     const { enabled, threshold_cents, amount_cents } = topUp;
     if (!enabled || !card || (balance() >= threshold_cents && balance() >= needed)) return;
@@ -74,7 +74,7 @@ export function openLedger(movements: Movement[] = [], isDeclined = () => false)
     const { brand: card_brand, last4: card_last4 } = card;
     add({ entry_type: 'auto_recharge', amount_cents, card_brand, card_last4 });
   }
-  /** Said once, however many calls ask. */
+  /** Records the same reason only once, however many calls ask. */
   function skip(reason: string) {
     if (attempts[0]?.reason !== reason) attempt('skipped', reason);
   }

@@ -1,4 +1,4 @@
-// The phone calls of a business for whoever watches them: those that go on first, then the latest.
+// A business's phone calls for those who watch them: active ones first, then the latest.
 import type { Ground } from '../ground.ts';
 import { Refusal, type Call, type Routes } from '../server/routes.ts';
 import { callsOf, type PhoneCall } from '../phone-agents/calls.ts';
@@ -47,7 +47,7 @@ export function liveCallRoutes(ground: Ground): Routes {
   };
 }
 
-/** Of the ready data: only the conversation was kept. */
+/** For calls of the ready data, of which only the conversation was stored. */
 const earlierCall = (run: Run): WatchedCall => ({
   ...{
     id: run.id,
@@ -71,7 +71,7 @@ const factsOf = ({
   ...{ active, status, status_pending, test, direction, from_number, to_number },
 });
 
-/** What was saved also shows as the answer of the tool that did it. */
+/** What a turn has saved is also shown as the answer of the tool that saved it. */
 function turnOf({ version, created_at, input, result }: Turn) {
   const { receipt, state } = result;
   if (!receipt || result.service) return { version, created_at, input, ...result };

@@ -1,21 +1,24 @@
-// What calls and numbers cost on the practice platform, in whole US cents, and the countries it sells numbers in.
+// Prices of calls and numbers on the practice platform in whole US cents, and the countries where it sells numbers.
 
-/** Charged once for each outgoing call: somebody listens whether a machine answers. */
+/** Charged once for each outgoing call, to detect voicemail. */
 const VOICEMAIL_CENTS = 1;
 
 interface NumberKind {
-  /** For a month. */
+  /** Price per month. */
   price?: number;
-  /** Why it can't be bought. */
+  /** Why such numbers can't be bought. */
   reason?: string;
-  /** Those that are free have two digits more. They come from ranges kept for fiction where the country has any. */
+  /**
+   * Free numbers start with this and have two more digits. Where a country has numbers reserved for fiction, these are
+   * used.
+   */
   free?: string;
 }
 
 interface Country {
   code: string;
   prefix: string;
-  /** Calls to it, for each started minute. */
+  /** Price of calls to this country for each started minute. */
   minute: number;
   place: [locality: string, region: string];
   numbers: Record<string, NumberKind>;
@@ -71,7 +74,7 @@ export const offersOf = ({ code, numbers }: Country) =>
     ...(price ? { monthly_cents: price } : { reason }),
   }));
 
-/** "*" stands for any digit. */
+/** Free numbers that match; "*" stands for any digit. */
 export function freeNumbers(country: string, type: string, contains: string): string[] {
   const start = countryOf(country)?.numbers[type]?.free;
   if (!start) return [];
@@ -81,7 +84,7 @@ export function freeNumbers(country: string, type: string, contains: string): st
   );
 }
 
-/** Calls to a number of this type. The exact rate of some can't be read, so an upper one stands in. */
+/** Price of calls to a number of this type. Some exact rates aren't available, so an upper limit is used. */
 export const incomingRate = (country: string, type: string) => ({
   rate_cents_per_minute: type === 'toll_free' ? 4 : 1,
   route_source: country === 'GB' ? 'reference' : 'exact',
@@ -97,14 +100,14 @@ export const outgoingRates = {
   highest: { rate_cents_per_minute: Math.max(...rates) },
 };
 
-/** Of a call to this number. */
+/** Price of a call to this number. */
 export const rateOf = (phone: string) => ({
   rate_cents_per_minute:
     countries.find(({ prefix }) => phone.startsWith(prefix))?.minute ?? Math.max(...rates),
   per_call_cents: VOICEMAIL_CENTS,
 });
 
-/** Every started minute counts as a minute. A call that nobody answers costs the fee alone. */
+/** Every started minute is charged. A call that nobody answers costs only the fee. */
 export function callCost(phone: string, seconds: number): number {
   const { rate_cents_per_minute, per_call_cents } = rateOf(phone);
   return per_call_cents + Math.ceil(seconds / 60) * rate_cents_per_minute;

@@ -1,4 +1,4 @@
-// Phone numbers and the call balance of each owner's account. All areas that place or take calls share it:
+// The phone numbers and the balance for calls of each account. All areas that make or take calls share it:
 // `ground.shared(openPhone)`.
 import { randomUUID } from 'node:crypto';
 import { practiceAccounts } from '../accounts/accounts.ts';
@@ -11,7 +11,7 @@ export { callCost, rateOf } from './prices.ts';
 
 const MONTH_HOURS = 30 * 24;
 const UNPAID_HOURS = 14 * 24;
-/** The phone provider takes its time, and more over what the owner finds in its hands. */
+/** The phone provider needs some time, and more for tasks that were open at the start. */
 const PROVIDER_MS = 5000;
 const FIRST_ERRANDS_MS = 60_000;
 
@@ -26,7 +26,7 @@ interface PhoneAccount {
   ledger: Ledger;
   /** Newest first. */
   numbers: OwnedNumber[];
-  /** By the id of their request: asked twice, a number is bought once. */
+  /** Bought numbers by request id, so that a repeated request buys nothing more. */
   orders: Map<string, OwnedNumber>;
 }
 
@@ -104,7 +104,7 @@ export function openPhone() {
       ),
     );
 
-  /** False when the balance doesn't cover it. */
+  /** False if the balance is too low. */
   function payMonth({ ledger }: PhoneAccount, number: OwnedNumber) {
     const hold = ledger.hold(number.monthly_cents);
     hold?.settle(number.monthly_cents);
@@ -119,22 +119,22 @@ export function openPhone() {
   }
 
   return {
-    /** Phone calls are open for accounts. */
+    /** Whether phone calls are open for accounts. */
     isOpen: () => isOpen,
     ledgerOf: (owner: string) => accountOf(owner).ledger,
     balanceOf: (owner: string) => accountOf(owner).ledger.balance(),
-    /** For a call. Nothing when the balance doesn't cover it. */
+    /** Reserves an amount for a call. Undefined if the balance is too low. */
     hold: (owner: string, cents: number, callId: string) => accountOf(owner).ledger.hold(cents, callId),
     numbersOf: (owner: string) => accountOf(owner).numbers,
     isTaken,
     buy,
-    /** "paused" when the balance doesn't cover a month. */
+    /** Returns the new status: still "paused" if the balance doesn't cover a month. */
     renew(owner: string, id?: string) {
       const number = numberOf(owner, id);
       if (number.status === 'paused') payMonth(accountOf(owner), number);
       return number.status;
     },
-    /** Abroad the provider finishes it later. */
+    /** Outside the US the provider completes this later. */
     release(owner: string, id?: string) {
       const number = numberOf(owner, id);
       if (!['active', 'paused'].includes(number.status))
@@ -146,7 +146,7 @@ export function openPhone() {
       }
       return number.status;
     },
-    /** The next month of every number is due. What stays unpaid is paused, and released a month later. */
+    /** Charges the next month for every number. Unpaid numbers are paused, and released a month later. */
     passMonth() {
       for (const account of accounts.values())
         for (const number of account.numbers)

@@ -1,4 +1,4 @@
-// The release service: answers from a folder of real, signed releases, and needs no session.
+// The release service: serves a folder of real, signed releases. It needs no session.
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
@@ -15,7 +15,7 @@ const byVersion = (one: string, other: string) => one.localeCompare(other, 'en',
 const installerName = (version: string) => `Zevovozo-Setup-${version}-win-x64.exe`;
 
 export function open({ server }: Ground) {
-  /** That of `npm start -- --installed`. Like the tool below, it is found from the checkout, where this runs. */
+  /** The folder of `npm start -- --installed`, found from the checkout in which this runs. */
   let workshop = resolve('.local', 'installed');
   let newest: { version: string; kind: ReleaseKind } | undefined;
   let minSupported = '';
@@ -28,14 +28,14 @@ export function open({ server }: Ground) {
   const hasInstallation = () => existsSync(join(workshop, 'payload'));
   const installerBytes = () => (installer ??= Buffer.alloc(6 * 1024 * 1024, 'A practice installer. '));
 
-  /** A release that lies in the folder becomes the newest. */
+  /** Makes a release in the folder the newest one. */
   function offer(version: string, kind: ReleaseKind = 'good') {
     if (!versions().includes(version)) throw new Refusal(404, `There is no ${join(releases(), version)}`);
     newest = { version, kind };
     if (kind === 'required') minSupported = version;
   }
 
-  /** Makes the next version from the installation's own payload, and answers its number. */
+  /** Creates the next version from the installed app's own files, and returns its number. */
   async function publish(kind: ReleaseKind = 'good') {
     if (!hasInstallation()) throw new Refusal(409, 'Start the app with `npm start -- --installed` first');
     const installed: string = JSON.parse(

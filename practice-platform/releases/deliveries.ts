@@ -1,4 +1,4 @@
-// The ways in which a download can arrive.
+// Different ways in which a download can arrive.
 import { setTimeout as pause } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
 import type { Reply } from '../server/routes.ts';
@@ -17,7 +17,7 @@ export const deliveries = {
   stalled: (bytes) => ({ headers: withLength(bytes), pieces: [firstHalf(bytes)], afterwards: 'stall' }),
   compressed: (bytes) => ({ headers: { 'content-encoding': 'gzip' }, body: gzipSync(bytes, { level: 0 }) }),
   redirected: () => ({ status: 302, headers: { location: '/api/desktop/releases/0.0.0/payload' } }),
-  /** The release answer names another path for the payload, and another host for the installer. */
+  /** The answer about the release names another path for the app's files, and another host for the installer. */
   foreign: (bytes) => ({ body: bytes }),
 } satisfies Record<string, (bytes: Buffer) => Reply>;
 

@@ -1,4 +1,4 @@
-/** What can be published, with the words of its button. The broken ones are properly signed. */
+/** Kinds of releases, with the texts of their buttons. The broken ones are also signed properly. */
 export const releaseKinds = {
   good: 'A good version',
   'other-key': 'Signed by another key',

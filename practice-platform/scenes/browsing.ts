@@ -1,4 +1,4 @@
-// Runs in the agent's own browser, or on its own computer.
+// Scenes in the agent's own browser, or on its own computer.
 import type { Script } from '../agents/script.ts';
 import { livePicturePath, pictureTroubles } from '../conversations/live-pictures.ts';
 

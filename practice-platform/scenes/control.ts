@@ -1,4 +1,4 @@
-// Runs that control a browser of their own, or the owner's computer. Each step follows from the last look.
+// Scenes that control a browser of their own, or the owner's computer. Each step depends on the last snapshot.
 import { randomUUID } from 'node:crypto';
 import { whyNot, type OwnersComputer, type Script } from '../agents/script.ts';
 import { orderSite } from '../pages/order-site.ts';
@@ -12,15 +12,15 @@ interface Look {
   front_window?: { title: string };
 }
 
-/** How often an agent looks for a form, or for a page's text. */
+/** How often an agent tries to find a form, or a page's text. */
 const PATIENCE = 10;
 
-/** The owner has stopped the session, or a step went wrong. */
+/** Thrown when the owner has stopped the session, or a step failed. */
 class Ended extends Error {}
 
 type Step = <Result = object>(op: string, fields?: object) => Promise<Result>;
 
-/** The session lasts until the errand is done, whatever comes of it. */
+/** Runs `errand` in a session, and ends the session whatever happens. */
 const inSession = (
   mode: 'browser' | 'computer',
   goal: string,
@@ -50,14 +50,14 @@ const stepOf =
     return outcome.result as Result;
   };
 
-/** Signs in to the mill's site and places an order; the message is its note. */
+/** Signs in to the mill's site and places an order, with the message as its note. */
 export const order = (): Script =>
   inSession('browser', 'Order flour from the mill', async (step, { message, platform }) => {
     let look: Look;
     async function see() {
       look = await step<Look>('snapshot');
       for (let tries = 0; tries < PATIENCE && !look.text; tries++) {
-        await step('wait'); // for a page that is still on its way
+        await step('wait'); // the page may still be loading
         look = await step<Look>('snapshot');
       }
       return look;
@@ -91,13 +91,13 @@ export const order = (): Script =>
     return `The mill’s site says: ${text}`;
   });
 
-/** Writes the message into the first text field of the window in front. */
+/** Writes the message into the first text field of the active window. */
 export const type = (): Script =>
   inSession('computer', 'Fill in the form that’s open', async (step, { message }) => {
     const fieldOf = ({ elements }: Look) =>
       elements.find(({ role, password }) => /text|entry|edit/i.test(role) && !password);
     let look = await step<Look>('snapshot');
-    // the owner has to leave the conversation for the form first
+    // first the owner has to switch from the conversation to the form
     for (let tries = 0; tries < PATIENCE && !fieldOf(look); tries++) {
       await step('wait');
       look = await step<Look>('snapshot');

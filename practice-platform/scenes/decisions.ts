@@ -1,4 +1,4 @@
-// Runs that need the owner: for an answer, an approval or an account.
+// Scenes in which an agent needs the owner: an answer, an approval or an account.
 import { quoted, type AccessNeed, type Script } from '../agents/script.ts';
 
 const STEP_MS = 400;
@@ -72,7 +72,10 @@ const accessTo = (need: Omit<AccessNeed, 'then'>): AccessNeed => ({
     },
 });
 
-/** One to choose an account for, one to connect first, and one of a colleague. */
+/**
+ * Three requests: one with a choice of accounts, one for an account that isn't connected yet, and one from another
+ * agent.
+ */
 export const access = (): Script =>
   async function* () {
     yield { say: 'For the weekly plan we need three of your accounts.' };

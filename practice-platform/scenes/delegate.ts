@@ -1,6 +1,6 @@
 import type { Script } from '../agents/script.ts';
 
-/** Three colleagues get a piece of work each: one ends well after `seconds`, one fails, one waits for the owner. */
+/** Three other agents each get some work: one succeeds after `seconds`, one fails, one waits for the owner. */
 export const delegate = (seconds = 20): Script =>
   async function* () {
     yield {

@@ -1,4 +1,4 @@
-// Runs that make pictures, clips and files, and visit pages on the way.
+// Scenes in which an agent makes pictures, clips and files, and visits pages.
 import type { Script } from '../agents/script.ts';
 import { documentPath } from '../documents/index.ts';
 import { otherSiteOf, pagePath } from '../pages/index.ts';

@@ -1,5 +1,5 @@
-// A word in the message, such as "#slow" or "#long 5000", orders a scene from any agent: people, tests and the
-// benchmark all see the same.
+// Scenes: a word in the message, such as "#slow" or "#long 5000", plays one with any agent. People, tests and the
+// benchmark all use them.
 import type { Script } from '../agents/script.ts';
 import { browse, computer } from './browsing.ts';
 import { order, type } from './control.ts';
@@ -16,7 +16,10 @@ import { video } from './video.ts';
 import { print, work } from './work-in-folder.ts';
 import { followup, pause, picture, plan, steps } from './work.ts';
 
-/** The number behind the word counts pieces for `long`, `backlog` and `slow`, and seconds for `browse`, `computer`, `work`, `chapters`, `later`, `cut`, `deadline`, `delegate`, `team` and `pause`. */
+/**
+ * The number after the word is a number of pieces for `long`, `backlog` and `slow`, and seconds for `browse`,
+ * `computer`, `work`, `chapters`, `later`, `cut`, `deadline`, `delegate`, `team` and `pause`.
+ */
 const scenes = new Map<string, (amount?: number) => Script>(
   Object.entries({
     question,

@@ -1,4 +1,5 @@
-// Runs that hand work to another AI program or an MCP server on the owner's computer. Each step follows from the last result.
+// Scenes that give work to another AI program or an MCP server on the owner's computer. Each step depends on the last
+// result.
 import type { LocalAiOverview } from '../../app/src/shared/records/local-ai.ts';
 import { whyNot, type Outcome, type Script } from '../agents/script.ts';
 
@@ -15,7 +16,7 @@ const resultOf = <Result>({ result }: Outcome): Result => Object(result);
 const failure = (outcome: Outcome) => ({ say: `That didn’t work. ${whyNot(outcome)}` });
 const switchedOff = { say: 'AI programs and MCP servers are turned off in your settings.' };
 
-/** The message is the task, for the program that it names or else the first. */
+/** The message is the task. It goes to the program that it names, else to the first one. */
 export const job = (): Script =>
   async function* ({ computer, message }) {
     const listed = await computer.ask('agents_list', {});
@@ -54,7 +55,7 @@ export const job = (): Script =>
     yield { say: `${name} says: ${answer}${made}` };
   };
 
-/** Lists a server's tools, and calls one that needs nothing of the owner's. */
+/** Lists a server's tools, and calls one that needs no data from the owner. */
 export const tool = (): Script =>
   async function* ({ computer, message }) {
     const listed = await computer.ask('agents_list', {});

@@ -3,7 +3,7 @@ import type { Script } from '../agents/script.ts';
 const LONG_CHARACTERS = 20_000;
 const LONG_MS = 4000;
 
-/** A report with tables and code, cut anywhere, also in the middle of its marks. */
+/** A report with tables and code, split at arbitrary places, even inside formatting marks. */
 export const long = (pieces = 1000): Script =>
   async function* () {
     const text = longReport();
@@ -13,7 +13,10 @@ export const long = (pieces = 1000): Script =>
     yield { say, every: LONG_MS / count };
   };
 
-/** The same report, but the run stays alive for a minute after it: whoever comes back has all pieces to catch up with. */
+/**
+ * The same report, but the run stays active for a minute afterwards, so that a reader who returns has to catch up with
+ * all pieces.
+ */
 export const backlog = (pieces = 5000): Script =>
   async function* (task) {
     yield* long(pieces)(task);
@@ -25,7 +28,7 @@ export const slow = (pieces = 60): Script =>
     yield { say: numberedPieces(1, pieces), every: 1000 };
   };
 
-/** "Piece 1. ", "Piece 2. ", …: a gap or a doubled one is seen at once. */
+/** "Piece 1. ", "Piece 2. ", …, so that missing or repeated pieces are obvious. */
 export const numberedPieces = (first: number, last: number) =>
   Array.from({ length: last - first + 1 }, (_, index) => `Piece ${first + index}. `);
 

@@ -1,4 +1,4 @@
-// A run that waits for its team, and one that can't go on.
+// A scene in which an agent waits for its team, and one in which it can't continue.
 import type { Script, TeamWork } from '../agents/script.ts';
 
 const piece = (goal: string, step: string, seconds: number, result: string): TeamWork => ({
@@ -12,7 +12,7 @@ const piece = (goal: string, step: string, seconds: number, result: string): Tea
   },
 });
 
-/** Two colleagues and a helper, who take so many seconds; the second colleague fails when the message says so. */
+/** Two agents and a helper work for so many seconds. The second agent fails if the message asks for it. */
 export const team = (seconds = 6): Script =>
   async function* ({ message, pause }) {
     yield { step: 'Looking at who is on the team' };

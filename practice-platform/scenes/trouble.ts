@@ -1,8 +1,8 @@
-// Runs in which something goes wrong.
+// Scenes in which something goes wrong.
 import type { Script } from '../agents/script.ts';
 import { numberedPieces } from './long-replies.ts';
 
-/** Twelve pieces: three before the network goes, six while it is away, three after it is back. */
+/** Twelve pieces: three before the network fails, six while it is away, and three after it has returned. */
 export const cut = (seconds = 10): Script =>
   async function* () {
     yield { say: numberedPieces(1, 3), every: 200 };
@@ -11,7 +11,7 @@ export const cut = (seconds = 10): Script =>
     yield { say: numberedPieces(10, 12), every: Math.min(2000, seconds * 1000) };
   };
 
-/** Twelve pieces over three streams. */
+/** Twelve pieces, for which the app needs three streams. */
 export const deadline = (seconds = 5): Script =>
   async function* () {
     yield { streamsLast: seconds * 1000 };
@@ -26,7 +26,7 @@ export const fail = (): Script =>
     yield { failure: 'Couldn’t get the price list.' };
   };
 
-/** Whoever reads it rightly shows the reply alone, and the step "Sent twice" once. */
+/** Sends odd events. A correct reader shows only the reply, and the step "Sent twice" once. */
 export const strange = (): Script =>
   async function* () {
     yield { oddEvent: { id: undefined, event_type: 'tool_completed', message: 'Without an id' } };

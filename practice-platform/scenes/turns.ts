@@ -1,8 +1,8 @@
-// Runs that show their thinking, close their turn, or are followed by work that nobody asked for.
+// Scenes in which an agent shows its thinking, closes its turn, or continues with work that nobody asked for.
 import type { Script } from '../agents/script.ts';
 
 const STEP_MS = 600;
-/** Longer than the window waits between two of its first looks at a conversation. */
+/** Longer than the window waits between two of its first checks of a conversation. */
 const OWN_RUN_MS = 8000;
 
 export const thinks = (): Script =>
@@ -39,7 +39,10 @@ export const thinks = (): Script =>
     yield { say: 'I updated the bread prices in the price list and the shop.' };
   };
 
-/** The message names the chapter. The first prepared answer leads to a turn that is closed only ten seconds after its end. */
+/**
+ * The message names the chapter. The first suggested answer leads to a turn that is closed only ten seconds after its
+ * end.
+ */
 export const chapters = (closedAfterSeconds = 0): Script =>
   async function* ({ message }) {
     const topic = message.replace(/#chapters[\d. ]*/, '').trim() || 'The spring menu';

@@ -1,4 +1,4 @@
-// A run that makes a video of the owner's footage: it looks into the file, plans, and has the plan rendered.
+// A scene that makes a video from the owner's footage: the agent checks the file, plans, and has the plan rendered.
 import { servedPlan, breadPlan } from '../films/plans.ts';
 import { whyNot, type Outcome, type Script } from '../agents/script.ts';
 
@@ -14,7 +14,7 @@ interface Rendered {
 const resultOf = <Result>({ result }: Outcome): Result => Object(result);
 const failure = (outcome: Outcome) => ({ say: `That didn’t work. ${whyNot(outcome)}` });
 
-/** Of the file that the message names, else of footage that is saved to the owner's downloads first. */
+/** Uses the file named in the message, or else saves some footage to the owner's downloads first. */
 export const video = (): Script =>
   async function* ({ computer, message, platform }) {
     let [path = ''] = /(?:[a-z]:\\|\/)\S+\.(?:mp4|mov|webm)/i.exec(message) ?? [];

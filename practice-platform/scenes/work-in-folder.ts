@@ -1,8 +1,8 @@
-// Runs that work on the owner's computer. They touch only files of their own, whose names begin with "practice-".
+// Scenes that work on the owner's computer. They only touch files whose names begin with "practice-".
 import { join } from 'node:path';
 import { whyNot, type Outcome, type OwnersComputer, type Script } from '../agents/script.ts';
 
-/** What `#work` finds in the folder, or else puts there. */
+/** The files for `#work`. Missing ones are created in the folder. */
 export const practiceFiles = {
   'practice-prices.csv': [
     'product,price',
@@ -56,7 +56,10 @@ async function contentOf(computer: OwnersComputer, name: keyof typeof practiceFi
   return content;
 }
 
-/** The app stops a command at 4 MB, so three share the work. Each prints 3.4 MB in about two seconds. */
+/**
+ * The app stops a command after 4 MB of output, so three commands share the work. Each prints 3.4 MB in about two
+ * seconds.
+ */
 const printLine = [
   'let n=0;const t=setInterval(()=>{let s=String();',
   "for(let i=0;i<100;i++)s+='Packing 10%\\rPacking 60%\\rPacked parcel '+(n*100+i)+' '.padEnd(40,'.')+' ok\\n';",

@@ -1,4 +1,4 @@
-// Runs that do more than talk.
+// Scenes in which an agent shows steps of its work.
 import type { Plan, Script } from '../agents/script.ts';
 
 const STEP_MS = 500;

@@ -8,7 +8,7 @@ import { secretRoutes } from './secrets.ts';
 export function open({ accounts, shared }: Ground) {
   const { secretsOf, everySecret } = shared(openSecretStore);
 
-  /** Every agent and app uses, once, each secret that it may use. */
+  /** Records one use of each secret by every agent and app that may use it. */
   function useSecrets() {
     for (const { revoked, agent_ids, app_ids, uses } of everySecret()) {
       if (revoked) continue;
@@ -19,7 +19,7 @@ export function open({ accounts, shared }: Ground) {
     }
   }
 
-  /** A login is changed by two requests: this lets the first through and fails the second. */
+  /** Changing a login takes two requests: the first one succeeds, the second one fails. */
   const failSecondChange = () => void (changesUntilFailure = 2);
   let changesUntilFailure = 0;
 

@@ -1,5 +1,5 @@
-// The one library of secrets of each account, for every area that needs it: `shared(openSecretStore)`.
-// It takes values and forgets them: only a preview is kept.
+// The secrets of each account, for every area that needs them: `shared(openSecretStore)`. Values aren't stored, only a
+// preview of them.
 import type { CloudSecret } from '../../app/src/shared/records/connection.ts';
 import { timeIn } from '../server/routes.ts';
 
@@ -22,7 +22,7 @@ export interface Secret extends CloudSecret {
   uses: SecretUse[];
 }
 
-/** The end of a short value would give too much of it away. */
+/** For a short value the preview shows nothing, since even its end would reveal too much. */
 export const previewOf = (value: string) => `••••${value.length < 12 ? '' : value.slice(-4)}`;
 
 export const newSecret = (id: string, name: string, more: Partial<Secret>): Secret => ({
@@ -67,7 +67,7 @@ const danasSecrets = (): Secret[] => [
     preview: '••••91fd',
     revoked: true,
   }),
-  // a login whose two secrets have different agents
+  // a login whose two secrets are shared with different agents
   newSecret('secret-boxes-user', 'boxes-direct_user', {
     description: 'Sign-in at Boxes Direct',
     agent_ids: ['agent-maya'],
@@ -76,7 +76,7 @@ const danasSecrets = (): Secret[] => [
     description: 'Sign-in at Boxes Direct',
     agent_ids: ['agent-maya', 'agent-ben'],
   }),
-  // one that was not saved from the panel of logins
+  // a login that wasn't saved in the panel of logins
   newSecret('secret-crm-email', 'crm_email', { description: 'Wholesale customers' }),
   newSecret('secret-crm-password', 'crm_password', { description: 'Wholesale customers' }),
 ];
@@ -84,7 +84,7 @@ const danasSecrets = (): Secret[] => [
 export function openSecretStore() {
   const libraries = new Map([['owner-dana', danasSecrets()]]);
   return {
-    /** The list itself: what is changed in it stays. */
+    /** The stored list itself, so changes to it last. */
     secretsOf(ownerId: string): Secret[] {
       const library = libraries.get(ownerId) ?? [];
       libraries.set(ownerId, library);

@@ -1,4 +1,4 @@
-// The secret library, for the key vault and the panel of sign-ins alike. No answer ever holds a value.
+// The routes for secrets, used by both the key vault and the panel of sign-ins. No answer contains a value.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import { sentIds } from '../businesses/collection.ts';

@@ -1,20 +1,20 @@
-// What an area of the practice platform is: its row in the list, and what it gives once it is open.
+// An area of the practice platform: its row in the list of areas, and what it provides once it is open.
 import type { Markup } from './page.ts';
 import { matchRoute, type Routes } from './routes.ts';
 
 export interface Area {
-  /** Those of its buttons on the control page lie below "/control". */
+  /** The routes of its buttons on the control page begin with "/control". */
   routes: Routes;
-  /** What a test gets from `await platform.area(name)`. */
+  /** The result of `await platform.area(name)` in a test. */
   controls?: object;
-  /** Its part of the control page. */
+  /** Its section of the control page. */
   section?(): Markup;
-  /** Ends its timers and jobs, at a reset and at the stop. */
+  /** Stops its timers and jobs, at a reset and when the platform stops. */
   end?(): void;
 }
 
 export interface AreaRow<Ground> {
-  /** Its routes lie at or below these, such as "/api/agents/{agent}/tasks". Several areas may name the same. */
+  /** The beginnings of its routes, such as "/api/agents/{agent}/tasks". Several areas may have the same. */
   paths: string[];
   load(): Promise<{ open(ground: Ground): Area }>;
 }

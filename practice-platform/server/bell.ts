@@ -1,11 +1,11 @@
-/** Wakes the requests that are held open until there is something to answer. */
+/** Wakes requests that are held open until there is an answer. */
 export function makeBell() {
   const waiting = new Set<() => void>();
   return {
     ring() {
       for (const wake of [...waiting]) wake();
     },
-    /** Resolves at the next ring, after `ms`, or when the caller has gone. */
+    /** Resolves at the next ring, after `ms`, or when the caller has disconnected. */
     heard(ms: number, gone: AbortSignal) {
       return new Promise<void>((resolve) => {
         const wake = () => {

@@ -1,7 +1,7 @@
-// A player asks for the part of a clip that it needs, and can only seek where that is answered.
+// Supports requests for parts of a file: players need them to seek in a clip.
 import type { Call, Reply } from './routes.ts';
 
-/** The part of a file that the call's `Range` names. Every other reply stays as it is. */
+/** Returns only the part that the call's `Range` header names. All other replies stay unchanged. */
 export function withinRange(
   { method, headers: asked }: Pick<Call, 'method' | 'headers'>,
   reply: Reply,

@@ -1,9 +1,10 @@
-// A certificate for this computer's two names, signed by itself. Node makes keys and signatures, but no certificates.
+// Creates a self-signed certificate for this computer's two host names. Node can create keys and signatures, but no
+// certificates.
 import { createHash, generateKeyPairSync, sign, X509Certificate } from 'node:crypto';
 
 const dayMs = 86_400_000;
 
-/** One value in the encoding of certificates: its kind, its length, its content. */
+/** Encodes one value of a certificate: its type, its length, its content. */
 function value(kind: number, ...parts: Buffer[]): Buffer {
   const content = Buffer.concat(parts);
   const { length } = content;
@@ -32,13 +33,13 @@ export function makeCertificate() {
     sequence(time(Date.now() - dayMs), time(Date.now() + 30 * dayMs)),
     name,
     keyInfo,
-    value(0xa3, sequence(sequence(identifier('551d11'), value(0x04, hosts)))), // its other names
+    value(0xa3, sequence(sequence(identifier('551d11'), value(0x04, hosts)))), // its host names
   );
   const signature = value(0x03, Buffer.from([0]), sign('sha256', signed, privateKey));
   return {
     cert: new X509Certificate(sequence(signed, ecdsaWithSha256, signature)).toString(),
     key: privateKey.export({ type: 'pkcs8', format: 'pem' }),
-    /** By which a browser can be told to accept this one and no other. */
+    /** Lets a browser accept this certificate and no other. */
     keyDigest: createHash('sha256').update(keyInfo).digest('base64'),
   };
 }

@@ -1,4 +1,4 @@
-// Webhooks, for every area that sends some: signed, really sent, tried again and in the end given up.
+// Webhooks, for every area that sends them: signed, really sent, retried, and finally given up.
 import { createHmac, randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { timeNow } from './routes.ts';
@@ -6,7 +6,7 @@ import { timeNow } from './routes.ts';
 export interface Delivery {
   id: string;
   event_type: string;
-  /** After "failed" comes another attempt, after "dead" none. */
+  /** After "failed" another attempt follows, after "dead" none. */
   status: 'pending' | 'sending' | 'delivered' | 'failed' | 'dead';
   response_status: number;
   attempts: number;
@@ -15,18 +15,18 @@ export interface Delivery {
   created_at: string;
 }
 
-/** Read anew at each attempt, so that a new secret signs what is still under way. */
+/** Read again at each attempt, so that a new secret also signs deliveries that are under way. */
 export interface Receiver {
   target_url: string;
   secret: string;
-  /** For a service that signs in headers of its own. */
+  /** For services that use their own signature headers. */
   headersFor?(body: string): Record<string, string>;
 }
 
 export const MAX_ATTEMPTS = 4;
 const ANSWER_WITHIN_MS = 5000;
 
-/** What stands in `X-QVE2-Signature`. */
+/** The value of the header `X-QVE2-Signature`. */
 const signatureOf = (secret: string, body: string | Buffer) =>
   `sha256=${createHmac('sha256', secret).update(body).digest('hex')}`;
 
@@ -70,7 +70,7 @@ export function openDeliveries(mostAttempts = MAX_ATTEMPTS) {
   }
 
   return {
-    /** Answers at once; the record then follows how it goes. `message` goes out in the place of the usual body. */
+    /** Returns the record at once and updates it as the delivery proceeds. `message` replaces the usual body. */
     deliver(
       receiver: Receiver,
       event_type: string,
@@ -90,7 +90,7 @@ export function openDeliveries(mostAttempts = MAX_ATTEMPTS) {
       void keepTrying(delivery, receiver, message ?? JSON.stringify({ ...event, data }), isWanted);
       return delivery;
     },
-    /** The first wait; the second is twice as long, and so on. */
+    /** How long to wait before the second attempt. The wait doubles before each further one. */
     retryAfter: (ms: number) => void (firstRetryMs = ms),
     end: () => ended.abort(),
   };

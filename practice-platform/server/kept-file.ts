@@ -1,8 +1,8 @@
-// What the practice platform keeps from one launch to the next.
+// Data that the practice platform keeps from one launch to the next.
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
-/** Undefined when nothing is kept there. A broken file is put aside, so that the next write doesn't cover it. */
+/** Undefined if nothing is stored. A broken file is renamed, so that the next write doesn't replace it. */
 export function readKept(file: string): unknown {
   if (!existsSync(file)) return undefined;
   const text = readFileSync(file, 'utf8');

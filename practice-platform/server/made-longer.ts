@@ -1,16 +1,16 @@
-// The ordinary answer of a much larger account.
+// Extends ordinary answers, as if the account had much more data.
 import type { Reply } from './routes.ts';
 
-/** How many records a call asks for at once. */
+/** Query parameters that limit the number of records. */
 const pageSizes = ['limit', 'page_size', 'per_page', 'pageSize'];
-/** Where it only says from which on. */
+/** The page size if a call only names an offset. */
 const USUAL_PAGE = 50;
 
-/** An account of any size has few of them, or the platform has the same for everybody. */
+/** Lists that stay short in any account, or are the same for everybody. */
 const FEW =
   /^(allowed_ports|businesses|connectors|models|numbers|packs|plans|platforms|presets|senders|templates|turns|upgrade_offers|voices)$/;
 
-/** Every list of records is `times` as long, each with an id of its own. Who reads in pages gets a full one. */
+/** Makes every list of records `times` as long, with an id for each record. Calls that read in pages get full pages. */
 export function madeLonger(reply: Reply, times: number, query: URLSearchParams): Reply {
   const { body } = reply;
   if (!body || typeof body !== 'object' || body instanceof Uint8Array) return reply;
@@ -29,12 +29,12 @@ export function madeLonger(reply: Reply, times: number, query: URLSearchParams):
   return { ...reply, body: { ...body, ...Object.fromEntries([...lists, ...totals]) } };
 }
 
-/** A record that was only added is answered for like the one that it repeats. */
+/** The path of the original record, because added ones exist only in lists. */
 export const repeatedPath = (path: string) => path.replace(/~\d+(?=\/|$)/g, '');
 
 type Listed = Record<string, unknown>;
 
-/** What tells a record from the next: its own id, or that of what it is about. */
+/** The field that identifies a record: its own id, or the id of what it is about. */
 const keyOf = (one: unknown) => {
   const { id } = Object(one);
   const names = id === undefined ? Object.keys(Object(one)).filter((name) => name.endsWith('_id')) : ['id'];

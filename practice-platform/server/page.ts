@@ -1,4 +1,4 @@
-// How the practice platform's own pages are written, and who may press their buttons.
+// Helpers for the practice platform's own pages, and the check of who may press their buttons.
 import { Refusal, type Call, type Reply } from './routes.ts';
 
 export class Markup {
@@ -11,7 +11,7 @@ export class Markup {
 
 type Insert = string | Markup | Markup[];
 
-/** Whatever is put into the markup, other than more markup, is escaped. */
+/** Escapes everything inserted into the markup, except other markup. */
 export function html(parts: TemplateStringsArray, ...inserts: Insert[]) {
   return new Markup(String.raw({ raw: parts }, ...inserts.map(written)));
 }
@@ -22,7 +22,10 @@ function written(insert: Insert): string {
   return insert.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
-/** A button was pressed: does what it says and shows `next`. Other sites can send forms here too; they are refused. */
+/**
+ * Handles a pressed button: runs `act`, then shows the page whose path it returns. Forms sent from other sites are
+ * refused.
+ */
 export function onPress(act: (fields: Record<string, string | undefined>) => string | void) {
   return ({ headers, body }: Call): Reply => {
     const { host = '', origin } = headers;

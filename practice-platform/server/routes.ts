@@ -1,41 +1,44 @@
-// What all parts of the practice platform share: a route, what it is called with and what it answers.
+// Types that all parts of the practice platform share: routes, calls and replies.
 import type { IncomingHttpHeaders } from 'node:http';
 import { unescape } from 'node:querystring';
 
 export interface Call {
   method: string;
   path: string;
-  /** What stood at the `{name}` places of the route. */
+  /** The values of the `{name}` parts of the route. */
   ids: Record<string, string>;
   query: URLSearchParams;
   body: Record<string, unknown>;
-  /** The body as it came. */
+  /** The body as received. */
   bytes: Buffer;
   headers: IncomingHttpHeaders;
-  /** Aborted once the caller no longer waits. */
+  /** Aborted when the caller has disconnected. */
   gone: AbortSignal;
 }
 
 export interface Reply {
   status?: number;
   headers?: Record<string, string>;
-  /** Text and bytes go out as they are, everything else as JSON. */
+  /** Text and bytes are sent as they are, anything else as JSON. */
   body?: unknown;
-  /** In place of the body: sent one by one, without a length unless the headers name one. */
+  /** Sent one by one instead of a body. There is no content length unless `headers` has one. */
   pieces?: Iterable<string | Uint8Array> | AsyncIterable<string | Uint8Array>;
-  /** After the pieces the answer neither goes on nor ends, or its connection breaks. */
+  /** After the pieces the answer stalls, or its connection breaks. */
   afterwards?: 'stall' | 'cut';
-  /** An event stream in place of the body. */
+  /** Sent as an event stream instead of a body. */
   events?: AsyncIterable<unknown>;
 }
 
-/** The work was done, but the caller never hears of it: the connection breaks in the middle of the answer. */
+/** For a completed request whose caller doesn't learn the result: the connection breaks during the answer. */
 export const lostAnswer: Reply = { headers: { 'content-length': '1000' }, pieces: [], afterwards: 'cut' };
 
-/** "GET /api/agents/{agent}" and who answers it. The method "*" is any; a last place `{name*}` takes the rest of the path. */
+/**
+ * Handlers by route, such as "GET /api/agents/{agent}". The method "*" matches any; a last part `{name*}` matches the
+ * rest of the path.
+ */
 export type Routes = Record<string, (call: Call) => Reply | Promise<Reply>>;
 
-/** Thrown where a call cannot go on; the caller gets it as `{detail}`, a sentence or a record such as `{code, message}`. */
+/** Thrown to refuse a call. The caller gets it as `{detail}`: a sentence, or a record such as `{code, message}`. */
 export class Refusal extends Error {
   readonly status: number;
   readonly detail: string | Record<string, unknown> | unknown[];
@@ -47,7 +50,7 @@ export class Refusal extends Error {
   }
 }
 
-/** What stands at the places of `route`, or nothing when the request is another one. */
+/** The values of the route's `{name}` parts, or undefined if the request doesn't match. */
 export function matchRoute(route: string, method: string, path: string) {
   const [routeMethod, routePath = ''] = route.split(' ');
   const wanted = routePath.split('/');
@@ -63,7 +66,7 @@ export function matchRoute(route: string, method: string, path: string) {
   return ids;
 }
 
-/** Where two routes fit, a fixed word wins over a place: "/api/agents/skills" is not an agent's id. */
+/** If two routes match, fixed words win over `{name}` parts: "/api/agents/skills" isn't an agent's id. */
 export function inMatchingOrder(routes: Routes) {
   const places = (route: string) =>
     route
@@ -73,7 +76,7 @@ export function inMatchingOrder(routes: Routes) {
   return Object.entries(routes).sort(([one], [other]) => places(one).localeCompare(places(other)));
 }
 
-/** The session in the cookie, if one came. */
+/** The session from the cookie; undefined without one. */
 export const sessionOf = (headers: IncomingHttpHeaders) =>
   /(?:^|;\s*)qve2_session=([^;]*)/.exec(headers.cookie ?? '')?.[1];
 
@@ -84,7 +87,7 @@ export const limitOf = ({ query }: Call, usual: number) => Number(query.get('lim
 
 export const asText = (value: unknown) => (typeof value === 'string' ? value : '');
 
-/** The platform writes its times in UTC and leaves the zone out. */
+/** The platform sends its times in UTC, without a zone. */
 export const timeIn = (hours: number) => timeAt(Date.now() + hours * 3600_000);
 
 export const timeAt = (ms: number) => new Date(ms).toISOString().slice(0, -1);

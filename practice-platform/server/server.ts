@@ -1,4 +1,4 @@
-// The HTTP side: finds the route of a request, keeps a record of all of them and plays the answers a test asks for.
+// The HTTP server: finds the route of a request, records all requests, and plays the answers that a test asks for.
 import { once } from 'node:events';
 import { createServer, STATUS_CODES, type IncomingMessage, type ServerResponse } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
@@ -17,61 +17,61 @@ export interface ReceivedRequest {
   path: string;
   query: Record<string, string>;
   body: unknown;
-  /** Whether a session came along. */
+  /** Whether the request had a session cookie. */
   cookie: boolean;
   /** `X-Business-Id`: undefined when absent, "" when empty. */
   businessId: string | undefined;
-  /** Whether it went to `secondAddress`. */
+  /** Whether it was sent to `secondAddress`. */
   second: boolean;
-  /** Whether the caller is still connected and waits for more. */
+  /** Whether the caller is still connected and waiting. */
   open: boolean;
 }
 
 export interface PlayedAnswer {
-  /** Without status and body the ordinary answer follows. */
+  /** Without status and body the ordinary answer is sent. */
   status?: number;
   body?: unknown;
   headers?: Record<string, string>;
   /** Milliseconds before the answer. */
   delay?: number;
-  /** The answer waits for this. */
+  /** Delays the answer until this has settled. */
   until?: Promise<unknown>;
-  /** No answer at all. */
+  /** Never sends an answer. */
   never?: boolean;
-  /** The connection breaks in the place of an answer. */
+  /** Breaks the connection instead of answering. */
   cut?: boolean;
-  /** The request is carried out, but then the connection breaks: nobody hears of it. */
+  /** Carries out the request, then breaks the connection, so that the caller doesn't learn the result. */
   lost?: boolean;
-  /** The ordinary answer, with this mark behind every text that people read. */
+  /** Sends the ordinary answer, with this mark after every text that people read. */
   otherwise?: string;
-  /** The ordinary answer, with lists that are so many times as long. */
+  /** Sends the ordinary answer, with lists so many times as long. */
   longer?: number;
-  /** How many requests get it; all of them, until taken back, when left out. */
+  /** How many requests get this answer. If missing, all do until it is taken back. */
   times?: number;
 }
 
-/** What a web server answers while the platform behind it is being renewed: to be played with a status such as 404. */
+/** The answer of a web server while the platform behind it is being updated. Play it with a status such as 404. */
 export const webServersPage = {
   headers: { 'content-type': 'text/html' },
   body: '<html><head><title>Not here</title></head><body><center>A web server</center></body></html>',
 };
 
-/** The routes among which that of a path is found, in matching order. */
+/** Returns the routes that may match a path, in matching order. */
 type RoutesFor = (path: string) => Promise<[route: string, reply: Routes[string]][]>;
 
 /** Takes over the connection of a web socket. */
 type TakeSocket = (request: IncomingMessage, connection: Duplex, head: Buffer) => void;
 
-/** A connection that is no request, and breaks with them. */
+/** A connection that isn't a request, but has to break in an outage as well. */
 interface Line {
   destroy(): void;
 }
 
-/** A request whose answer has not ended. */
+/** A request whose answer isn't complete. */
 interface Exchange {
   record: ReceivedRequest;
   response: ServerResponse;
-  /** Drops the answer that is being made, and takes the request as if it came just now. */
+  /** Drops the answer in progress, and handles the request again as if it had just arrived. */
   takeAnew(): void;
 }
 
@@ -88,14 +88,14 @@ export async function startServer(port: number) {
   const outages = new Set<object>();
   const unanswered = new Set<Exchange>();
   let routesFor: RoutesFor = async () => [];
-  /** Milliseconds by which its clock is ahead of this computer's. */
+  /** How many milliseconds the platform's clock is ahead of this computer's. */
   let ahead = 0;
   const now = () => Date.now() + ahead;
   const socketPaths = new Map<string, TakeSocket>();
   const lines = new Set<Line>();
   const cutLines = () => lines.forEach((line) => line.destroy());
 
-  /** Answers what forgets it. */
+  /** Returns a function that forgets the connection. */
   function holdLine(line: Line) {
     lines.add(line);
     return () => void lines.delete(line);
@@ -109,7 +109,7 @@ export async function startServer(port: number) {
 
   async function ordinaryReply(call: Omit<Call, 'ids'>): Promise<Reply> {
     const { method, path } = call;
-    const unknown = unknownRoutes; // a reset may come while the routes are loaded
+    const unknown = unknownRoutes; // a reset may replace the list while the routes are loading
     for (const [route, reply] of await routesFor(path)) {
       const ids = matchRoute(route, method, path);
       if (ids) return reply({ ...call, ids });
@@ -177,7 +177,7 @@ export async function startServer(port: number) {
     takeAnew();
   }
 
-  // The port stays taken, so that no other program gets it meanwhile.
+  // During an outage the port stays open, so that no other program can take it.
   server.on('connection', (socket) => outages.size && socket.resetAndDestroy());
   server.on('request', receive);
   server.on('upgrade', (request, connection, head) => {
@@ -190,9 +190,9 @@ export async function startServer(port: number) {
   const taken = (server.address() as AddressInfo).port;
   return {
     address: `http://127.0.0.1:${taken}`,
-    /** The same server as another site. Cookies know no ports, so it is the name that differs. */
+    /** The same server as another site. Browsers ignore ports in cookies, so it needs another host name. */
     secondAddress: `http://localhost:${taken}`,
-    /** The same server once more, speaking https with a certificate made just now. It ends with this one. */
+    /** Starts the same server with https and a new certificate. It stops together with this one. */
     async speakHttps() {
       const { key, cert, keyDigest } = makeCertificate();
       const secure = createSecureServer({ key, cert }, (...call) => server.emit('request', ...call));
@@ -203,19 +203,22 @@ export async function startServer(port: number) {
     useRoutes(source: RoutesFor) {
       routesFor = source;
     },
-    /** Web sockets to this path; without `take` they are refused. */
+    /** Accepts web sockets at this path; without `take` they are refused. */
     takeSockets(path: string, take?: TakeSocket) {
       if (take) socketPaths.set(path, take);
       else socketPaths.delete(path);
     },
     holdLine,
-    /** Plays another answer on a route such as "GET /api/agents/{agent}"; the newest wins. Returns what takes it back. */
+    /**
+     * Plays another answer for a route such as "GET /api/agents/{agent}"; the newest one wins. Returns a function that
+     * takes it back.
+     */
     answer(route: string, answer: PlayedAnswer) {
       const own = { ...answer, route };
       played.add(own);
       return () => void played.delete(own);
     },
-    /** Breaks every connection and refuses new ones: for `ms`, or until the returned function is called. */
+    /** Breaks every connection and refuses new ones, for `ms` or until the returned function is called. */
     goAway(ms?: number) {
       const outage = {};
       const comeBack = () => void outages.delete(outage);
@@ -225,18 +228,21 @@ export async function startServer(port: number) {
       if (ms !== undefined) setTimeout(comeBack, ms).unref();
       return comeBack;
     },
-    /** The clock by which it sets deadlines, and which its answers tell. */
+    /** The platform's clock, used for deadlines and in answers. */
     now,
-    /** From now on that clock and the computer's run apart: less than 0 is behind. */
+    /** Sets how far that clock is ahead of the computer's; a negative value means behind. */
     setClockAhead: (ms: number) => void (ahead = ms),
     playedAnswers: () => [...played],
     takeAnswersBack: () => played.clear(),
-    /** Everything received so far, in order; with a route only its requests. */
+    /** All requests received so far, in order, or only those to `route`. */
     requests: (route?: string) =>
       received.filter(({ method, path }) => !route || matchRoute(route, method, path)),
-    /** What was asked for and isn't built here, such as "GET /api/nothing". */
+    /** Requests for routes that don't exist here, such as "GET /api/nothing". */
     unknownRoutes: () => [...unknownRoutes],
-    /** Forgets what was asked and played, and breaks off every answer. Those on the routes `carriedOver` are made anew. */
+    /**
+     * Forgets all requests and played answers, and breaks off open answers. Requests to the routes in `carriedOver` are
+     * answered again.
+     */
     reset(carriedOver: string[]) {
       received = [];
       unknownRoutes = [];
@@ -260,13 +266,13 @@ export async function startServer(port: number) {
   };
 }
 
-/** The file of an upload is a `File` among its fields. */
+/** An uploaded file is a `File` among the fields. */
 async function readBody(bytes: Buffer, type = ''): Promise<unknown> {
   if (type.startsWith('multipart/form-data')) {
     const upload = new Response(new Uint8Array(bytes), { headers: { 'content-type': type } });
     return Object.fromEntries(await upload.formData());
   }
-  if (type === 'application/octet-stream') return undefined; // a piece of a film is no text to remember
+  if (type === 'application/octet-stream') return undefined; // pieces of films aren't text, so they aren't recorded
   const raw = bytes.toString();
   if (!raw) return undefined;
   if (type.startsWith('application/x-www-form-urlencoded'))

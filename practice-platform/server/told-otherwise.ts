@@ -1,7 +1,7 @@
-// The ordinary answer in other words, to see who still shows the old ones.
+// Changes the texts of ordinary answers, to find places that still show the old ones.
 import type { Reply } from './routes.ts';
 
-/** Every text that people read ends with the mark; ids, dates, addresses and markup stay as they are. */
+/** Adds the mark to every text that people read. Ids, dates, addresses and markup stay unchanged. */
 export function toldOtherwise(reply: Reply, mark: string): Reply {
   const { body } = reply;
   return !body || typeof body !== 'object' || body instanceof Uint8Array

@@ -1,4 +1,4 @@
-// Slideshows that make themselves: each run is drawn, approved as if over WhatsApp, and published.
+// Slideshows that are made automatically: each run is drawn, approved as if over WhatsApp, and published.
 import { randomUUID } from 'node:crypto';
 import type { Business } from '../businesses/businesses.ts';
 import { openSocialAccounts } from '../connections/social-accounts.ts';
@@ -83,7 +83,7 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
     });
   }
 
-  /** Its next run comes by itself, as long as it is active. */
+  /** Plans the next run, if the automation is active. */
   function schedule(automation: Automation, business: Business) {
     clearTimeout(schedules.get(automation.id));
     automation.next_run_at = '';
@@ -109,7 +109,7 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
     };
   }
 
-  /** What the owner wrote, as far as it was sent. */
+  /** Stores the fields that were sent. */
   function write(automation: Automation, { body }: Call) {
     const { start_now, note, destination_type, ...sent } = body;
     const minutes = Number(sent.interval_minutes ?? automation.interval_minutes);
@@ -233,7 +233,7 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
   };
 
   const controls = {
-    /** Of the WhatsApp message that asks for approval: "APPROVED", "PENDING", "REJECTED", "MISSING". */
+    /** Status of the WhatsApp template that asks for approval: "APPROVED", "PENDING", "REJECTED" or "MISSING". */
     setTemplate: (status: string) => void (template = status),
     verifyPhone: (isVerified: boolean) => void (hasPhone = isVerified),
   };

@@ -1,4 +1,4 @@
-// Two automations that the bakery has had for a while, with runs that ended in every way.
+// Two automations that the bakery has used for a while, with runs that ended in every possible way.
 import { timeIn } from '../server/routes.ts';
 
 export interface Run {

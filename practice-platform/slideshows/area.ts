@@ -1,4 +1,4 @@
-// The slideshow maker: scripts, drawn slides, what was made before, and publishing.
+// The slideshow maker: scripts, drawn slides, earlier slideshows, and publishing.
 import { setTimeout as pause } from 'node:timers/promises';
 import { openSocialAccounts, tikTokAccount } from '../connections/social-accounts.ts';
 import type { Ground } from '../ground.ts';
@@ -23,7 +23,7 @@ interface Saved {
   rating: number;
   caption_full: string;
   params: Record<string, unknown>;
-  /** What the owner gave for the call to action. */
+  /** The owner's picture for the call to action. */
   picture: string;
 }
 
@@ -303,7 +303,7 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
 
   const controls = {
     allowDraftsOnly: (only: boolean) => void (draftsOnly = only),
-    /** As if the time of every scheduled post had come. */
+    /** Publishes all scheduled posts now. */
     publishScheduled: () => [...posts.keys()].forEach(goOut),
   };
   const section = () => html`

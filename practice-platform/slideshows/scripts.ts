@@ -1,4 +1,4 @@
-// Slides and captions in place of a writing model.
+// Slides and captions. They replace those of an AI model.
 
 export interface Slide {
   index: number;

@@ -1,4 +1,4 @@
-// The social hub: content on its way from an idea to a post, with the producer and the content agent who work on it.
+// The social hub: content on its way from an idea to a post, and the producer and the content agent who work on it.
 import type { Business } from '../businesses/businesses.ts';
 import type { Ground } from '../ground.ts';
 import { entitlement, namesInHub, openSocialAccounts } from '../connections/social-accounts.ts';
@@ -90,7 +90,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
   const accountsOf = (hub: Hub) =>
     socialAccounts(hub).accounts.map((one) => (one.platform === 'x' ? { ...one, platform: 'twitter' } : one));
 
-  /** The connected ones, and on TikTok one that is only planned until it is connected. */
+  /** Connected accounts. On TikTok there is also a planned one until an account is connected. */
   function accountsAnswer(hub: Hub) {
     const accounts = accountsOf(hub).map(({ status, ...one }) => ({
       ...one,
@@ -128,7 +128,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
       }),
     );
 
-  /** The next version from Claude, with every open comment marked as fixed in it. */
+  /** Claude's next version, in which all open comments are marked as fixed. */
   function produce(hub: Hub, item: Item) {
     const seed = 1 + (item.versions.length % 6);
     const version = addVersion(item, {
@@ -154,12 +154,12 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
       learning--;
       learnFrom(hub, item, comment);
     });
-    // for a person the producer works by itself, as the errands end
+    // while errands end by themselves a person is using the platform, not a test, and the producer works by itself too
     if (errands.endThemselvesAfter() === undefined || item.kind !== 'video') return;
     later(PRODUCING_MS, () => item.comments.some(({ status }) => status === 'open') && produce(hub, item));
   }
 
-  /** A whole file becomes a version; one that can't be read a failed one. */
+  /** Turns a complete file into a version; one that can't be read becomes a failed version. */
   async function versionFrom(owner: string, item: Item, path: string, filename: string, note: string) {
     const own = { filename, note };
     try {
@@ -208,7 +208,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
     return { body: { state: isHere ? 'complete' : 'uploading', version: outcome(waiting), filename } };
   }
 
-  /** The version is there at once and ready once its file is. */
+  /** The new version exists at once, and is ready when its file is. */
   function fix(call: Call): Reply {
     const item = itemOf(hubOf(call), call.ids.item);
     const { id: owner } = accountOf(call);
@@ -226,7 +226,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
         (media: MediaFacts) => {
           const { stage } = item;
           takeIn(item, Object.assign(made, media, { state: 'ready' }));
-          item.stage = stage; // what was approved stays so until the fixed one is
+          item.stage = stage; // an approved item stays approved until the fixed version is
         },
         (failure: Error) => void Object.assign(made, { state: 'failed', error: failure.message }),
       );
@@ -560,7 +560,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
   }
 
   const controls = {
-    /** Claude uploads the next version of an item, by default the latest with open comments. */
+    /** Claude uploads the next version of an item, by default of the latest one with open comments. */
     produce(id?: string) {
       for (const hub of hubs.values()) {
         const item = hub.items.findLast((one) =>
@@ -570,17 +570,17 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
       }
       throw new Error('No item is waiting for a version');
     },
-    /** The next piece of an upload is refused, and the upload continues from this byte. */
+    /** Refuses the next piece of an upload, which then continues from this byte. */
     resumeNextAt: files.resumeNextAt,
-    /** Where the last whole upload lies, to compare its bytes. */
+    /** Path of the last complete upload, to compare its content. */
     uploaded: files.lastUpload,
     openToOwner: (isOpen: boolean) => void (isOpenToOwner = isOpen),
-    /** The clock on which posts go out. */
+    /** The clock that decides when posts are published. */
     moveClock: posts.moveClock,
     setClock: posts.setClock,
-    /** An older platform has no check of posts. */
+    /** Older platforms can't check posts. */
     offerCheck: (isOffered: boolean) => void (hasCheck = isOffered),
-    /** Somebody writes under the latest post that went out. */
+    /** Somebody comments on the latest published post. */
     comment(text: string, author = 'Gal Peretz', title = '') {
       const { hub, post } = latestOut(title);
       return audience.addComment(hub, post, text, author).id;
@@ -592,7 +592,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
           .find(({ id }) => id === talk)
           ?.messages.push({ text, created_at: timeNow(), from_me: false });
     },
-    /** What was last sent by WhatsApp. */
+    /** The last code sent by WhatsApp. */
     code: updates.code,
   };
 

@@ -1,10 +1,11 @@
-// Who writes to the business on its networks, what the owner answers, and what rules and keywords answer by themselves.
+// People who write to the business on social networks, the owner's answers, and automatic answers by rules and
+// keywords.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeIn, timeNow, type Call, type Routes } from '../server/routes.ts';
 import type { AudienceComment, AutoReply, Hub, Post } from './records.ts';
 
 const BASE = '/api/content';
-/** Networks that let an account answer a comment in private. */
+/** Networks that allow private replies to a comment. */
 const PRIVATE_REPLIES = ['instagram', 'facebook'];
 
 const firstName = (name: string) => name.replace(/^@/, '').split(' ')[0]!;
@@ -14,7 +15,7 @@ const nameOf = ({ author, author_username }: AudienceComment) =>
     : asText(Object(author).name ?? Object(author).username) || asText(author_username);
 
 export function openAudience(hubOf: (call: Call) => Hub) {
-  /** Who was answered by which rule or keyword: each person once. */
+  /** Who was answered by which rule or keyword, so that each person gets an answer only once. */
   const answered = new WeakMap<Hub, Set<string>>();
 
   function once(hub: Hub, key: string) {
@@ -73,7 +74,7 @@ export function openAudience(hubOf: (call: Call) => Hub) {
     return comment;
   }
 
-  /** Keyword comments that nobody has looked at yet. */
+  /** Answers comments that contain a keyword and haven't been answered yet. */
   function deliverGuides(hub: Hub) {
     for (const guide of hub.guides)
       for (const comment of hub.comments) {
@@ -207,7 +208,7 @@ export function openAudience(hubOf: (call: Call) => Hub) {
   return { routes, addComment };
 }
 
-/** Comments and conversations in both languages, and in each shape that a network gives them. */
+/** Comments and conversations in both languages, in every form that networks use. */
 export function addReadyAudience(hub: Hub) {
   const out = hub.posts.filter(({ status }) => status === 'published');
   const [loaf, dough, short] = [

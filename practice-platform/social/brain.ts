@@ -1,4 +1,4 @@
-// The content brain: the owner's rules and video styles, and what a review comment teaches it.
+// The content brain: the owner's rules and video styles, and what it learns from review comments.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeNow, type Call } from '../server/routes.ts';
 import { newRule, touch, type Comment, type Hub, type Item, type Rule } from './records.ts';
@@ -29,7 +29,7 @@ export const brainOf = (hub: Hub, businesses: string[], pending: number) => ({
   learning_pending: pending,
 });
 
-/** The rules that hold for one item, and what was learned from it. */
+/** The rules that apply to an item, and what was learned from it. */
 export function brainOfItem({ rules }: Hub, item: Item) {
   const holds = (rule: Rule) =>
     rule.status === 'active' &&

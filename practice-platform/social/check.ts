@@ -1,4 +1,4 @@
-// What a network would say of a post before it goes out, and the fixes that make a new version of its file.
+// Checks a post as its network would before publishing, and offers fixes that create a new version of its file.
 import { execFile } from 'node:child_process';
 import { stat } from 'node:fs/promises';
 import { promisify } from 'node:util';
@@ -137,7 +137,7 @@ export async function problemsOf(item: Item, network: string, format: string, fi
   return problems;
 }
 
-/** Makes the file anew and answers where it lies. */
+/** Creates the fixed file and returns its path. */
 export async function fixFile(
   from: string,
   action: string,

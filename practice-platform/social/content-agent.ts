@@ -1,4 +1,4 @@
-// The content agent. A few words in a message decide what it does, and what its receipts say is really recorded.
+// The content agent. Words in a message decide what it does, and the actions it reports are really carried out.
 import { randomUUID } from 'node:crypto';
 import { timeIn, timeNow } from '../server/routes.ts';
 import { addStyle, learnFrom } from './brain.ts';
@@ -23,9 +23,9 @@ export interface Attached {
 interface Work {
   hub: Hub;
   message: Message;
-  /** What follows the word. */
+  /** The text after the word. */
   rest: string;
-  /** What the message is about: its own item, else the latest one in review. */
+  /** The item that the message belongs to, else the latest one in review. */
   item: Item | undefined;
   attached: Attached[];
 }
@@ -38,7 +38,7 @@ const failed = (type: string, error: string): Answer => ({
   action: { type, ok: false, error },
 });
 
-/** In this order: the first word that a message holds counts. */
+/** The first entry with a matching word wins. */
 const answers: [word: RegExp, answer: (work: Work) => Answer | undefined][] = [
   [/\bsilence\b/i, () => undefined],
   [/\brefuse\b/i, () => failed('set_stage', 'stage_locked')],
@@ -121,7 +121,7 @@ export function answerOf(work: Omit<Work, 'rest'>): Answer | undefined {
   return newIdea(work);
 }
 
-/** Anything else is an idea; a picture or video that came with it is its first version. */
+/** Any other message is a new idea. An attached picture or video becomes its first version. */
 function newIdea({ hub, message, attached }: Omit<Work, 'rest'>): Answer {
   const title =
     message.body.replace(/^.*?(idea|רעיון):?\s*/i, '').trim() || (attached[0]?.name ?? 'New idea');

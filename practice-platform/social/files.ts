@@ -1,4 +1,4 @@
-// The hub's files: uploads that arrive in pieces, imports that are really fetched, and what `ffprobe` finds in them.
+// The hub's files: uploads in pieces, imports that are really downloaded, and their properties as found by `ffprobe`.
 import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { createReadStream, mkdtempSync, rmSync } from 'node:fs';
@@ -30,7 +30,7 @@ interface Upload {
   filename: string;
   size: number;
   received: number;
-  /** What the file becomes once it is whole. */
+  /** Called with the complete file. */
   finish(path: string, filename: string): Promise<unknown>;
 }
 
@@ -50,7 +50,7 @@ export function openFiles() {
   const inFolder = (name: string) => join((folder ??= mkdtempSync(join(tmpdir(), 'practice-hub-'))), name);
   const uploads = new Map<string, Upload>();
   const files = new Map<string, { owner: string; path: string }>();
-  /** The next piece is answered as if it had come too early. */
+  /** If set, the next piece is refused, and the upload has to continue from this byte. */
   let resumeNextAt: number | undefined;
   let lastUpload: string | undefined;
 
@@ -60,7 +60,7 @@ export function openFiles() {
     return `/api/content/files/${name}`;
   }
 
-  /** Fails with a sentence for what is no picture and no video. */
+  /** Throws an error with a readable sentence if the file is neither a picture nor a video. */
   async function readMedia(owner: string, path: string, filename: string): Promise<MediaFacts> {
     const media_type = typeOf(filename);
     const ending = extname(filename).toLowerCase();
@@ -142,7 +142,7 @@ export function openFiles() {
     return { body: { complete: true, ...Object(await upload.finish(upload.path, upload.filename)) } };
   }
 
-  /** The file of one of the hub's addresses, where it lies on the disk. */
+  /** The path on disk for one of the hub's addresses. */
   async function pathOf(address: string) {
     const file = address.split('/').at(-1) ?? '';
     const ready = await readyClip(file);
@@ -166,7 +166,7 @@ export function openFiles() {
     readMedia,
     serve,
     pathOf,
-    /** A file that came whole, such as one of the chat. */
+    /** Stores a file that arrived complete, such as one from the chat. */
     async keep(filename: string, bytes: Uint8Array) {
       const path = inFolder(randomUUID() + extname(filename));
       await writeFile(path, bytes);
@@ -183,7 +183,7 @@ const readyClip = async (file: string) => {
   return seed ? clockClip(Number(seed), isLong ? LONG_CLIP : undefined) : undefined;
 };
 
-/** After a resumption some bytes may stand there already. */
+/** After an upload was resumed, some of these bytes may be stored already. */
 async function appendAt(path: string, bytes: Buffer, at: number) {
   const { size } = await stat(path);
   if (size === at) return appendFile(path, bytes);
@@ -197,7 +197,7 @@ async function appendAt(path: string, bytes: Buffer, at: number) {
   }
 }
 
-/** Read while it is sent: a film is never in memory whole. */
+/** Reads the file while sending it, so that a film is never completely in memory. */
 async function partOf(path: string, type: string, range = ''): Promise<Reply> {
   const { size } = await stat(path);
   const [, from, to] = /^bytes=(\d*)-(\d*)$/.exec(range) ?? [];

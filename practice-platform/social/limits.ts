@@ -1,4 +1,4 @@
-// What each network takes. Some refusals come as one text in two languages, others as a record.
+// What each network accepts. Some refusals are one text in two languages, others a record.
 const MB = 1_000_000;
 const video = { formats: ['mp4', 'mov'], max_bytes: 300 * MB, min_s: 3 };
 const image = { formats: ['jpg', 'png'], max_bytes: 8 * MB, ratios: [0.8, 1.91] };

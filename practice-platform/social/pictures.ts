@@ -1,4 +1,5 @@
-// Pictures and clips of the ready content. A clip lasts 20 seconds and shows a running clock, so that a seek can be seen.
+// Pictures and clips for the ready content. A clip lasts 20 seconds and shows a running clock, so that seeking is
+// visible.
 import { writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -11,7 +12,7 @@ const crusts = [0xb8702f, 0x8a4f23, 0xd59a4a, 0x6f4426, 0xc58345];
 
 const painted = new Map<string, Buffer>();
 
-/** Loaves on a table, upright or wide: the same number always gives the same picture. */
+/** Loaves on a table, upright or wide. The same number always gives the same picture. */
 export function breadPicture(seed: number, isWide = false): Buffer {
   const name = `${seed}${isWide ? ' wide' : ''}`;
   const known = painted.get(name) ?? paint(seed, isWide);
@@ -48,10 +49,10 @@ function paint(seed: number, isWide: boolean) {
   return png();
 }
 
-/** Longer than a reel may be. */
+/** Longer than a reel may be, in seconds. */
 export const LONG_CLIP = 95;
 
-/** The picture of the same number for 20 seconds. Without an encoder it is a short clip that shows no clock. */
+/** A clip of the picture with the same number. Without an encoder it is a short clip that shows no clock. */
 export async function clockClip(seed: number, seconds = 20): Promise<string | Buffer> {
   const clock = "drawtext=text='%{pts\\:hms}':fontsize=40:fontcolor=white:borderw=3:x=(w-text_w)/2:y=56";
   const args = async () => {

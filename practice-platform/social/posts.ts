@@ -1,4 +1,4 @@
-// The hub's calendar: posts that are planned, go out when their time comes, and fail for a reason.
+// The hub's calendar: posts are planned, published when their time comes, or fail for some reason.
 import type { SocialAccount } from '../connections/social-accounts.ts';
 import { asText, Refusal, timeAt, type Call, type Routes } from '../server/routes.ts';
 import { takes } from './check.ts';
@@ -16,7 +16,7 @@ interface Surroundings {
   itemOf(hub: Hub, id?: string): Item;
   accountsOf(hub: Hub): SocialAccount[];
   later(ms: number, work: () => void): void;
-  /** Somebody writes under a post that has gone out. */
+  /** Called after a post was published, to add comments. */
   onPublished(hub: Hub, post: Post): void;
 }
 
@@ -43,7 +43,7 @@ export function openPosts({ hubs, hubOf, itemOf, accountsOf, later, onPublished 
     return account_id ? own.find((one) => one.account_id === account_id) : own[0];
   };
 
-  /** Only what came due since it was turned on. */
+  /** Publishes only posts that became due after automatic publishing was turned on. */
   function publishDue() {
     for (const hub of hubs.values()) {
       const { autopublish, since = 0 } = hub.settings;
@@ -102,7 +102,7 @@ export function openPosts({ hubs, hubOf, itemOf, accountsOf, later, onPublished 
     return post;
   }
 
-  /** What the platform will carry out; a wish that it can't is refused. */
+  /** Refuses plans that the platform can't carry out. */
   function checked(
     hub: Hub,
     item: Item,
@@ -261,7 +261,8 @@ export function openPosts({ hubs, hubOf, itemOf, accountsOf, later, onPublished 
         );
         return { ...wantedIn(call.body), format: format ?? 'post', scheduled_at };
       });
-      for (const [at, item] of items.entries()) checked(hub, item, wanted[at]!); // all of them, or none
+      // check all of them before planning any
+      for (const [at, item] of items.entries()) checked(hub, item, wanted[at]!);
       for (const [at, item] of items.entries()) plan(hub, item, wanted[at]!);
       return { body: { count: items.length } };
     },
@@ -271,7 +272,7 @@ export function openPosts({ hubs, hubOf, itemOf, accountsOf, later, onPublished 
     routes,
     now,
     plan,
-    /** The platform's own clock, on which posts go out. */
+    /** Moves the platform's clock, which decides when posts are published. */
     moveClock(ms: number) {
       ahead += ms;
       publishDue();
@@ -284,7 +285,7 @@ export function openPosts({ hubs, hubOf, itemOf, accountsOf, later, onPublished 
   };
 }
 
-/** Six weeks of posts around today, in every status, and six of them on one day. */
+/** Six weeks of posts around today in every status, six of them on one day. */
 export function addReadyPosts(hub: Hub) {
   const plannable = hub.items.filter(
     ({ stage }) => stage === 'scheduled' || stage === 'approved' || stage === 'review',
@@ -342,7 +343,7 @@ export function addReadyPosts(hub: Hub) {
   add(one!, { platform: 'instagram', status: 'cancelled' }, 1, 16);
 }
 
-/** So many posts on eight networks, around today. */
+/** Adds so many posts on eight networks, around today. */
 export function addManyPosts(hub: Hub, count: number) {
   const networks = [
     'instagram',

@@ -1,4 +1,4 @@
-// The hub of the practice bakery: two content businesses, items in every stage and of every kind, and what went out.
+// The practice bakery's hub: two content businesses, items in every stage and of every kind, and published posts.
 import { timeIn } from '../server/routes.ts';
 import { addReadyAudience } from './audience.ts';
 import { LONG_CLIP } from './pictures.ts';
@@ -271,7 +271,7 @@ export function readyHub(): Hub {
   addReadyPosts(hub);
   addReadyAudience(hub);
 
-  // in this order on the board, whatever was done to them above
+  // sets the order on the board, which the steps above have changed
   for (const [at, item] of hub.items.entries()) item.updated_at = timeIn(-1 - 7 * at);
 
   hub.styles = [
@@ -396,7 +396,7 @@ export function readyHub(): Hub {
   return hub;
 }
 
-/** So many items, for the figures of long lists. */
+/** A hub with so many items, for measuring long lists. */
 export function largeHub(count: number): Hub {
   const hub = readyHub();
   const stages = ['idea', 'production', 'review', 'approved', 'scheduled', 'published'] as const;

@@ -1,4 +1,5 @@
-// What the social hub of one business holds, and what follows from it: who has an item now, and how its rounds went.
+// The records of one business's social hub, and what is computed from them: who has to act on an item, and its review
+// rounds.
 import { randomUUID } from 'node:crypto';
 import { timeNow } from '../server/routes.ts';
 
@@ -46,7 +47,7 @@ export interface Copy {
   updated_at: string;
 }
 
-/** One post of an item on one network: on the calendar, and after it went out with its numbers. */
+/** A post of an item on one network: planned in the calendar, later with its results. */
 export interface Post {
   id: string;
   item_id: string;
@@ -55,12 +56,12 @@ export interface Post {
   scheduled_at: string;
   status: 'planned' | 'publishing' | 'published' | 'failed' | 'cancelled';
   error: string;
-  /** Empty is the network's first account. */
+  /** If empty, the network's first account is used. */
   account_id: string;
   post_url: string;
   published_at: string;
   attempts_log: { at: string; outcome: string; error: string }[];
-  /** How long after the post its numbers were read. */
+  /** How long after publishing the numbers were read. */
   window: '' | '1h' | '24h' | '7d';
   metrics: Record<string, number>;
 }
@@ -144,7 +145,7 @@ export interface Hub {
   styles: Style[];
   messages: Message[];
   settings: { timezone: string; autopublish: boolean; since?: number };
-  /** Under posts that went out. */
+  /** Comments on published posts. */
   comments: AudienceComment[];
   conversations: Conversation[];
   autoReplies: AutoReply[];
@@ -153,7 +154,7 @@ export interface Hub {
   updates: { published: boolean; failed: boolean };
 }
 
-/** Comments and conversations come in whatever shape their network gives them. */
+/** Networks send comments and conversations in different forms. */
 export interface AudienceComment {
   id: string;
   slot_id: string;
@@ -183,7 +184,7 @@ export interface AutoReply {
   replies_sent: number;
 }
 
-/** A keyword of an item, and the link that whoever comments it gets. */
+/** People who comment this keyword on an item get the link. */
 export interface Guide {
   item_id: string;
   keyword: string;
@@ -275,7 +276,7 @@ function holderOf(item: Item): string {
   return stage === 'production' || countOf(item, 'open') ? 'producer' : 'owner';
 }
 
-/** As lists and the review show it. */
+/** An item as lists and the review show it. */
 export function itemRecord(item: Item) {
   const { versions, comments, copy, ...fields } = item;
   const current = currentVersion(item);
@@ -308,7 +309,10 @@ export const roundsOf = (item: Item) =>
     };
   });
 
-/** What a new version changes by itself: a carousel takes it as its last slide, and the item waits for the owner. */
+/**
+ * Also makes the changes that follow from a new version: a carousel gets it as its last slide, and the item waits for
+ * the owner.
+ */
 export function addVersion(item: Item, given: Partial<Version> & Pick<Version, 'media_type' | 'media_url'>) {
   const version: Version = {
     id: `version-${randomUUID()}`,

@@ -1,4 +1,5 @@
-// What came of the posts that went out: each against the median of its business on its network, and what the best share.
+// Results of published posts: each compared with the median of its business on that network, and what the best ones
+// have in common.
 import { partsInZone, zoneOrUtc } from '../../app/src/shared/zoned-time.ts';
 import type { Hub, Item, Post } from './records.ts';
 
@@ -8,7 +9,7 @@ const ENOUGH_FOR_INSIGHT = 5;
 interface Result {
   post: Post;
   item: Item;
-  /** Nothing while no numbers were read. */
+  /** Undefined while there are no numbers. */
   score: number | undefined;
 }
 

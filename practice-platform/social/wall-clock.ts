@@ -1,10 +1,10 @@
-// Times of a zone for the series and the suggestions, found by trying. It shares nothing with the app's own reckoning,
-// so that a mistake there can't hide here.
+// Local times for series and suggestions, found by trial. It shares no code with the app's own calculation, so that a
+// mistake there can't go unnoticed.
 const QUARTER = 15 * 60_000;
 
 const clocks = new Map<string, Intl.DateTimeFormat>();
 
-/** 2026-03-05 09:05 */
+/** Returns a time such as "2026-03-05 09:05". */
 function shownAt(ms: number, zone: string) {
   const clock =
     clocks.get(zone) ??
@@ -13,7 +13,10 @@ function shownAt(ms: number, zone: string) {
   return clock.format(ms);
 }
 
-/** When the clocks of the zone show this day and time. One that they skip moves by an hour, away from UTC. */
+/**
+ * The moment when clocks in the zone show this day and time. A time that a clock change skips moves by an hour, away
+ * from UTC.
+ */
 export function whenShown(day: string, time: string, zone: string): number {
   const asUtc = Date.parse(`${day}T${time}Z`);
   const isWest = shownAt(asUtc, zone) < `${day} ${time}`;

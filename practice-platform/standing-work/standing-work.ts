@@ -1,4 +1,4 @@
-// What an owner sets up for agents once: triggers, goals, skills and flows.
+// Triggers, goals, skills and flows, which an owner sets up for agents once.
 import { randomUUID } from 'node:crypto';
 import type { Flow, FlowStep, Goal, Skill, Trigger } from '../../app/src/shared/records/panel.ts';
 import type { Agent } from '../businesses/businesses.ts';
@@ -7,7 +7,7 @@ import { standingLists } from '../conversations/activity-feed.ts';
 import type { Ground } from '../ground.ts';
 import { Refusal, type Call, type Routes } from '../server/routes.ts';
 
-/** The ready entries are the bakery's. Every other business begins without any. */
+/** Only the bakery has entries at the start. */
 const ofBakery =
   <Entry>(ready: (first: Staff, second: Staff) => Entry[]) =>
   (first: Staff, second: Staff) =>
@@ -15,7 +15,7 @@ const ofBakery =
 
 export function triggerRoutes({ businesses, conversations, server }: Ground): Routes {
   const webhookOf = (id: string) => `${server.address}/practice/triggers/${id}`;
-  /** Whoever calls an address has no session, so each is noted when the owner is told it. */
+  /** Callers of a webhook have no session, so its trigger and agent are stored when the owner gets the address. */
   const webhooks = new Map<string, { trigger: Trigger; agent: Agent }>();
   const fire = (call: Call, agent: Agent, { id, name, instructions }: Trigger) => ({
     body: conversations.startWork(call, agent, { title: name || id, instructions }),

@@ -1,4 +1,4 @@
-// What the owners ask of the support team, which answers questions within seconds.
+// Questions to the support team, which answers within seconds.
 import { practiceAccounts } from '../accounts/accounts.ts';
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';

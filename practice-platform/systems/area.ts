@@ -1,4 +1,4 @@
-// All systems of an account with their visitors, and who else may use each.
+// All systems of an account with their visitors, and who else may use each of them.
 import { randomUUID } from 'node:crypto';
 import { practiceAccounts } from '../accounts/accounts.ts';
 import { openAppStore, type App } from '../apps/app-store.ts';
@@ -14,7 +14,7 @@ interface Collaborator {
   status: string;
 }
 
-/** Always the same for an app, so that its row reads alike at each look. */
+/** The numbers are always the same for an app, so that its row doesn't change between reads. */
 function visitorsOf({ id, published }: App) {
   const seed = [...id].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 9973, 7);
   const day = published ? seed % 240 : 0;
@@ -48,7 +48,7 @@ export function open({ server, accounts: { accountOf }, businesses, shared }: Gr
       },
     ],
   ]);
-  /** For a long list: how many are added to the account. */
+  /** How many systems to add to the account, for long lists. */
   let extra = 0;
 
   function systemsOf(call: Call): App[] {

@@ -1,4 +1,4 @@
-// A meeting's director: the agents speak by turns, and the owner's words come first.
+// Decides who speaks in a meeting: the agents take turns, but the owner's words come first.
 import type { Accounts } from '../accounts/accounts.ts';
 import { asText, type Routes } from '../server/routes.ts';
 

@@ -1,5 +1,5 @@
-// One call of the realtime service: sound both ways as Opus, and a data channel for its events. Nothing is understood
-// here: speech and silence are told by their level.
+// One call of the realtime service: sound in both directions as Opus, and a data channel for events. There is no speech
+// recognition: speech and silence are told apart by volume.
 import OpusScript from 'opusscript';
 import {
   MediaStream,
@@ -14,13 +14,13 @@ import { RATE, samplesIn } from '../media/speech.ts';
 const HOST = '127.0.0.1';
 const FRAME_MS = 20;
 const FRAME = (RATE * FRAME_MS) / 1000;
-/** The clock of Opus in RTP, whatever the samples' rate. */
+/** Ticks per frame. Opus always counts 48,000 a second in RTP, whatever the samples' rate. */
 const TICKS = 48 * FRAME_MS;
 const OPUS = 111;
 const LONGEST_CONNECTING_MS = 15_000;
 
 export interface Heard {
-  /** A frame of the owner's voice. */
+  /** Called with each frame of the owner's voice. */
   frame(samples: Int16Array): void;
   message(event: Record<string, unknown>): void;
   ended(): void;
@@ -28,7 +28,7 @@ export interface Heard {
 
 export type Line = Awaited<ReturnType<typeof answerOffer>>;
 
-/** With `neverConnects` the answer is one that the offer's side can't do anything with. */
+/** With `neverConnects` the caller can't use the answer to connect. */
 export async function answerOffer(sdp: string, heard: Heard, { neverConnects = false } = {}) {
   const connection = new RTCPeerConnection({
     iceServers: [],
@@ -52,7 +52,7 @@ export async function answerOffer(sdp: string, heard: Heard, { neverConnects = f
   });
   connection.onDataChannel.subscribe((opened) => {
     channel = opened;
-    // the page hangs up: the connection itself would notice much later
+    // the page has hung up; the connection itself would notice that much later
     opened.stateChanged.subscribe((state) => state === 'closed' && end());
     opened.onMessage.subscribe((data) => heard.message(JSON.parse(String(data)) as Record<string, unknown>));
   });
@@ -61,7 +61,7 @@ export async function answerOffer(sdp: string, heard: Heard, { neverConnects = f
     else if (['disconnected', 'failed', 'closed'].includes(state)) end();
   });
 
-  /** What waits to be said, and since when frames go out. */
+  /** Samples that are still to be sent, and below the time when sending began. */
   let waiting = new Int16Array();
   let [sequence, timestamp, sent, began] = [0, 0, 0, 0];
   let whenSaid = () => {};
@@ -101,10 +101,10 @@ export async function answerOffer(sdp: string, heard: Heard, { neverConnects = f
   const answer = connection.localDescription?.sdp ?? '';
 
   return {
-    /** The certificate of somebody else makes the caller refuse the connection at once. */
+    /** With a wrong certificate the caller refuses the connection at once. */
     answer: neverConnects ? answer.replace(/(a=fingerprint:\S+ )(..)/g, '$100') : answer,
     tell: (event: object) => channel?.readyState === 'open' && channel.send(JSON.stringify(event)),
-    /** Resolves when it was said to its end, or hushed. */
+    /** Resolves when everything was said, or was silenced. */
     say: (samples: Int16Array) =>
       new Promise<void>((resolve) => {
         waiting = Int16Array.from(samples);

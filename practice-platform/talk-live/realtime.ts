@@ -1,4 +1,4 @@
-// The realtime service: a key opens one call, in which a model speaks by script and calls the tools of its mode.
+// The realtime service: a key allows one call, in which a scripted model speaks and uses the tools of its mode.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import { speech } from '../media/speech.ts';
@@ -10,7 +10,7 @@ const KEY_MS = 60_000;
 const VOICE = 0.02;
 const SILENCE_MS = 600;
 
-/** What counts as said next, by mode; the last line comes again. */
+/** What counts as said next, by mode. The last line repeats. */
 const LINES: Record<string, string[]> = {
   build: ['Build me a page for the spring cakes.', 'How far is it?', 'Make the heading larger.'],
   agent: ['What is important today?', 'Please tell the mill that we need more flour.', 'Yes, approve it.'],
@@ -32,14 +32,14 @@ interface Talk {
   line: Line;
   call(name: string, input: object): Promise<void>;
   say(text: string): Promise<void>;
-  /** As if the owner had said it. */
+  /** Acts as if the owner had said this. */
   hear(words: string): Promise<void>;
 }
 
 export function realtimeService(server: Server, { accountOf }: Accounts) {
   const keys = new Map<string, Session>();
   const talks = new Set<Talk>();
-  /** Lines still to be heard, before those of the mode. */
+  /** Lines that are heard before those of the mode. */
   let script: string[] = [];
   let neverConnects = false;
   let arrived = nothingYet();
@@ -87,7 +87,7 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
     }
 
     function begin() {
-      turn++; // whoever is interrupted falls silent
+      turn++; // stops an answer that is being spoken
       line.hush();
       tell({ type: 'input_audio_buffer.speech_started' });
     }
@@ -114,7 +114,7 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
       void end(script.shift() ?? (lines.length > 1 ? lines.shift()! : lines[0]!));
     }
 
-    /** What the page's tools answer; the model then speaks about it. */
+    /** The last answer of the page's tools. The model then speaks about it. */
     let output = '';
     function message({ type, item }: Record<string, unknown>) {
       if (type === 'conversation.item.create') {
@@ -154,7 +154,7 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
     const sdp = bytes.toString();
     const key = headers.authorization?.replace('Bearer ', '') ?? '';
     const reply = (body: string) => ({ status: 201, headers: { 'content-type': 'application/sdp' }, body });
-    // an offer of nothing needs no key, and is answered with nothing
+    // an offer without sound needs no key, and gets an empty answer
     if (key && !sdp.includes('m=audio')) return reply('v=0\r\ns=practice\r\n');
     const session = keys.get(key);
     keys.delete(key);
@@ -176,9 +176,9 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
   return {
     routes,
     controls: {
-      /** What counts as said next, line by line. */
+      /** The next lines that count as said. */
       willHear: (...lines: string[]) => void (script = lines),
-      /** How much sound, its loudest moment, and what the page's tools answered. */
+      /** How much sound arrived, its loudest moment, and the answers of the page's tools. */
       arrived: () => arrived,
       forgetArrived: () => void (arrived = nothingYet()),
       openCalls: () => talks.size,
@@ -189,14 +189,17 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
       reportError: (message: string) =>
         talks.forEach(({ line }) => line.tell({ type: 'error', error: { message } })),
       drop: () => talks.forEach(({ line }) => line.end()),
-      /** From now on offers are answered, and no call comes about. */
+      /** From now on offers are answered, but no call connects. */
       neverConnect: (never: boolean) => void (neverConnects = never),
     },
     end: () => talks.forEach(({ line }) => line.end()),
   };
 }
 
-/** Whatever is in English is an agent's own reply. The rest is written for a model, which tells of it in its own words. */
+/**
+ * An English answer is an agent's own reply, and is read out. Others are written for a model, which reports them in its
+ * own words.
+ */
 function wordsAbout(output: string): string {
   if (/^[^א-ת]*$/.test(output)) return output.slice(0, 300);
   const [, title] = /לאשר או לדחות.*"(.*)"/s.exec(output) ?? [];

@@ -1,4 +1,5 @@
-// An agent that is spoken with: its whole answer comes at once. Asked to tell somebody something, it asks to be allowed.
+// Spoken conversations with an agent, which sends its whole answer at once. If it is to tell somebody something, it
+// asks for permission first.
 import type { Ground } from '../ground.ts';
 import { asText, Refusal, type Routes } from '../server/routes.ts';
 

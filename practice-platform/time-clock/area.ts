@@ -1,4 +1,4 @@
-// The time clock of each owner's account: it computes boards, hours and pay from the stored shifts.
+// The time clock of each account. Boards, hours and pay are computed from the stored shifts.
 import { randomBytes, randomUUID } from 'node:crypto';
 import { fromLocalInput, hhmm, isTimeZone, partsInZone } from '../../app/src/shared/zoned-time.ts';
 import type { Ground } from '../ground.ts';
@@ -23,7 +23,7 @@ const invalid = (...fields: string[]) =>
 
 export function open({ server, accounts: { accountOf } }: Ground) {
   let enabled = true;
-  /** Writes until one fails. */
+  /** Number of writes until one fails. */
   let untilFailure = 0;
   const clocks = new Map<string, Clock>();
   const newLinks: number[] = [];
@@ -41,9 +41,9 @@ export function open({ server, accounts: { accountOf } }: Ground) {
 
   const controls = {
     switchTo: (on: boolean) => void (enabled = on),
-    /** The first owner has that many employees. */
+    /** Gives the first owner so many employees. */
     fill: (employees = 200) => fillClock(clockFor('owner-dana'), employees),
-    /** The second write from now fails, and does nothing. */
+    /** The second write from now fails and changes nothing. */
     failSecondWrite: () => void (untilFailure = 2),
   };
 
@@ -194,7 +194,7 @@ export function open({ server, accounts: { accountOf } }: Ground) {
     [`GET ${BASE}/reminders/whatsapp`]: read(whatsApp),
     [`POST ${BASE}/reminders/whatsapp/prepare`]: write((clock) => {
       clock.template = 'pending';
-      // the practice WhatsApp approves at once, and says so with the next answer
+      // WhatsApp approves at once here, which the next answer shows
       const answer = whatsApp(clock);
       clock.template = 'approved';
       return answer;
@@ -369,7 +369,7 @@ function checkEntry(clock: Clock, { id, employee_id, start, end }: Entry, reason
   if (isLocked(clock, { start })) throw refuse(409, 'period_locked');
   if (Math.max(start, end ?? 0) > Date.now()) throw refuse(400, 'time_in_future');
   if (end && end <= start) throw invalid('end_at');
-  // whoever forgot to clock out didn't work ever since
+  // an open shift ends after the longest one allowed, because somebody forgot to clock out
   const longest = clock.settings.reminders.forgot_out.max_shift_hours * 60 * MINUTE;
   const overlaps = clock.entries.some(
     (one) =>
@@ -408,7 +408,7 @@ function turn({ clock, employee }: { clock: Clock; employee: Employee }, action:
   open.end = at;
 }
 
-/** True for an approval. */
+/** Returns true for an approval. */
 function decide(request: { status: string }, { decision }: Record<string, unknown>) {
   if (request.status !== 'pending') throw refuse(409, 'already_decided');
   if (decision !== 'approve' && decision !== 'reject') throw invalid('decision');

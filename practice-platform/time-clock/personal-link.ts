@@ -1,4 +1,4 @@
-// The page behind an employee's personal link: clock in, clock out.
+// The page of an employee's personal link, to clock in and out.
 import { html, onPress, page } from '../server/page.ts';
 import type { Routes } from '../server/routes.ts';
 import type { Clock, Employee } from './records.ts';
@@ -10,7 +10,7 @@ interface Found {
   employee: Employee;
 }
 
-/** `find` answers nothing for a link that was replaced. */
+/** `find` returns undefined for a link that was replaced. */
 export function personalPages(
   find: (token: string) => Found | undefined,
   turn: (found: Found, action: string) => void,

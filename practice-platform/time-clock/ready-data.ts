@@ -91,7 +91,7 @@ export function readyClock(now = Date.now()): Clock {
   ];
   clock.employees = people.map(([name, title, phone, cents, shift, more], at): Employee => {
     const [start = '', end = ''] = shift.split('-');
-    // the day that is today is a working day, whatever it is
+    // today is always a working day, whatever its weekday
     const days = new Set([6, 0, 1, 2, 3, 4, dayNumber(today)]);
     return {
       id: `employee-${at + 1}`,
@@ -155,7 +155,7 @@ function addShift(clock: Clock, employee: Employee, date: string, late = 0): Ent
   return entry;
 }
 
-/** Three are in, one of them late and one off site; two have forgotten to clock out. */
+/** Three employees are at work, one of them late and one off site; two have forgotten to clock out. */
 function addToday(clock: Clock, today: string, now: number) {
   const dayBegan = instantOf(today, '00:00', clock.settings.timezone);
   const clockIn = (at: number, start: number, more: Partial<Entry> = {}) => {
@@ -233,7 +233,7 @@ function addRequests(clock: Clock, today: string, now: number) {
   fix(1, -3, '07:00', '', 'approved', 'השעון לא עבד');
 }
 
-/** For long lists: as many employees, each with a month of shifts. */
+/** Adds employees up to `count`, each with a month of shifts, for long lists. */
 export function fillClock(clock: Clock, count: number) {
   const today = dateOf(clock, Date.now());
   const [first] = clock.employees;

@@ -1,4 +1,4 @@
-// What the time clock of one owner holds. Times are instants in milliseconds.
+// The records of one owner's time clock. Times are in milliseconds.
 import { dayKey, partsInZone } from '../../app/src/shared/zoned-time.ts';
 import type { Rules } from './rule-sets.ts';
 
@@ -15,7 +15,7 @@ export interface Employee {
   pay_type: string;
   hourly_rate_cents: number;
   currency: string;
-  /** By day, "0" is Monday. */
+  /** By weekday; "0" is Monday. */
   schedule: Record<string, { start: string; end: string }>;
   site_id: string;
   status: string;
@@ -25,7 +25,7 @@ export interface Entry {
   id: string;
   employee_id: string;
   start: number;
-  /** Nothing while the employee is still clocked in. */
+  /** Undefined while the employee is clocked in. */
   end?: number;
   break_minutes: number;
   site_id: string;
@@ -89,19 +89,19 @@ export interface Clock {
   absences: Absence[];
   corrections: Correction[];
   sites: Site[];
-  /** Months that were approved, "2026-11". */
+  /** Approved months, such as "2026-11". */
   locked: Set<string>;
-  /** The personal links in force, by employee. */
+  /** The valid personal link of each employee. */
   links: Map<string, string>;
   template: string;
 }
 
 export const MINUTE = 60_000;
 
-/** The business's own date of an instant. */
+/** The date of a moment in the business's time zone. */
 export const dateOf = ({ settings }: Clock, ms: number) => dayKey(partsInZone(ms, settings.timezone));
 
-/** The date that many days later. */
+/** The date so many days later. */
 export const plusDays = (date: string, days: number) =>
   new Date(Date.parse(date) + days * 24 * 60 * MINUTE).toISOString().slice(0, 10);
 

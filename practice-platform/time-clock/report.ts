@@ -1,4 +1,4 @@
-// Hours, pay-rate buckets and pay of one month, from the stored shifts.
+// Hours, pay and its rates for one month, computed from the stored shifts.
 import { zoneOffsetAt } from '../../app/src/shared/zoned-time.ts';
 import { dateOf, dayNumber, MINUTE, plusDays, type Clock, type Employee, type Entry } from './records.ts';
 import type { Rules, Tier } from './rule-sets.ts';
@@ -29,7 +29,7 @@ export function monthOf(clock: Clock, employee: Employee, period: string) {
   }
   const weeks = new Map<string, number>();
   const rowOf = (date: string) => dayRow(clock, employee, date, own.get(date) ?? [], weeks);
-  // the first week's hours count from its own first day
+  // the month's first week may begin in the month before, and those hours count for its limit
   const first = `${period}-01`;
   for (let date = weekOf(first, clock.settings.rules); date < first; date = plusDays(date, 1)) rowOf(date);
   const days = datesOf(period).map(rowOf);
@@ -125,7 +125,7 @@ function minutesOf({ settings }: Clock, { start, end, break_minutes }: Entry) {
   return Math.max(0, Math.round((end - start) / MINUTE / step) * step - break_minutes);
 }
 
-/** Two hours of it lie between 22:00 and 6:00. */
+/** A night shift has at least two hours between 22:00 and 6:00. */
 function isNightShift({ settings }: Clock, { start, end = start }: Entry) {
   const local = start + zoneOffsetAt(start, settings.timezone);
   const from = (local / MINUTE) % (24 * 60);
@@ -145,7 +145,7 @@ function split(buckets: Buckets, minutes: number, rate: number, tiers: Tier[]) {
 const weekOf = (date: string, { week_start }: Rules) =>
   plusDays(date, -((dayNumber(date) - week_start + 7) % 7));
 
-/** What goes beyond the week's hours is paid as overtime even where no day was long. */
+/** Hours beyond the weekly limit are paid as overtime, even if no single day was long. */
 function overWeek(buckets: Buckets, weeks: Map<string, number>, date: string, rules: Rules) {
   if (!rules.weekly_hours || !buckets['1']) return;
   const week = weekOf(date, rules);

@@ -1,6 +1,6 @@
-// The labour rules that a business starts from. Day 0 is Monday.
+// The labour rules that a business can start from. Day 0 is Monday.
 
-/** From that many hours on, at that rate. */
+/** From so many hours on, this rate applies. */
 export type Tier = [hours: number, rate: number];
 
 export interface Rules {

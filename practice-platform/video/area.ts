@@ -1,4 +1,4 @@
-// The video studio: jobs that finish by themselves, a balance that falls, a checkout that raises it, and TikTok.
+// The video studio: jobs that finish by themselves, a balance that they use up, a checkout that refills it, and TikTok.
 import type { Ground } from '../ground.ts';
 import { openSocialAccounts, tikTokAccount } from '../connections/social-accounts.ts';
 import { drawPicture } from '../media/drawn-pictures.ts';
@@ -374,12 +374,12 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
     openTo: (to: keyof typeof access) => void (mode = to),
     makeAdmin: (admin: boolean) => void (isAdmin = admin),
     loseKeys: (missing: boolean) => void (lacksKeys = missing),
-    /** Of every owner who has opened the studio, and of who opens it next. */
+    /** Sets the balance of the first owner. */
     setBalance(balance: number) {
       const id = 'owner-dana';
       owners.set(id, { ...(owners.get(id) ?? newOwner(id)), balance });
     },
-    /** For the bench: so many finished videos. */
+    /** Gives the first owner so many finished videos, for benchmarks. */
     holdVideos(count: number) {
       const own = newOwner('owner-dana');
       own.jobs = Array.from({ length: count }, (_, at) => ({ ...own.jobs[at % 5]!, id: `many-${at}` }));

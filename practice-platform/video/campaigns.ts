@@ -1,4 +1,4 @@
-// Campaigns: a scripted agent asks one question, plans the concepts, and keeps a log of what becomes of them.
+// Campaigns: a scripted agent asks one question, plans the concepts, and logs what happens to them.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Accounts } from '../accounts/accounts.ts';
@@ -49,7 +49,7 @@ const conceptsFor = (goal: string, count: number): Concept[] =>
     status: 'pending',
   }));
 
-/** The concepts of the campaign that is there at first; two of the ready videos were made for them. */
+/** Concepts of the campaign that exists at the start. Two of the ready videos belong to them. */
 export const READY_CONCEPTS = ['concept-ready-0', 'concept-ready-1'];
 
 export function openCampaigns(
@@ -93,7 +93,7 @@ export function openCampaigns(
     if (!found) throw new Refusal(404, 'This campaign no longer exists.');
     return found;
   }
-  /** The one that is named, else a new one. */
+  /** The campaign that the call names, else a new one. */
   function campaignOf(call: Call) {
     const { campaign_id, goal, channel, messages } = call.body;
     let campaign = campaign_id ? campaignWith(call, campaign_id) : undefined;
@@ -185,7 +185,7 @@ export function openCampaigns(
 
   return {
     routes,
-    /** A video was begun for one of its concepts. */
+    /** Call when a video was started for one of its concepts. */
     filmed(call: Call) {
       const { campaign_id, concept_title } = call.body;
       if (campaign_id) note(campaignWith(call, campaign_id), `Video started: ${asText(concept_title)}`);

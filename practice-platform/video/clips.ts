@@ -1,4 +1,4 @@
-// Clips of the asked shape and length: a picture of the prompt with a running clock, so that a seek can be seen.
+// Clips with the requested shape and length: a picture for the prompt with a running clock, so that seeking is visible.
 import { readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -15,7 +15,7 @@ export interface ClipRequest {
   inside?: Uint8Array;
 }
 
-/** Without an encoder it is a short clip that shows no clock. */
+/** Without an encoder this is a short clip that shows no clock. */
 export async function drawClip({ prompt, aspect, seconds, seed, inside }: ClipRequest): Promise<Uint8Array> {
   const digest = createHash('sha1')
     .update(`${prompt} ${aspect} ${seconds} ${seed} ${inside?.length}`)

@@ -1,4 +1,4 @@
-// A dozen videos that the bakery made before: one failed, one long.
+// A dozen earlier videos of the bakery: one failed, one is long.
 import { timeIn } from '../server/routes.ts';
 import { READY_CONCEPTS } from './campaigns.ts';
 

@@ -1,4 +1,4 @@
-// The voice studio: voices from recordings, a price for each script, and speech that can be heard.
+// The voice studio: voices from recordings, a price for each script, and audible speech.
 import { spawn } from 'node:child_process';
 import { buffer } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -25,7 +25,7 @@ const readyVoices = (): Voice[] => [
   { id: 'voice-ben', name: 'Ben', status: 'verification_required' },
 ];
 
-/** As MP3; without an encoder it stays WAV. */
+/** Converts the sound to MP3; without an encoder it stays WAV. */
 async function asMp3(sound: Buffer) {
   const encoder = spawn('ffmpeg', ['-v', 'error', '-i', 'pipe:0', '-f', 'mp3', 'pipe:1'], {
     stdio: ['pipe', 'pipe', 'ignore'],

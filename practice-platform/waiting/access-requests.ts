@@ -1,4 +1,4 @@
-// An agent's requests for an outside account, as its conversation shows them. They are among what waits for the owner.
+// An agent's requests for connected accounts, as its conversation shows them. They also wait under "Waiting for you".
 import type { Businesses } from '../businesses/businesses.ts';
 import type { Connections } from '../connections/connections.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
@@ -7,7 +7,7 @@ import type { Waiting } from './waiting.ts';
 export function accessRequests({ agentOf }: Businesses, waiting: Waiting, connections: Connections): Routes {
   const decided = new Set<string | undefined>();
 
-  /** Only the agent that asked can be answered. */
+  /** Only the agent that asked can get the answer. */
   function openRequest(call: Call) {
     const agent = agentOf(call);
     if (decided.has(call.ids.request)) throw new Refusal(409, 'This request was already answered');
@@ -25,7 +25,7 @@ export function accessRequests({ agentOf }: Businesses, waiting: Waiting, connec
   }
 
   return {
-    // A conversation also shows the requests that other agents made in it.
+    // A conversation also shows requests that other agents made in it.
     'GET /api/agents/{agent}/action-requests': (call) => {
       const agent = agentOf(call);
       const conversation = call.query.get('conversation_id');

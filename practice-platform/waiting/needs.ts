@@ -1,5 +1,5 @@
-// What an agent needs of the owner in the middle of its work: an answer, an approval, an account. Each joins what
-// waits for the owner, and deciding it lets the agent go on in a new run.
+// What an agent needs from the owner during its work: an answer, an approval or an account. Each need joins what waits
+// for the owner; deciding it continues the work in a new run.
 import { randomUUID } from 'node:crypto';
 import type { AccessNeed, ApprovalNeed, Need, QuestionNeed, Script } from '../agents/script.ts';
 import type { Connections } from '../connections/connections.ts';
@@ -8,24 +8,24 @@ import { takeAnswer } from '../scenes/decisions.ts';
 import { timeNow, type Call } from '../server/routes.ts';
 import type { Waiting } from './waiting.ts';
 
-/** The run that turns to the owner. */
+/** The run that needs something. */
 export interface Asker {
-  /** The owner's message that began the work. */
+  /** The owner's message that started the work. */
   call: Call;
   agentId: string;
   conversation: Conversation;
   runId: string;
-  /** Starts the next run of the conversation and answers its id. */
+  /** Starts the conversation's next run and returns its id. */
   goOn(script: Script): string;
 }
 
-/** What the run tells of a need. Without `awaits` its script goes on. */
+/** The events that a run sends for a need. Without `awaits` its script continues. */
 export interface Raised {
   events: Record<string, unknown>[];
   awaits?: 'awaiting_user_input' | 'awaiting_approval';
 }
 
-/** A question as its message keeps it. */
+/** A question as stored in its message. */
 type InputRequest = Omit<QuestionNeed, 'then'> & { id: string; conversation_id: string };
 
 const SIGN_IN_MS = 8000;
@@ -42,11 +42,11 @@ export function openNeeds(
 ) {
   const questions = new Map<Conversation, { id: string; then: Script }>();
 
-  // a kept conversation's open question still waits, though what its run meant to do next is forgotten
+  // an open question in a stored conversation still waits, but the run's plan for the answer is lost
   for (const conversation of store.all()) {
     const open = conversation.messages.findLast(({ status }) => status === 'awaiting_user_input');
     const request = open?.metadata.input_request as InputRequest | undefined;
-    // a branch holds a copy of the message, and is not where the question was asked
+    // a branch contains a copy of the message, but the question wasn't asked there
     if (request?.conversation_id === conversation.id) awaitAnswer(conversation, request, takeAnswer);
   }
 
@@ -141,7 +141,7 @@ export function openNeeds(
     raise,
     raiseQuestion,
     waitsIn: waiting.waitsIn,
-    /** The question that waits in the conversation, unless it was ended elsewhere. */
+    /** The conversation's open question, unless it was closed elsewhere. */
     questionIn(conversation: Conversation) {
       const question = questions.get(conversation);
       return question && waiting.isWaiting(question.id) ? question : undefined;

@@ -13,9 +13,11 @@ const longSummary = Array.from(
   .join('\n')
   .slice(0, 3000);
 
-/** Answers where each of them waits. */
+/** Returns the conversations in which they wait. */
 export function addReadyWaiting(store: ConversationStore, waiting: Waiting, needs: Needs) {
-  /** From an earlier start. It stays as the owner left it, renamed or with its question answered. */
+  /**
+   * A conversation from an earlier start. It stays as the owner left it, even renamed or with its question answered.
+   */
   const keptOne = (agentId: string, task: string) =>
     store.of(agentId).findLast(({ title, messages }) => title === task || messages[0]?.content === task);
 

@@ -1,19 +1,19 @@
-// What waits for an owner on the platform: approvals, access requests and questions, and what agents said meanwhile.
+// What waits for an owner: approvals, access requests and questions. Also holds what agents have said meanwhile.
 import { randomUUID } from 'node:crypto';
 import type { Businesses } from '../businesses/businesses.ts';
 import { businessOf, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
 
 export interface NewWaiting {
-  /** `said` waits for nobody; it is only told. */
+  /** `said` only informs; it doesn't wait for an answer. */
   type: 'approval' | 'access' | 'question' | 'said';
   agentId: string;
-  /** What is to be approved, the account that is needed, the question, or the words said. */
+  /** What is to be approved, the account that is needed, the question, or what was said. */
   text: string;
   id?: string;
   conversationId?: string;
-  /** Further fields of its record. */
+  /** Further fields of the record. */
   more?: Record<string, unknown>;
-  /** The owner said yes or no. Answers the run in which the work goes on, if it does. */
+  /** Called with the owner's decision. Returns the id of the run that continues the work; empty if there is none. */
   decided?(yes: boolean): string;
 }
 
@@ -107,12 +107,12 @@ export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
     waitsIn: (conversationId: string) =>
       [...items.values()].some((item) => item.type !== 'said' && item.conversationId === conversationId),
     isWaiting: (id: string) => items.has(id),
-    /** Answers its id. */
+    /** Returns the item's id. */
     addWaiting({ id = randomUUID(), ...item }: NewWaiting): string {
       items.set(id, { ...item, id, createdAt: timeNow() });
       return id;
     },
-    /** As when it was answered elsewhere. */
+    /** Acts as if it was answered elsewhere. */
     endWaiting: (id: string) => void items.delete(id),
   };
 }

@@ -1,4 +1,4 @@
-// Agent webhooks: what is written in a business's conversations goes out to the owner's addresses.
+// Agent webhooks: messages in a business's conversations are sent to the owner's addresses.
 import { randomUUID } from 'node:crypto';
 import type { Business } from '../businesses/businesses.ts';
 import { perBusiness, sentIds } from '../businesses/collection.ts';
@@ -10,7 +10,7 @@ import { bakeryWebhooks, newSecret, type Webhook } from './ready-webhooks.ts';
 
 const EVENT_TYPES = ['conversation.created', 'message.created', 'message.completed'];
 
-/** Only the answer that made a secret holds it. */
+/** The secret is only in the answer that created it. */
 const listed = ({ secret: _secret, deliveries: _deliveries, ...rest }: Webhook) => rest;
 const withSecret = (webhook: Webhook) => ({
   body: { subscription: { ...listed(webhook), secret: webhook.secret } },

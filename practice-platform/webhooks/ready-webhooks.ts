@@ -1,4 +1,4 @@
-// What the bakery has set up. The first webhook points at the practice platform itself, so that its test arrives.
+// The bakery's webhooks at the start. The first one points to the practice platform itself, so that its test arrives.
 import { randomBytes, randomUUID } from 'node:crypto';
 import { MAX_ATTEMPTS, type Delivery, type Receiver } from '../server/deliveries.ts';
 import { timeIn } from '../server/routes.ts';

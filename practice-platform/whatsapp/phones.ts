@@ -1,6 +1,6 @@
-// The numbers that owners have given for WhatsApp.
+// The phone numbers that owners have given for WhatsApp.
 
-/** By owner. */
+/** By owner id. */
 export type Phones = Map<string, { phone: string; verified: boolean; proven?: number }>;
 
 export const phonesAtStart = (): Phones => new Map();

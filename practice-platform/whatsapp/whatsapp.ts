@@ -1,5 +1,6 @@
-// Going on with a conversation on the phone. Each business's manager has a line, and every other agent gets one once the
-// owner has proven a second number. The code that proves a number is 123456; the last digits of one play what can happen.
+// Continuing conversations on WhatsApp. Each business's manager has a phone line; other agents get one once the owner
+// has verified a second number. The code to verify a number is 123456, and the last two digits of a number decide what
+// happens.
 import type { WhatsAppLink } from '../../app/src/shared/records/agent.ts';
 import type { Accounts } from '../accounts/accounts.ts';
 import type { Businesses } from '../businesses/businesses.ts';
@@ -10,7 +11,7 @@ type Played = Omit<WhatsAppLink, 'needs'> & Record<string, unknown>;
 
 const line = '+1 555 0100';
 
-/** By the last two digits of the owner's number. */
+/** What happens, by the last two digits of the owner's number. */
 const endings: Record<string, (phone: string, moves: boolean) => Played | undefined> = {
   99: (phone, moves) =>
     moves ? undefined : { ok: false, needs: 'other_account', phone, can_move: true, move_needs_code: false },

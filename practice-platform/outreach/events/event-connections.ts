@@ -1,4 +1,4 @@
-// Other systems post their events to a real address. A connection says once what follows from each.
+// Other systems send their events to a real address. A connection defines what each event leads to.
 import { createHash, randomUUID, timingSafeEqual } from 'node:crypto';
 import { asText, Refusal, timeNow, type Call, type Reply, type Routes } from '../../server/routes.ts';
 import { addToList, found, joinContact } from '../contact-store.ts';
@@ -55,7 +55,7 @@ type Handler = (call: Call) => Promise<Reply>;
 interface Given {
   read(answer: Answer): Handler;
   write(operation: string, change: Answer): Handler;
-  /** Of all owners: an event names only its connection. */
+  /** Audiences of all owners, because an event names only its connection. */
   audiences(): Iterable<Audience>;
 }
 

@@ -1,4 +1,4 @@
-// A connection to another system, and what it has sent.
+// A connection to another system, and the events it has sent.
 
 interface Step {
   id: string;
@@ -28,7 +28,7 @@ export interface EventConnection {
   status: 'draft' | 'active' | 'paused';
   revision: number;
   config: Config;
-  /** Only the digest of the secret. */
+  /** The secret itself isn't stored. */
   digest: string;
   events: ReceivedEvent[];
 }

@@ -1,4 +1,4 @@
-// Walks each contact through a launched journey. What takes days takes seconds here, and customers answer by script.
+// Moves each contact through a launched journey. Days take seconds here, and customers answer by script.
 import { asText } from '../../server/routes.ts';
 import { reaches } from '../contact-queries.ts';
 import { addEvent, SECOND, type Audience, type Contact } from '../records.ts';
@@ -6,12 +6,12 @@ import type { Condition, Connection, Journey, Run, Step } from './records.ts';
 
 const STEP = 1.5 * SECOND;
 const WAIT = 3 * SECOND;
-/** A journey in a circle ends some day. */
+/** Ends journeys that lead in a circle. */
 const MOST_STEPS = 60;
 const OPTED_OUT = 'This contact opted out of these messages.';
 const REPLIES = ['yes', 'כן', 'Tell me more', 'no', ''];
 
-/** Brings every run to where it stands by now. */
+/** Advances every run to the current time. */
 export function walk(audience: Audience, now = Date.now()) {
   for (const run of audience.journeyRuns) {
     const journey = audience.workflows.find(({ id }) => id === run.journey);
@@ -55,7 +55,7 @@ export function enter(journey: Journey, run: Run, node: string, at: number) {
 const countersOf = ({ counters }: Journey, id: string) =>
   (counters.nodes[id] ??= { entered: 0, completed: 0, dropoff: 0 });
 
-/** Answers what went wrong, if anything did. */
+/** Returns an error; empty if there is none. */
 function act(audience: Audience, journey: Journey, { type, data }: Step, contact: Contact, run: Run): string {
   const text = (key: string) => asText(data[key]);
   switch (type) {
@@ -116,7 +116,7 @@ function act(audience: Audience, journey: Journey, { type, data }: Step, contact
   }
 }
 
-/** The first connection whose condition holds, else "Otherwise". A split divides by weight. */
+/** The first connection whose condition is met, else "Otherwise". A split chooses by weight. */
 function choose(ways: Connection[], contact: Contact, run: Run): Connection | undefined {
   const total = ways.reduce((sum, { condition }) => sum + (condition.weight ?? 0), 0);
   if (total) {

@@ -1,4 +1,4 @@
-// The bakery's journeys. Among them are some as old records have them: without positions, in a circle, very long.
+// The bakery's journeys, including some like those in old records: without positions, in a circle, very long.
 import { DAY } from '../records.ts';
 import { newJourney, type Condition, type Graph, type Journey, type Step } from './records.ts';
 

@@ -1,4 +1,4 @@
-// A journey, and how far each contact has come in it.
+// A journey, and the progress of each contact in it.
 
 export interface Step {
   id: string;
@@ -53,13 +53,13 @@ export interface Run {
   id: string;
   journey: string;
   contact: string;
-  /** Which of the scripted customers this one is like. */
+  /** Number of the scripted customer whose behaviour this contact has. */
   like: number;
   status: 'active' | 'paused' | 'completed' | 'stopped' | 'failed';
   node: string;
-  /** When it goes on. */
+  /** When the run continues. */
   wakes: number;
-  /** What happened at the last step: a reply, or an event. */
+  /** What happened at the last step: a reply or an event. */
   reply?: string;
   event?: string;
   steps: number;

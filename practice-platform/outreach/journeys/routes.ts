@@ -1,4 +1,4 @@
-// What the platform answers about journeys: the library, drafting, the check, launching, and each contact's run.
+// The routes for journeys: the library, drafting, checking, launching, and each contact's run.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeAt, type Call, type Reply, type Routes } from '../../server/routes.ts';
 import { contains, contactRow, reaches, sorted } from '../contact-queries.ts';
@@ -12,13 +12,13 @@ type Handler = (call: Call) => Promise<Reply>;
 
 interface Given {
   read(answer: Answer): Handler;
-  /** Logs the try. */
+  /** Also logs the attempt. */
   write(operation: string, change: Answer): Handler;
 }
 
 const BASE = '/api/audience';
 const MOST_RUNS = 200;
-/** Contacts enter one after the other, so that there is something to follow. */
+/** Milliseconds between contacts that enter a journey, so that there is something to follow. */
 const APART = 500;
 
 export function journeyRoutes({ read, write }: Given): Routes {
@@ -47,7 +47,7 @@ export function journeyRoutes({ read, write }: Given): Routes {
       const journey = found(audience.workflows, ids.journey);
       if (!asText(body.name).trim()) throw new Refusal(422, 'A name is required');
       const graph = graphIn(body);
-      // the approval was of the steps as they were
+      // only the former steps were approved
       if (JSON.stringify(graph) !== JSON.stringify(journey.graph)) journey.status = 'draft';
       Object.assign(journey, {
         ...{ name: asText(body.name), description: asText(body.description), graph },
@@ -120,7 +120,7 @@ export function journeyRoutes({ read, write }: Given): Routes {
   };
 }
 
-/** Also for whatever else starts a journey for somebody. */
+/** Starts a journey for one contact. Other areas use this too. */
 export function startRun(audience: Audience, journey: Journey, contact: string, later = 0) {
   const { nodes, edges } = journey.graph;
   const entry =
@@ -196,7 +196,7 @@ function check({ nodes, edges }: Graph) {
   return { errors, warnings };
 }
 
-/** In place of a model: the usual three steps, about what was asked for. */
+/** Replaces an AI model: always drafts the same three steps, adapted to the request. */
 function drafted(prompt: string, isHebrew: boolean): Graph {
   const step = (id: string, type: string, label: string, x: number, y = 220, data = {}) => ({
     ...{ id, type, label, position: { x, y }, data },

@@ -1,4 +1,4 @@
-// The seven reports. They are reckoned anew for each question, from the messages, events, runs and contacts.
+// The seven reports. Each request computes them from the messages, events, runs and contacts.
 import Papa from 'papaparse';
 import { timeAt, type Call } from '../../server/routes.ts';
 import { page, sorted } from '../contact-queries.ts';
@@ -15,7 +15,7 @@ function periodOf(query: URLSearchParams) {
   return (at: number) => at >= from && at < to + DAY;
 }
 
-/** Also the days without any. */
+/** Includes days without messages. */
 function daily(messages: SentMessage[], query: URLSearchParams) {
   const byDay = groupedBy(messages, ({ at }) => dayOf(at));
   const [from, to] = ['start', 'end'].map((key) => Date.parse(`${query.get(key)}T00:00Z`)) as [
@@ -250,7 +250,7 @@ export function explore(audience: Audience, { query }: Call) {
     rows: shown,
     count: rows.length,
     next_offset: next < rows.length ? next : null,
-    // word for word: whoever makes a file of it sees to the formulas
+    // unchanged texts: escaping formulas is up to the app that saves the file
     ...(query.get('export_csv') === 'true' && { csv: Papa.unparse(shown) }),
   };
 }

@@ -1,4 +1,4 @@
-// Campaigns and what waits for its time. Time passes with each question: what is due has been sent when it is answered.
+// Campaigns and planned sends. Each request first sends what has become due.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeAt, timeNow, type Call } from '../../server/routes.ts';
 import { contactWith, found } from '../contact-store.ts';
@@ -10,19 +10,19 @@ import type { Campaign } from './records.ts';
 
 const RUN_TAKES = 5 * SECOND;
 
-/** Sends what is due, a part each second. */
+/** Sends what is due, gradually over some seconds. */
 export function passTime(audience: Audience, now = Date.now()) {
   if (!audience.settings.is_enabled) return;
   for (const campaign of audience.sends.campaigns) {
     const { status, starts } = campaign;
     if (status === 'queued' && starts && starts <= now) {
-      // whoever has joined since then is among them
+      // includes people who have joined since then
       if (campaign.fields) campaign.waiting = matching(audience, campaign.filters).map(({ id }) => id);
       start(campaign, starts);
     }
     if (campaign.status !== 'sending' || !campaign.started || campaign.experiment?.state === 'running')
       continue;
-    // who has opted out since then gets nothing
+    // people who have opted out since then get nothing
     const waiting = (campaign.waiting = stillWaiting(audience, campaign));
     const isOver = now - campaign.started >= RUN_TAKES;
     const due = isOver ? waiting.length : Math.floor(waiting.length * ((now - campaign.started) / RUN_TAKES));
@@ -45,7 +45,7 @@ export function sendTo(audience: Audience, campaign: Campaign, contact: string, 
   const about = { title, channel, campaign_id, message: randomUUID() };
   addEvent(audience, contact, { ...about, kind: 'sent', at, status: 'sent' });
   addEvent(audience, contact, { ...about, kind: 'delivered', at: at + 2 * SECOND, status: 'delivered' });
-  // every second one looks at it
+  // about half of the recipients read it
   if (campaign.fields && channel === 'whatsapp_template' && about.message < '8')
     addEvent(audience, contact, { ...about, kind: 'read', at: at + 6 * SECOND, status: 'read' });
 }
@@ -131,7 +131,7 @@ export function library(audience: Audience, { query }: Call) {
   return { items: page(ordered, query), count: rows.length };
 }
 
-/** Those that the owner has composed, newest first. */
+/** Campaigns composed by the owner, newest first. */
 export function composed(audience: Audience) {
   const messages = messagesByCampaign(audience);
   return audience.sends.campaigns
@@ -244,7 +244,7 @@ export function details(audience: Audience, { ids }: Call) {
   };
 }
 
-/** What a recipient was sent, word for word. */
+/** The exact text that a recipient was sent. */
 export function messageCopy(audience: Audience, { ids }: Call) {
   const campaign = found(audience.sends.campaigns, ids.campaign);
   const message = allMessages(audience).find(({ id }) => id === ids.recipient);
@@ -317,7 +317,7 @@ export function resume({ sends }: Audience, { ids }: Call) {
   start(campaign);
 }
 
-/** Two versions, each for half of the first messages; the rest waits for the better one. */
+/** Two versions are each sent to half of a first group; the rest gets the better one. */
 export function experimentOf(audience: Audience, { ids }: Call) {
   const campaign = found(audience.sends.campaigns, ids.campaign);
   const own = allMessages(audience).filter(({ campaign_id }) => campaign_id === campaign.id);
@@ -339,7 +339,7 @@ export function experimentOf(audience: Audience, { ids }: Call) {
   if (!test || !campaign.started) return { experiment: null, queue };
   const sample =
     test.state === 'running' ? own : own.slice(0, Math.ceil((own.length * test.sample_percent) / 100));
-  // who clicked had version B, or nobody did
+  // if version B won, people who opened or clicked count as its recipients; otherwise the groups are just halves
   const engaged = sample.filter(({ outcomes }) => outcomes.clicked || outcomes.opened);
   const others = sample.filter((one) => !engaged.includes(one));
   const half = Math.floor(sample.length / 2);

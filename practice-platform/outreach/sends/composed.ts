@@ -1,4 +1,4 @@
-// Campaigns as an owner composes them: drafts with their revisions, what becomes of a confirmed one, and test messages.
+// Campaigns composed by the owner: drafts with revisions, publishing or changing them, and test messages.
 import { randomUUID } from 'node:crypto';
 import { fromLocalInput } from '../../../app/src/shared/zoned-time.ts';
 import { asText, Refusal, type Call } from '../../server/routes.ts';
@@ -34,7 +34,7 @@ const stampIn = (body: Record<string, unknown>, key: string) => {
   return instant ? instant.getTime() : 0;
 };
 
-/** What lists and reports know of it; the body stays whole beside that. */
+/** The fields that lists and reports need. The whole request is stored too. */
 function campaignOf(audience: Audience, channel: Channel, body: Record<string, unknown>): Campaign {
   const filters = Object(body.filters) as Campaign['filters'];
   const lists = texts(filters.list_ids).map((id) => found(audience.lists, id).name);
@@ -86,7 +86,7 @@ export function start(campaign: Campaign, at = Date.now()) {
   Object.assign(campaign, { status: 'sending', started: at, updated: at, last_error: '' });
 }
 
-/** A draft becomes one campaign, or one for each send of a sequence. */
+/** Turns a draft into one campaign, or into one for each send of a sequence. */
 export function publish(audience: Audience, { body }: Call, channel: Channel, accounts: string[]) {
   const { sends } = audience;
   const { draft_id, draft_revision, ...fields } = body;
@@ -132,7 +132,7 @@ function seriesOf(audience: Audience, channel: Channel, body: Record<string, unk
   });
 }
 
-/** A planned send is written anew; its place in a series stays. */
+/** Replaces a planned send, which keeps its place in a series. */
 export function rewrite(audience: Audience, campaign: Campaign, { body }: Call, accounts: string[]) {
   const { expected_updated_at: _, ...fields } = body;
   check(audience, campaign.channel, fields, accounts);
@@ -143,7 +143,7 @@ export function rewrite(audience: Audience, campaign: Campaign, { body }: Call, 
   campaign.sender_phone_number_id = next.sender_phone_number_id;
 }
 
-/** All that a campaign was composed with, also of one that was there from the start. */
+/** Everything a campaign was composed with, also for campaigns that exist from the start. */
 export const composedFields = (campaign: Campaign): Record<string, unknown> => ({
   sender_phone_number_ids: campaign.channel === 'whatsapp_template' ? [campaign.sender_phone_number_id] : [],
   template_language: 'en',
@@ -156,10 +156,10 @@ export const composedFields = (campaign: Campaign): Record<string, unknown> => (
   ...campaign.fields,
 });
 
-/** Its bank refuses to pay for messages to this number. */
+/** Messages to this number fail because they can't be paid for. */
 const UNPAID_NUMBER = '+15550199';
 
-/** A campaign with one recipient. A repeated request sends nothing more. */
+/** Sends a campaign to a single recipient. A repeated request sends nothing more. */
 export function sendTest(audience: Audience, { body }: Call, account: string): Campaign {
   const { sends } = audience;
   const request = asText(body.request_id);

@@ -1,4 +1,4 @@
-// Mail and text messages: who sends them, how they look, saved designs, and tests to the owner.
+// Emails and text messages: their senders, their look, saved designs, and tests to the owner.
 import { randomUUID } from 'node:crypto';
 import type { Errands } from '../../errands/errands.ts';
 import { asText, Refusal, timeIn, type Call } from '../../server/routes.ts';

@@ -1,4 +1,4 @@
-// Every message that was sent, put together from what happened to it. All counts of campaigns and reports come from here.
+// All sent messages, put together from their events. The counts of campaigns and reports are computed here.
 import type { Audience, EventKind } from '../records.ts';
 
 const METRICS = ['messages', 'sent', 'delivered', 'read', 'failed', 'opened', 'clicked'] as const;
@@ -9,7 +9,7 @@ export interface SentMessage {
   contact: string;
   campaign_id: string;
   channel: string;
-  /** When it was made. */
+  /** When the message was created. */
   at: number;
   outcomes: Partial<Record<Outcome, number>>;
   code: string;

@@ -1,4 +1,4 @@
-// What a bakery has sent in the last 90 days, what waits, and what it sends with.
+// What the bakery has sent in the last 90 days, planned sends, and its templates and senders.
 import { DAY, type Audience } from '../records.ts';
 import { sendTo } from './campaigns.ts';
 import type { Campaign, Channel, Component, Template } from './records.ts';
@@ -28,7 +28,7 @@ const base = (id: string, now: number): Campaign => ({
   ...{ folder_id: '', last_error: '', sender_phone_number_id: 'number-orders', keepsCopies: true },
 });
 
-/** 58 that have been sent, newest first. The contacts' events name them. */
+/** 58 sent campaigns, newest first. The events of contacts refer to them. */
 export function pastCampaigns(now: number): Campaign[] {
   return Array.from({ length: 58 }, (_, at) => {
     const [name, body_text] = sent[at % sent.length]!;
@@ -54,7 +54,7 @@ export function pastCampaigns(now: number): Campaign[] {
   });
 }
 
-/** The next 9:00 on the clock of Jerusalem, a few days ahead. */
+/** 9:00 in Jerusalem, so many days from now. */
 function morning(now: number, days: number) {
   const offset = new Date(now).toLocaleString('en-US', {
     timeZone: 'Asia/Jerusalem',
@@ -224,7 +224,7 @@ export function addReadySends(audience: Audience, past: Campaign[], accounts: st
       form: {
         name: at === 4 ? '' : `${sent[at % sent.length]![0]}, draft ${at + 1}`,
         channel: at % 7 === 6 ? '' : channels[at % channels.length]!,
-        // an agent has prepared it, and left only the text
+        // prepared by an agent, which left only the text
         ...(at === 3 && { message_source: 'new', new_message: 'Our summer catering menu is ready!' }),
       },
       updated: now - at * 7 * HOUR - MINUTE,
@@ -278,7 +278,7 @@ export function addReadySends(audience: Audience, past: Campaign[], accounts: st
   addRuns(audience, now);
   addPurchases(audience, past, now);
 
-  // a test that still runs has written to its group only
+  // a running test has been sent to its first group only
   const test = sends.campaigns.find(({ experiment }) => experiment?.state === 'running');
   for (const contact of test?.waiting.splice(160) ?? []) sendTo(audience, test!, contact, now - HOUR);
 }
@@ -294,7 +294,7 @@ function addRuns({ runs, contacts }: Audience, now: number) {
     });
 }
 
-/** In two currencies, told by the shop system. */
+/** Purchases in two currencies, as reported by a shop system. */
 function addPurchases({ events, contacts }: Audience, past: Campaign[], now: number) {
   const ids = [...contacts.keys()];
   for (let at = 0; at < 120; at++) {

@@ -1,5 +1,5 @@
-// What an owner sends to many: campaigns with their folders and drafts, templates, mail senders and designs. What became
-// of each message stands in the contacts' events.
+// What an owner sends to many people: campaigns with their folders and drafts, templates, mail senders and designs. The
+// results of each message are stored in the contacts' events.
 
 export type Channel = 'whatsapp_template' | 'email' | 'sms';
 
@@ -8,7 +8,7 @@ export interface Campaign {
   name: string;
   channel: Channel;
   status: 'draft' | 'queued' | 'sending' | 'sent' | 'failed' | 'cancelled' | 'paused';
-  /** Contacts that haven't been sent it yet. */
+  /** Ids of contacts that haven't been sent it yet. */
   waiting: string[];
   list_name: string;
   filters: { list_ids?: string[] };
@@ -16,7 +16,7 @@ export interface Campaign {
   body_text: string;
   template_name: string;
   send_strategy: 'immediate' | 'scheduled' | 'window' | 'spread' | 'sequence';
-  /** Instants; 0 for none. */
+  /** Times in milliseconds; 0 for none. */
   starts: number;
   ends: number;
   zone: string;
@@ -32,9 +32,9 @@ export interface Campaign {
   };
   sender_phone_number_id: string;
   experiment?: { sample_percent: number; wait_hours: number; state: 'running' | 'won' | 'tied' };
-  /** Older ones kept no copy of what was sent. */
+  /** Older campaigns have no copy of what was sent. */
   keepsCopies: boolean;
-  /** What it was composed with. */
+  /** The fields it was composed with. */
   fields?: Record<string, unknown>;
 }
 
@@ -56,14 +56,14 @@ export interface Component {
 
 export interface Template {
   id: string;
-  /** Of its business account; empty for a draft of the owner's. */
+  /** Id of its business account; empty for a draft of the owner. */
   waba_id: string;
   name: string;
   language: string;
   category: string;
   components: Component[];
   status: string;
-  /** It is judged then. */
+  /** When WhatsApp decides on it. */
   judgedAt: number;
   updated: number;
   rejected_reason: string;
@@ -107,9 +107,9 @@ export interface Sends {
   designs: Design[];
   mailSenders: MailSender[];
   gmail: { connection_id: string; email: string; label: string; ready: boolean }[];
-  /** Answers of test sends, by their request. */
+  /** Answers to test sends by request id. */
   tests: Map<string, { status: string; to: string }>;
-  /** The owner's own address gets no mail any more. */
+  /** The owner's own address no longer gets mail. */
   isSuppressed: boolean;
   topics: { id: string; name: string }[];
   policy: Record<string, unknown>;

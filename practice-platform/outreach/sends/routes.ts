@@ -1,4 +1,4 @@
-// What the platform answers about campaigns, templates, mail and reports.
+// The routes for campaigns, templates, mail and reports.
 import { openSenders } from '../../email-sending/senders.ts';
 import type { Ground } from '../../ground.ts';
 import { openOutbox } from '../../outbox/outbox.ts';
@@ -30,9 +30,9 @@ type Handler = (call: Call) => Promise<Reply>;
 interface Given {
   ground: Ground;
   read(answer: Answer): Handler;
-  /** Logs the try. */
+  /** Also logs the attempt. */
   write(operation: string, change: Answer): Handler;
-  /** The business account of a sender's number. */
+  /** The business account that a sender's number belongs to. */
   accountOfNumber(call: Call, number: string): string;
 }
 
@@ -45,7 +45,7 @@ export function sendsRoutes({ ground, read, write, accountOfNumber }: Given) {
   const mail = shared(openSenders);
   const failing = new Set<string>();
 
-  /** Of all numbers that are to send. */
+  /** The business accounts of all chosen senders. */
   const accountsOf = (call: Call) => {
     const numbers = Array.isArray(call.body.sender_phone_number_ids) ? call.body.sender_phone_number_ids : [];
     return [...new Set(numbers.map((number) => accountOfNumber(call, asText(number))))];

@@ -1,5 +1,5 @@
-// Message templates: those that WhatsApp has for each business account, and the owner's drafts. WhatsApp judges a submitted
-// one within seconds, and rejects what promises too much.
+// Message templates: those that WhatsApp has for each business account, and the owner's drafts. WhatsApp decides on a
+// submitted template within seconds, and rejects those that promise too much.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeAt, type Call } from '../../server/routes.ts';
 import { found } from '../contact-store.ts';
@@ -59,7 +59,7 @@ export const templatesOf = ({ sends, contacts }: Audience, account: string) => (
     : [],
 });
 
-/** The parts as WhatsApp keeps them. */
+/** The parts of a template in WhatsApp's form. */
 function componentsOf(body: Record<string, unknown>): Component[] {
   if (Array.isArray(body.components)) return body.components as Component[];
   const format = asText(body.header_format) || 'TEXT';
@@ -157,7 +157,7 @@ export function resubmit({ sends }: Audience, body: Record<string, unknown>) {
   return answerOf(template);
 }
 
-/** All languages of it. */
+/** Removes a template in all its languages. */
 export function removeOfficial({ sends }: Audience, name: string, account: string) {
   const left = sends.official.filter((one) => one.waba_id !== account || one.name !== name);
   if (left.length === sends.official.length) throw new Refusal(404, 'Template not found');
