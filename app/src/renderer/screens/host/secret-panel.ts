@@ -1,6 +1,6 @@
 // Keys and secrets that the platform tells only once. An `openOrder` creates them and keeps what comes after the screen
-// was left. Until the owner has copied or dismissed a secret, it stays in the window's memory for the next visit, since
-// choosing the open screen again also builds it anew; closing the window asks first.
+// was left. A secret stays in the window's memory until the owner has copied or dismissed it, since the screen may be
+// left or built anew before that. Closing the window asks first.
 import { toast } from '../../controls/toast.ts';
 import { button } from '../../shared/element.ts';
 import { h } from '../../shared/h.ts';

@@ -4,8 +4,8 @@ interface Direction {
 }
 
 /**
- * How many days or months a drag moves the calendar, positive into the future, and the pixels that are left for the next
- * call. `size` is that of one step.
+ * How many days or months a drag moves the calendar, positive into the future, and the pixels left for the next call.
+ * `size` is that of one step.
  */
 export function panSteps(rest: number, delta: number, size: number, { rtl, vertical }: Direction = {}) {
   const unit = Math.max(1, size || 1);
