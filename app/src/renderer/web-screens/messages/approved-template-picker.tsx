@@ -20,7 +20,7 @@ interface Props<Form extends MessageForm> extends MessageProps<Form> {
 
 const distinct = (texts: string[]) => [...new Set(texts)];
 
-/** A message that WhatsApp has approved, in one of its languages, with what is filled in. */
+/** Chooses a message that WhatsApp has approved, and its language, and fills in its values. */
 export function ApprovedTemplatePicker<Form extends MessageForm>(props: Props<Form>) {
   const { value, onChange, templates, showPreview = true } = props;
   const speech = useI18n();

@@ -11,7 +11,9 @@ interface Props {
   disabled?: boolean;
 }
 
-/** With these the browser changes the value of a closed list, and the owner may not be there yet. */
+/**
+ * Keys with which the browser changes the value of a closed list. The owner may want to go further, so it stays open.
+ */
 const MOVES = /^(Arrow|Page|Home|End|.$)/;
 
 /** A choice that folds into one line once it is made. */
@@ -48,7 +50,7 @@ export function CompactSelect({ label, options, value, onChange, disabled }: Pro
             onKeyDown={(event) => {
               const { key, altKey } = event;
               if (key === 'Enter') {
-                event.preventDefault(); // or it would press the button that has the focus then
+                event.preventDefault(); // else Enter also presses the button that gets the focus
                 turn(false);
               }
               isMoving.current = !altKey && key !== ' ' && MOVES.test(key);

@@ -1,4 +1,4 @@
-// The rich-text editor of a mail. It is loaded with the first design.
+// The rich-text editor for emails. It's loaded when the first design is shown.
 import './design-editor.css';
 import { Editor, Extension } from '@tiptap/core';
 import Image from '@tiptap/extension-image';
@@ -10,7 +10,7 @@ import { useI18n } from '../runtime/index.ts';
 
 const TEXT_BLOCKS = ['paragraph', 'heading'];
 
-/** Which way a paragraph runs, where somebody has said so. */
+/** The text direction of a paragraph, if somebody has set one. */
 const Direction = Extension.create({
   name: 'paragraphDirection',
   addGlobalAttributes: () => [
@@ -27,7 +27,7 @@ const Direction = Extension.create({
   ],
 });
 
-/** In a line of text, with the size that its mail gives it. */
+/** Images stand in a line of text, and keep the size that the email's `style` gives them. */
 const Picture = Image.extend({
   addAttributes() {
     return {
@@ -39,7 +39,7 @@ const Picture = Image.extend({
 
 const extensions = [
   StarterKit.configure({
-    trailingNode: false, // it would write into a message that was only opened
+    trailingNode: false, // it would change a message that was only opened
     link: { openOnClick: false, HTMLAttributes: { target: null, rel: null, class: null } },
   }),
   TextAlign.configure({ types: TEXT_BLOCKS }),
@@ -49,7 +49,7 @@ const extensions = [
 
 interface Props {
   html: string;
-  /** Only what the owner does is told. */
+  /** Called only for the owner's own edits. */
   onEdit(html: string, text: string): void;
 }
 
@@ -83,7 +83,7 @@ export default function DesignEditor({ html, onEdit }: Props) {
     };
   }, [box, label]);
 
-  // what comes from elsewhere is shown, and isn't an edit
+  // HTML that comes from outside is shown, but is no edit
   useEffect(() => {
     if (!editor || html === shown.current) return;
     shown.current = html;

@@ -1,4 +1,4 @@
-// What the design editor can hold. It drops all that it doesn't know without a word, so such mail is written as HTML.
+// Which HTML the design editor can hold. It silently drops everything else, so such emails are edited as HTML.
 
 const HELD: Record<string, string[]> = {
   ...Object.fromEntries(['P', 'H1', 'H2', 'H3', 'H4', 'H5', 'H6'].map((tag) => [tag, ['dir', 'style']])),

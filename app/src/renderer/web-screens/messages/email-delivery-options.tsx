@@ -11,10 +11,10 @@ interface Props<Form extends MessageForm> extends MessageProps<Form> {
   api?: MessageApi;
 }
 
-/** An emptied field is 0. */
+/** An emptied field counts as 0. */
 const parseNumber = (text: string) => (text.trim() ? readNumber(text) : 0);
 
-/** To whom a mail is of interest, and a second version to try. */
+/** An email's topic, and an A/B test with a second version. */
 export function EmailDeliveryOptions<Form extends MessageForm>({ value, onChange, api }: Props<Form>) {
   const { say, lang } = useI18n();
   const read = useRead('email topics', async () => api?.emailTopics() ?? []);

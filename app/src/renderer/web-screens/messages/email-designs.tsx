@@ -7,7 +7,7 @@ import type { EmailDesign, MessageApi } from './requests.ts';
 
 interface Props {
   value: MessageForm;
-  /** The fields of the chosen design. */
+  /** Called with the fields of the chosen design. */
   onApply(content: EmailDesign['content']): void;
   api: MessageApi;
 }

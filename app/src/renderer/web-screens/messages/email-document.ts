@@ -1,4 +1,4 @@
-// Somebody else's mail as a document that can do nothing: no script, no form, no link, and no picture unless wanted.
+// An email as a harmless document: no scripts, forms or links, and images only if wanted.
 import DOMPurify from 'dompurify';
 
 const FORBIDDEN =

@@ -25,7 +25,7 @@ const DesignEditor = deferredFeature(
 const LANGUAGES = 'he en ar fr es de ru pt it zh ja hi fa ur'.split(' ');
 
 interface Props<Form extends MessageForm> extends MessageProps<Form> {
-  /** Without it there are neither saved designs nor a test. */
+  /** Without it, there are no saved designs and no test send. */
   api?: MessageApi;
 }
 
@@ -36,7 +36,7 @@ export function EmailContentEditor<Form extends MessageForm>({ value, onChange, 
   const change = (changes: MessageForm) => onChange({ ...value, ...changes });
   const setOptions = (changes: EmailOptions) => change({ email_options: { ...options, ...changes } });
 
-  // the owner's choice, until a saved design decides anew
+  // the owner's choice; undefined until they choose, and again after a saved design was opened
   const [mode, setMode] = useState<'design' | 'html' | 'design whatever it holds'>();
   const written = useRef('');
   const fits = useMemo(() => body_html === written.current || holdsInDesign(body_html), [body_html]);
@@ -182,7 +182,7 @@ function AddImage({ onInsert }: { onInsert(html: string): void }) {
   );
 }
 
-/** The same content is sent under the same id, so that it reaches the owner once. */
+/** Sends a test to the owner. The same content keeps its request id, so that it arrives only once. */
 function TestSend({ value, api }: { value: MessageForm; api: MessageApi }) {
   const { say } = useI18n();
   const { busy, notice, error, run } = useOneAction();

@@ -14,8 +14,8 @@ interface Props {
 }
 
 /**
- * The mail as the platform would send it, in a frame that can do nothing. It follows each pause in the writing: a letter
- * neither asks the platform nor draws a long mail again.
+ * The email as the platform would send it, in a frame without scripts or links. It follows when the owner pauses,
+ * because each update asks the platform and draws the whole email.
  */
 export default function EmailPreview({ value, api }: Props) {
   const { say } = useI18n();
@@ -86,8 +86,8 @@ export default function EmailPreview({ value, api }: Props) {
 }
 
 /**
- * For a sandboxed frame, which has a process of its own: a `srcDoc` that is replaced before its `load` leaves the frame
- * empty for good. Only the app's real windows show that, not a test.
+ * The document of a sandboxed frame. A new one waits until the last has loaded: the frame has a process of its own, and
+ * if `srcDoc` is replaced before `load`, it stays empty for good. Only the app's real windows show that, not a test.
  */
 function useArrivingDocument(page: string) {
   const [srcDoc, setDocument] = useState(page);

@@ -19,15 +19,15 @@ const DomainArea = deferredFeature(() => import('./domain/domain-area.tsx'));
 
 interface Props {
   api: MessageApi;
-  /** Of the chosen sender; empty while none is. */
+  /** The app of the chosen sender; empty if none is chosen. */
   value: string;
-  /** `isDefault` where the owner hasn't chosen: no edit of theirs. */
+  /** `isDefault`: the app has filled in a default, which isn't an edit of the owner's. */
   onChange(appId: string, how: { isDefault: boolean }): void;
-  /** On a page of settings: all that a form folds away. */
+  /** For a settings page: shows all that is folded away in a form. */
   expanded?: boolean;
 }
 
-/** From whom a mail comes, and the way to make a sender ready. */
+/** Chooses the sender of an email, and sets it up where needed. */
 export function EmailSenderPicker({ api, value, onChange, expanded = false }: Props) {
   const { say } = useI18n();
   const read = useRead('email senders', api.emailSenders);
@@ -51,7 +51,7 @@ export function EmailSenderPicker({ api, value, onChange, expanded = false }: Pr
       {(visible.length > 1 || (!!visible.length && !chosen)) && (
         <Field label={say('Email sender')}>
           <select
-            data-passing={expanded ? '' : undefined} // there it only chooses whose details are shown
+            data-passing={expanded ? '' : undefined} // in the settings it only chooses whose details are shown
             value={chosen ? value : ''}
             onChange={({ target }) => onChange(target.value, { isDefault: false })}
           >
@@ -110,11 +110,11 @@ interface SetupProps {
   onChanged(): Promise<void>;
 }
 
-/** Both ways stay as they are while the other one is shown: a purchase or a check may be on its way. */
+/** Both ways to set up a sender stay as they are while the other one is shown: a purchase or a check may be running. */
 function SenderSetup({ api, sender, onChanged }: SetupProps) {
   const { say } = useI18n();
   const { search } = useLocation();
-  // so the checkout leads back
+  // the checkout leads back here with `domain_order` in the address
   const hasBought = new URLSearchParams(search).has('domain_order');
   const [way, setWay] = useState<'gmail' | 'domain'>(hasBought ? 'domain' : 'gmail');
   const ways = [
@@ -152,7 +152,7 @@ function SenderSetup({ api, sender, onChanged }: SetupProps) {
 
 type Usage = NonNullable<ReturnType<typeof readEmailSenders>['usage']>;
 
-/** What the account may send from its own domains in a month. */
+/** How much the account may send from its own domains in a month. */
 function EmailUsage({ usage }: { usage: Usage }) {
   const { say, lang } = useI18n();
   const gigabytes = (bytes: number) =>

@@ -1,4 +1,4 @@
-// From whom a business's mail comes: its account sender, and those of its apps.
+// The senders of a business's email: the account's own, and those of its apps.
 import { asList, asNumber, asRecord, asText, texts } from '../../screens/host/index.ts';
 import { joined } from '../../words/figures.ts';
 import type { Speech } from '../runtime/index.ts';
@@ -44,7 +44,7 @@ export const readGmailConnection = (value: unknown) => ({
 export const emailSenderName = ({ scope, name, sender_email }: EmailSender, { say }: Pick<Speech, 'say'>) =>
   joined(scope === 'account' ? say('My account sender') : name, sender_email);
 
-/** Whom to choose where nobody is chosen yet: the only one that is ready, else the account's own. */
+/** The sender to choose by default: the only one that is ready, else the account's own. */
 export function defaultSender(senders: EmailSender[]): EmailSender | undefined {
   const ready = senders.filter((one) => one.ready);
   return ready.length === 1 ? ready[0] : senders.find(({ scope }) => scope === 'account');

@@ -21,7 +21,7 @@ interface Props {
   onActivated(): Promise<unknown>;
 }
 
-/** Sending through a Google account that the owner allows in the browser. */
+/** Sets up sending through a Google account, which the owner allows in the browser. */
 export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Props) {
   const { say, lang } = useI18n();
   const read = useRead(`gmail ${appId}`, api.gmailConnections);

@@ -1,5 +1,5 @@
-// What a message still lacks before it goes to people. The same holds for a campaign, each send of a sequence, both versions
-// of a test, a test number and the steps of a workflow.
+// What a message still lacks before it can be sent. The same rules hold for a campaign, each send of a sequence, both
+// versions of an A/B test, a test send and the steps of a workflow.
 import type { Speech } from '../runtime/index.ts';
 import type { MessageForm } from './message-form.ts';
 import { chosenTemplate, valuesOf, type MessageTemplate } from './templates.ts';
@@ -10,7 +10,7 @@ const isBlank = (text: unknown) => !String(text ?? '').trim();
 const PICTURES = /<(img|video|hr)\b/i;
 const NO_WORDS = /<style[^]*?<\/style>|<[^>]*>|&nbsp;/gi;
 
-/** An emptied editor leaves its paragraph behind. */
+/** An emptied editor leaves an empty paragraph, so tags alone don't count as a message. */
 const isBlankMail = ({ subject, body_html = '' }: MessageForm) =>
   isBlank(subject) || (!PICTURES.test(body_html) && isBlank(body_html.replace(NO_WORDS, '')));
 

@@ -1,4 +1,4 @@
-// When a campaign's messages leave, reckoned from the very record that the platform is sent.
+// Calculates when a campaign's messages go out, from the same record that the platform is sent.
 import { fromLocalInput, toLocalInput, zoneOrUtc } from '../../../shared/zoned-time.ts';
 import type { SequenceStep } from './send-schedule.ts';
 
@@ -14,10 +14,10 @@ export interface SentSchedule {
 }
 
 export interface Leaving {
-  /** Instants, of which none lies in the past. */
+  /** When the first message goes out; `last` is the last one. Neither lies in the past. */
   first: number;
   last: number;
-  /** Planned times that have passed: the platform sends those at once. */
+  /** Planned times that have passed: the platform sends these messages at once. */
   missed: number[];
 }
 
@@ -35,10 +35,10 @@ const stepTime = (record: SentSchedule, { timing, send_at, offset_minutes = 0 }:
   return reference === undefined ? undefined : reference + offset_minutes * MINUTE;
 };
 
-/** A time field holds whole minutes: the present one hasn't passed. */
+/** Times are planned in whole minutes, so the current minute hasn't passed yet. */
 const isMissed = (time: number | undefined, now: number) => time !== undefined && time + MINUTE <= now;
 
-/** Nothing while a time is missing. */
+/** Undefined while a time is missing, or if the end lies before the start. */
 export function leavingOf(record: SentSchedule, now = Date.now()): Leaving | undefined {
   const { send_strategy = 'immediate', sequence_steps = [] } = record;
   const read = readerOf(record);
@@ -68,7 +68,9 @@ export function leavingOf(record: SentSchedule, now = Date.now()): Leaving | und
   };
 }
 
-/** The same with the present minute in place of each time that has passed: what the owner means by "now". */
+/**
+ * The same form, with the current minute in place of each time that has passed. That's what the owner means by "now".
+ */
 export function leavingNow<Form extends SentSchedule>(form: Form, now = Date.now()): Form {
   const present = toLocalInput(now, zoneOrUtc(form.send_window_timezone ?? ''));
   if (form.send_strategy === 'sequence')

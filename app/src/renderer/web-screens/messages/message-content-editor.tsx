@@ -1,4 +1,4 @@
-// Takes the host's own record and `messageApi(request)`, and reports a whole new record.
+// The editor takes the host's own record and `messageApi(request)`, and reports a whole new record with each change.
 // `tests/support/messages-screen.tsx` is the smallest host.
 import { useI18n } from '../runtime/index.ts';
 import { ApprovedTemplatePicker } from './approved-template-picker.tsx';
@@ -14,17 +14,20 @@ import { blankWhatsAppDraft } from './whatsapp-draft.ts';
 
 interface Props<Form extends MessageForm> extends MessageProps<Form> {
   templates: MessageTemplate[];
-  /** Without it nothing new can be written for WhatsApp, and the platform is asked nothing. */
+  /** Without it, no new WhatsApp message can be written, and nothing is asked of the platform. */
   messageAuthoring?: MessageAuthoringOptions;
   showPreview?: boolean;
   inline?: boolean;
-  /** Not for a single send, whose mail comes from the campaign's sender. */
+  /** False for a single send of a sequence, because its email comes from the campaign's sender. */
   hasSender?: boolean;
-  /** A mail's sender that nobody has chosen: no edit of the owner's. Without it, it is told as a change. */
+  /**
+   * Called when a default email sender was filled in, which is no edit of the owner's. If missing, `onChange` is
+   * called.
+   */
   onDefaultSender?(form: Form): void;
 }
 
-/** The message of a campaign, or of one send, by its channel. */
+/** Edits the message of a campaign, or of one send, for its channel. */
 export function MessageContentEditor<Form extends MessageForm>(props: Props<Form>) {
   const { value, onChange, templates, messageAuthoring, inline, onDefaultSender = onChange } = props;
   const { showPreview = messageAuthoring?.showPreview ?? true, hasSender = true } = props;
@@ -70,7 +73,7 @@ export function MessageContentEditor<Form extends MessageForm>(props: Props<Form
   );
 }
 
-/** Either keeps what was chosen or written for the other. */
+/** Switching between a new and an existing message keeps what was chosen or written for both. */
 function SourceChoice<Form extends MessageForm>({ value, onChange }: MessageProps<Form>) {
   const { say } = useI18n();
   const isNew = value.message_source === 'new';

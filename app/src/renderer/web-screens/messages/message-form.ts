@@ -1,5 +1,5 @@
-// The fields of a message as every host keeps them in a record of its own: a campaign, one send of a sequence, a step of
-// a journey. An editor never changes the record it is given: it reports a whole new one, with the host's other fields.
+// The fields of a message. Each host keeps them in a record of its own: a campaign, one send of a sequence, a step of a
+// journey. An editor never changes the record that it's given: it reports a new one, with the host's other fields.
 
 export interface SmsOptions {
   connection_id?: string;
@@ -9,12 +9,12 @@ export interface SmsOptions {
 export interface EmailOptions {
   language?: string;
   preheader?: string;
-  /** Empty is "General". */
+  /** Empty means "General". */
   topic_id?: string;
   experiment?: EmailExperiment;
 }
 
-/** Two versions of a mail, tried on a part of its audience. */
+/** Two versions of an email, tested on a part of its audience. */
 export interface EmailExperiment {
   sample_percent: number;
   wait_hours: number;
@@ -24,7 +24,7 @@ export interface EmailExperiment {
 
 export interface MessageForm {
   channel?: string;
-  /** The mail's sender. */
+  /** The email's sender. */
   app_id?: string;
   subject?: string;
   body_html?: string;
@@ -36,7 +36,7 @@ export interface MessageForm {
   sender_waba_id?: string;
   template_name?: string;
   template_language?: string;
-  /** What stands at {{1}}, {{2}} and so on. */
+  /** The values for {{1}}, {{2}} and so on. */
   template_params?: string[];
   header_media_url?: string;
   /** "new" while a WhatsApp message is being written and approved. */
@@ -45,13 +45,13 @@ export interface MessageForm {
   new_message?: unknown;
 }
 
-/** What every editor of a message is given. */
+/** The props of every message editor. */
 export interface MessageProps<Form extends MessageForm> {
   value: Form;
   onChange(form: Form): void;
 }
 
-/** In the order in which they were chosen. */
+/** The chosen WhatsApp numbers, in the order in which they were chosen. */
 export const selectedSenderIds = ({
   sender_phone_number_ids,
   sender_phone_number_id,

@@ -67,7 +67,7 @@ export function AudiencePage() {
             label: tx(labelOf(id)),
           }))}
           current={section}
-          // a conversation opens beside its list
+          // an open conversation stands beside the list, so it needs no scroll position of its own
           part={section === 'conversations' ? '' : `${search} ${composer.composing?.key}`}
           foldsUnder={940}
           tools={

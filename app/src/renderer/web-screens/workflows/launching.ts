@@ -1,4 +1,4 @@
-// A journey on its way to customers: what is sent, what has to be so before, and the owner's last word.
+// Launching a journey: the request, the checks before it, and the owner's confirmation.
 import { asText } from '../../screens/host/index.ts';
 import type { MessageForm } from '../messages/message-form.ts';
 import { checkJourney, type Checked } from './approving.ts';
@@ -23,7 +23,7 @@ export const newLaunch = (): JourneyLaunchForm => ({
 export type LaunchBody = ReturnType<typeof launchBody>;
 export type LaunchReach = Awaited<ReturnType<JourneyApi['reach']>>;
 
-/** What is sent: the entry message is that of the journey as the platform has it. */
+/** The request for a launch. The entry message comes from the journey, not from the form. */
 export function launchBody(form: JourneyLaunchForm, graph: JourneyGraph) {
   const data = entryTemplateNode({ graph })?.data ?? {};
   return {
@@ -37,13 +37,16 @@ export function launchBody(form: JourneyLaunchForm, graph: JourneyGraph) {
 }
 
 interface Asking {
-  /** Asks the owner. `before` is what they were told a moment ago, when the list has grown since. */
+  /** Asks the owner. If the list has grown since they were last asked, `before` is what they were told then. */
   isWanted(body: LaunchBody, reach: LaunchReach, before?: LaunchReach): Promise<boolean>;
-  /** Whether the journey is still what they have in sight. */
+  /** Whether the owner still sees the current journey. */
   isShown(): Promise<boolean>;
 }
 
-/** With errors nothing has left. Without a journey the owner didn't want it. */
+/**
+ * Returns `errors` if the journey has any, and nothing is sent. Returns neither if the owner declined or the journey
+ * has changed.
+ */
 export async function launchJourney(
   api: Pick<JourneyApi, 'check' | 'reach' | 'launch'>,
   { journey, ...opened }: Checked & { journey: JourneyWorkflow },

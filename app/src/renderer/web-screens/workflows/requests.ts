@@ -1,4 +1,4 @@
-// All that the builder asks of the platform: `journeyApi(request)`.
+// The workflow builder's calls to the platform.
 import { route, type Route } from '../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import { orFound } from '../../shared/unanswered.ts';
@@ -16,7 +16,7 @@ export interface JourneyWorkflow {
   description: string;
   status: string;
   graph: JourneyGraph;
-  /** Only `workflow_versions` and `published_at` are ours. */
+  /** The app writes only `workflow_versions` and `published_at`. */
   settings: Data;
   entry_channel: string;
   entry_message_id: string;
@@ -41,7 +41,7 @@ export function readJourney(value: unknown): JourneyWorkflow {
   };
 }
 
-/** What is sent when a journey is saved. */
+/** The fields that are sent when a journey is saved. */
 export type JourneyFields = Pick<JourneyWorkflow, 'name' | 'description' | 'graph' | 'settings'>;
 
 export interface LibraryQuery {
@@ -73,10 +73,10 @@ export function journeyApi(request: Request) {
     return { rows: asList(answer.workflows).map(readJourney), hasMore: answer.has_more === true };
   }
 
-  /** As the platform has it now. */
+  /** The journey as the platform has it now. */
   async function current({ id, name }: Pick<JourneyWorkflow, 'id' | 'name'>) {
     const sort = { key: 'updated', direction: 'desc' } as const;
-    // one that was renamed meanwhile is among the latest
+    // if it was renamed meanwhile, it's among the latest ones
     for (const search of name ? [name, ''] : ['']) {
       const found = (await library({ search, page: 0, sort })).rows.find((one) => one.id === id);
       if (found) return found;
@@ -84,7 +84,7 @@ export function journeyApi(request: Request) {
     return undefined;
   }
 
-  /** A platform that knows no runs of it answers 404. */
+  /** The platform may answer 404 for a journey without runs. */
   async function runs(id: string): Promise<JourneyRun[]> {
     const answer = await request(route`/api/audience/workflows/${id}/runs`).catch((failure: unknown) => {
       if (Object(failure).status === 404) return {};
@@ -93,7 +93,7 @@ export function journeyApi(request: Request) {
     return asList(asRecord(answer).runs).map(readRun);
   }
 
-  /** It reaches many people at once. When no answer came, its new runs tell that it has begun. */
+  /** A launch reaches many people, so it must not happen twice. If no answer came, new runs tell that it has begun. */
   async function launch(journey: Pick<JourneyWorkflow, 'id' | 'name'>, body: object) {
     const { id } = journey;
     const path = route`/api/audience/workflows/${id}/launch`;
@@ -105,7 +105,7 @@ export function journeyApi(request: Request) {
     );
   }
 
-  /** When no answer came, its status tells. */
+  /** If no answer came, the journey's status tells whether it was approved. */
   function approve(journey: Pick<JourneyWorkflow, 'id' | 'name'>) {
     const path = route`/api/audience/workflows/${journey.id}/approve`;
     return orFound(
@@ -155,7 +155,7 @@ export function journeyApi(request: Request) {
         senders: asList(answer.senders).map(readWhatsAppNumber),
       };
     },
-    /** Of one number's account. */
+    /** The templates of one number's WhatsApp account. */
     async templates(number: string, account = '') {
       const answer = await request(
         route`/api/audience/templates?phone_number_id=${number}&waba_id=${account || undefined}`,

@@ -1,4 +1,4 @@
-// Ready journeys for people who write on Instagram and Facebook.
+// Ready-made journeys for people who write on Instagram and Facebook.
 import type { Speech } from '../runtime/index.ts';
 import type { Copy } from './copy.ts';
 import { defaultNodeData, type Data, type JourneyCondition, type JourneyGraph } from './model/graph.ts';

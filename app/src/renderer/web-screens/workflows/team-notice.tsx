@@ -13,20 +13,20 @@ import { journeyApi } from './requests.ts';
 
 interface Props {
   request: Request;
-  /** Gives the message its contact values; it isn't sent there. */
+  /** The contact whose values are filled into the message. Nothing is sent to them. */
   contactId: string;
   busy: boolean;
   run: RunAction;
 }
 
-/** One message to the owner or the team, now or later. */
+/** A form for one message to the owner or the team, now or later. */
 export default function TeamNotice({ request, contactId, busy, run }: Props) {
   const { say } = useI18n();
   const api = useMemo(() => journeyApi(request), [request]);
   const copy = useWorkingCopy(useScreen().copyOf('team notice'), () => ({
     notice: advancedStepDefaults('notify'),
     time: '',
-    /** The same for each try of just this message, so that none is queued twice. */
+    /** The same for each try of this message, so that it's queued only once. */
     requestId: crypto.randomUUID(),
   }));
   const { notice, time, requestId } = copy.value;
@@ -63,7 +63,7 @@ export default function TeamNotice({ request, contactId, busy, run }: Props) {
         api={api}
         node={{ type: 'notify', data: notice }}
         onChange={(patch, how) => {
-          // the usual sender is part of the message, but nobody has edited it
+          // a default sender that the app fills in is no edit of the owner's
           if (how?.isDefault && !copy.isBegun())
             copy.over({ ...copy.value, notice: { ...notice, ...patch } });
           else edit((now) => ({ notice: { ...now.notice, ...patch } }));

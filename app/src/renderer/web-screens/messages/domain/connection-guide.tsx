@@ -6,17 +6,17 @@ import { administratorText, type ProviderStatus } from './setup.ts';
 interface Props {
   status: ProviderStatus;
   isActive: boolean;
-  /** Bought here: its records can be added without the owner. */
+  /** The domain was bought here, so its records can be added automatically. */
   isBought: boolean;
   running: string;
-  /** A moment ago. */
+  /** The connection was checked a moment ago. */
   wasChecked: boolean;
   onConnect(): void;
   onCheck(): void;
   onActivate(): void;
 }
 
-/** The way from saved details to a domain that sends. */
+/** The steps from saved sender details to a domain that can send. */
 export function DomainConnectionGuide(props: Props) {
   const { status, isActive, isBought, running, wasChecked, onConnect, onCheck, onActivate } = props;
   const { say } = useI18n();

@@ -8,11 +8,11 @@ import { DomainSenderSetup } from './sender-panel.tsx';
 interface Props {
   api: MessageApi;
   sender: EmailSender;
-  /** The senders are to be read again. */
+  /** Called when the senders have to be read again. */
   onChanged(): unknown;
 }
 
-/** A sender on a domain of the business's own, which it has or buys. */
+/** Sets up a sender on the business's own domain, which it already has or buys here. */
 export default function DomainArea({ api, sender, onChanged }: Props) {
   const { say } = useI18n();
   const [selected, setSelected] = useState<{ domain: string }>();

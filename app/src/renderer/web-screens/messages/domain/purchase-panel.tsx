@@ -20,13 +20,13 @@ const FOLLOWS_EVERY_MS = 20_000;
 
 interface Props {
   api: DomainPurchases;
-  /** For the setup of a sender. */
+  /** Takes the domain for the setup of a sender. */
   onSelect(domain: string): void;
-  /** The domains that were bought here and can be used. */
+  /** Tells which domains were bought here and can be used. */
   onDomainsLoaded(domains: string[]): void;
 }
 
-/** A domain is searched, bought in the browser, and followed until it is there. */
+/** Finds a domain, lets the owner buy it in the browser, and follows the order until the domain is ready. */
 export function DomainPurchasePanel({ api, onSelect, onDomainsLoaded }: Props) {
   const { say } = useI18n();
   const read = useRead('domain purchases', api.open);
@@ -51,7 +51,7 @@ export function DomainPurchasePanel({ api, onSelect, onDomainsLoaded }: Props) {
       setOpen(false);
       void followQuietly();
     },
-    /** Never again by itself: what an unanswered one did is unknown. */
+    /** A checkout is never retried automatically: one without an answer may have gone through. */
     failed: () =>
       setError(
         say(
@@ -188,7 +188,7 @@ function Search({ api, isReady, registrant, onError, payment }: SearchProps) {
           const page = checkedCheckout(address, (await appInfo()).checkout_host);
           const { ok } = await qv2.openExternal(page);
           if (!ok) throw new Error('The page did not open');
-          drop(); // also of a screen that sleeps by now
+          drop(); // even if the screen is hidden by now
           edited.discard();
         },
       );

@@ -1,4 +1,4 @@
-// Domains that are bought through the platform, and what a purchase needs.
+// Domains that are bought through the platform: orders, prices, and the registrant's details.
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
 import type { Speech } from '../../runtime/index.ts';
@@ -12,7 +12,7 @@ export interface DomainOrder {
 
 const IN_PROGRESS = ['paid', 'provisioning', 'connecting', 'checkout_creating', 'checkout_created'];
 export const isInProgress = ({ status }: DomainOrder) => IN_PROGRESS.includes(status);
-/** It can be set up for mail. */
+/** The domain can be set up for email. */
 export const isUsable = ({ status }: DomainOrder) => status === 'active' || status === 'connecting';
 
 export const orderStatuses = (say: Speech['say']): Record<string, string> => ({
@@ -61,7 +61,7 @@ function registrantOf(user: unknown): DomainRegistrant {
   };
 }
 
-/** Money moves on one host only, and on https. Fails for any other address. */
+/** The payment page must be on `host`, and on https. Throws for any other address. */
 export function checkedCheckout(address: string, host: string): string {
   const { protocol, hostname, port, username, href } = new URL(address);
   if (protocol !== 'https:' || hostname !== host || port || username)
@@ -95,7 +95,7 @@ export function domainPurchases(request: Request) {
     },
     search: async (domain: string) =>
       readQuote(await request(route`/api/domain-purchases/search`, { method: 'ASK', body: { domain } })),
-    /** Answers where the owner pays, or the new price where it has changed. */
+    /** Returns the address of the payment page, or the new price if it has changed. */
     async checkout({ domain, quote_token }: DomainQuote, registrant: DomainRegistrant, lang: string) {
       const body = {
         ...{ purpose: 'email', domain, quote_token, registrant, registrant_consent: true },

@@ -31,18 +31,18 @@ const GOOGLE_TAKES_AT_MOST_MS = 5 * 60_000;
 
 interface Props {
   api: DomainSetup;
-  /** Of the sender. */
+  /** The sender's app. */
   appId: string;
-  /** Picked among those that were bought here; each pick is one. */
+  /** The domain that the owner has picked among those bought here. Each pick is a new object. */
   selected: { domain: string } | undefined;
   bought: string[];
-  /** Campaigns send from it already. */
+  /** Campaigns already send from it. */
   isActive: boolean;
-  /** The senders are to be read again. */
+  /** Called when the senders have to be read again. */
   onChanged(status: ProviderStatus): void;
 }
 
-/** From the business's details to a domain that campaigns send from. */
+/** Sets up a sender on the business's domain: its details first, then the domain's connection. */
 export function DomainSenderSetup(props: Props) {
   const { api, onChanged } = props;
   const read = useRead('email provider', async () => {
@@ -222,7 +222,7 @@ interface GoogleProps {
   onConnected(address: string): Promise<void>;
 }
 
-/** For a domain whose mail is at Google: the owner signs in there, in the browser, and the app waits for it. */
+/** For a domain whose email is at Google. The owner signs in there in the browser, and the app waits for it. */
 function GoogleWay({ api, address, isDisabled, run, onConnected }: GoogleProps) {
   const { say } = useI18n();
   const [waitsUntil, setWaitsUntil] = useState(0);
@@ -243,7 +243,7 @@ function GoogleWay({ api, address, isDisabled, run, onConnected }: GoogleProps) 
           if (Date.now() > waitsUntil) return setWaitsUntil(0);
           const { gmail } = await api.status();
           if (!isSameMailbox(gmail, address)) return;
-          // while something else is being saved it doesn't begin, and the next turn comes back to it
+          // this doesn't start while another action runs; the next round tries again
           await run(async () => {
             setWaitsUntil(0);
             await onConnected(gmail);

@@ -1,4 +1,4 @@
-// A sender that writes from the business's own domain: its profile, what the owner accepts, and its records.
+// A sender on the business's own domain: its profile, the rules that the owner accepts, and its DNS records.
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import type { Speech } from '../../runtime/index.ts';
@@ -91,7 +91,7 @@ export function domainSetup(request: Request, app: string) {
       post('/onboarding/complete', { delivery_mode: 'custom_domain', profile, consents }),
     activateGoogle: (sender_name: string, sender_email: string) =>
       post('/gmail/activate', { sender_name, sender_email, accept_responsible_sending: true }),
-    /** Where Google asks for the owner's consent. */
+    /** The address of the page where Google asks for the owner's consent. */
     googlePage: async (expected: string) =>
       asText(
         asRecord(
@@ -104,7 +104,7 @@ export function domainSetup(request: Request, app: string) {
     turnOn: () => set('/ses/enabled', { enabled: true }),
     connect: (domain: string) => post(route`/ses/domains/${domain}/managed-dns`),
     check: (domain: string) => set(route`/ses/domains/${domain}/refresh`),
-    /** Campaigns may use it from now on. */
+    /** Lets campaigns send from this domain. */
     useForMarketing: () =>
       request(route`/api/audience/email/domain/use`, { method: 'SET', body: { app_id: app } }),
   };
@@ -112,7 +112,7 @@ export function domainSetup(request: Request, app: string) {
 
 export type DomainSetup = ReturnType<typeof domainSetup>;
 
-/** For whoever manages the domain. */
+/** Instructions that the owner can pass on to whoever manages the domain. */
 export const administratorText = (domain: string, records: DnsRecord[], say: Speech['say']) =>
   [
     say('Please connect {0} for email sending in Zevovozo.', [domain]),

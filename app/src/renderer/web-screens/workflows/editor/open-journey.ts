@@ -1,12 +1,12 @@
-// The journey that is open: what the owner has changed in it, what is selected, and what stands beside it. Each function
-// answers a new record. Opening a journey edits nothing, whatever had to be repaired.
+// The open journey: the owner's edits, the selection, and the panel beside the canvas. Each function returns a new
+// record. Opening a journey is no edit, even if it had to be repaired.
 import { addEdit, redoEdit, startHistory, undoEdit, type EditHistory } from '../../kit/edit-history.ts';
 import type { Copy } from '../copy.ts';
 import type { Edit } from '../model/edits.ts';
 import { normalizeJourneyGraph, sameJourneyGraph, type Data, type JourneyGraph } from '../model/graph.ts';
 import type { JourneyFields, JourneyWorkflow } from '../requests.ts';
 
-/** What one step back brings back. */
+/** What undo and redo restore. */
 export interface Page {
   name: string;
   description: string;
@@ -18,10 +18,10 @@ export type Panel = 'edit' | 'preview' | 'validate' | 'launch' | 'runs' | 'versi
 
 export interface OpenJourney {
   edits: EditHistory<Page>;
-  /** As the platform has it. */
+  /** The journey as the platform has it. */
   saved: Page;
   settings: Data;
-  /** The field that is being typed in: its letters are one step. */
+  /** The field that the owner is typing in. Its letters are undone together. */
   typing: string;
   selected: Selection;
   panel: Panel;
@@ -45,7 +45,7 @@ export function openJourney(journey: JourneyWorkflow, tx: Copy): OpenJourney {
 
 export const isEdited = ({ edits, saved }: OpenJourney) => edits.present !== saved;
 
-/** `typing` names the field, when it is one that is typed in. */
+/** `typing` names the field if the change comes from typing. */
 export function changePage(now: OpenJourney, next: (page: Page) => Page, typing = ''): OpenJourney {
   const page = next(now.edits.present);
   if (page === now.edits.present) return now;
@@ -64,7 +64,7 @@ export function changeGraph(
   return changePage(now, change, typing);
 }
 
-/** What is selected can be changed beside the canvas. */
+/** Selects a step or a connection, and shows its settings beside the canvas. */
 export const select = (now: OpenJourney, { node, edge }: Selection): OpenJourney => ({
   ...now,
   selected: { node, edge },
@@ -82,7 +82,7 @@ export const applyEdit = (now: OpenJourney, { graph, ...selected }: Edit): OpenJ
 export const undo = (now: OpenJourney): OpenJourney => ({ ...now, edits: undoEdit(now.edits), typing: '' });
 export const redo = (now: OpenJourney): OpenJourney => ({ ...now, edits: redoEdit(now.edits), typing: '' });
 
-/** What the owner hasn't done: new counters, the usual sender. It asks for no saving. */
+/** For changes that the owner didn't make, such as new counters or a default sender. They leave nothing to be saved. */
 export function amendGraph(now: OpenJourney, next: (graph: JourneyGraph) => JourneyGraph): OpenJourney {
   const { present } = now.edits;
   const page = { ...present, graph: next(present.graph) };
@@ -98,7 +98,9 @@ const isSamePage = (one: Page, other: Page) =>
   one.description === other.description &&
   sameJourneyGraph(one.graph, other.graph);
 
-/** Somebody else has changed it meanwhile: `there` is theirs, and `page` that with the owner's changes over it. */
+/**
+ * Takes over what somebody else has saved meanwhile: `there` is their version, `page` the same with the owner's edits.
+ */
 export function follow(
   now: OpenJourney,
   { page, there, settings }: { page: Page; there: Page; settings: Data },
@@ -108,10 +110,10 @@ export function follow(
   return { ...now, edits, saved, settings, typing: '' };
 }
 
-/** The owner has let go of their changes, and may still take that back. */
+/** Drops the owner's edits. Undo brings them back. */
 export const discardEdits = (now: OpenJourney): OpenJourney => changePage(now, () => now.saved);
 
-/** The platform has what was sent, and not what was changed while that was on its way. */
+/** After a save: the platform has `fields`. What the owner has changed since is still unsaved. */
 export function keepSaved(now: OpenJourney, fields: JourneyFields): OpenJourney {
   const { name, description, graph, settings } = fields;
   const { present } = now.edits;
@@ -119,7 +121,7 @@ export function keepSaved(now: OpenJourney, fields: JourneyFields): OpenJourney 
   return { ...now, saved: isShown ? present : { name, description, graph }, settings, typing: '' };
 }
 
-/** The platform's own answer takes the place of what was sent. */
+/** Shows the journey that the platform returned instead of the one that was sent. */
 export function takeAnswer(now: OpenJourney, answer: JourneyWorkflow, tx: Copy): OpenJourney {
   const page = pageOf(answer, tx);
   return {

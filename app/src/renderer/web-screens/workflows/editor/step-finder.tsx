@@ -10,7 +10,7 @@ interface Props {
   onClose(): void;
 }
 
-/** Adds a step by its name. */
+/** A dialog that finds a kind of step by its name. */
 export function JourneyCommandPalette({ nodeTypes, onPick, onClose }: Props) {
   const tx = useJourneyCopy();
   const [query, setQuery] = useState('');

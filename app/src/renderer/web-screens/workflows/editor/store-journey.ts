@@ -16,13 +16,13 @@ interface Storing {
   doc: Pick<JourneyDocument, 'copy' | 'follow' | 'graph'>;
   tx: Copy;
   say: Speech['say'];
-  /** Such as with one more version. */
+  /** Changes the settings before they are saved, for example to add a version. */
   settingsOf?(settings: Data, page: Page): Data;
 }
 
 /**
- * For what is approved or launched: the workflow as the platform has it by now, and what draws it. The step that somebody
- * else has changed is selected, so that all of it is in sight.
+ * For `isAsShown`, before a journey is approved or launched: what the owner sees, how to read the current version, and
+ * how to show it. A step that somebody else has changed is then selected, so that its settings are in sight.
  */
 export function shownJourney(
   api: Pick<JourneyApi, 'current'>,
@@ -48,14 +48,16 @@ export function shownJourney(
   };
 }
 
-/** Of the WhatsApp messages in it, which it only names. */
+/** The texts of the WhatsApp templates in a journey, which itself holds only their names. */
 export const textsOfMessages = ({ nodes }: JourneyGraph, templates: MessageTemplate[]) =>
   nodes.map(({ data }) => {
     const [template_name, template_language] = [asText(data.template_name), asText(data.template_language)];
     return chosenTemplate(templates, { template_name, template_language })?.components;
   });
 
-/** Over the workflow as the platform has it by now. Answers nothing when the owner goes on editing. */
+/**
+ * Saves the journey, and keeps what somebody else has changed in it. Undefined if the owner goes on editing instead.
+ */
 export async function storeJourney(
   api: Pick<JourneyApi, 'current' | 'save'>,
   { journey, doc, tx, say, settingsOf = (settings) => settings }: Storing,

@@ -1,4 +1,4 @@
-// A journey as the canvas shows it.
+// Turns a journey into the cards and connections on the canvas.
 import type { GraphEdge, GraphNode } from '../../kit/graph/index.ts';
 import type { MessageTemplate } from '../../messages/templates.ts';
 import type { Speech } from '../../runtime/index.ts';
@@ -27,7 +27,7 @@ export interface CardData {
   typeLabel: string;
   label: string;
   summary: string;
-  /** Of a social message: all that it holds. */
+  /** The settings of a message on Instagram or Facebook. */
   social?: Data;
   messagePreview?: MessagePreview;
   accent: string;

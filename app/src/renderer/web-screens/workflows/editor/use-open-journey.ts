@@ -50,7 +50,7 @@ export function useOpenJourney(journey: JourneyWorkflow, tx: Copy) {
     copy.change(partsOf(edits.present));
   }, [copy, saved, edits.present]);
 
-  // the same functions all the time: cards hold them
+  // memoized, because the cards on the canvas hold these functions
   const actions = useMemo(
     () => ({
       rename: (name: string) => setNow((was) => changePage(was, (page) => ({ ...page, name }), 'name')),
@@ -63,7 +63,7 @@ export function useOpenJourney(journey: JourneyWorkflow, tx: Copy) {
       showPanel: (panel: Panel) => setNow((was) => ({ ...was, panel })),
       preview: (previewed: string) => setNow((was) => ({ ...was, previewed })),
       follow: (theirs: Parameters<typeof follow>[1]) => setNow((was) => follow(was, theirs)),
-      /** With what waits in the forms of its steps. */
+      /** Also discards what is half typed in the forms of its steps. */
       discard() {
         copy.end();
         endCopies(copy.place);
@@ -81,7 +81,7 @@ export function useOpenJourney(journey: JourneyWorkflow, tx: Copy) {
     copy,
     ...edits.present,
     ...{ settings, selected, panel, previewed },
-    /** Another one once all was discarded: a `key` for forms that hold by themselves what is typed in them. */
+    /** Changes when all edits are discarded. It's the `key` of forms that keep what is typed in them. */
     discards,
     isDirty: isEdited(now),
     canUndo: !!edits.past.length,

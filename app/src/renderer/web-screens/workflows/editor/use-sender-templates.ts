@@ -5,7 +5,7 @@ import type { JourneyApi } from '../requests.ts';
 
 const NONE: MessageTemplate[] = [];
 
-/** Of the number that will send; `fallback` while none is chosen. */
+/** The templates of the number that will send; `fallback` while none is chosen. */
 export function useSenderTemplates(
   api: JourneyApi,
   sender: Pick<WhatsAppNumber, 'id' | 'account'> | undefined,
@@ -29,7 +29,7 @@ export function useSenderTemplates(
   const all = id ? (read.of === of ? read.templates : NONE) : fallback;
   return {
     all,
-    /** As the platform has them by now, which `put` shows. What can't be read now is as it is in sight. */
+    /** Reads the current templates, which `put` then shows. If that fails, returns those already shown. */
     load: async () => (id ? api.templates(id, account).catch(() => all) : all),
     put: (templates: MessageTemplate[]) => setRead({ of, templates }),
   };

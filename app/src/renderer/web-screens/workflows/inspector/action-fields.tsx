@@ -15,14 +15,14 @@ import { NumberField, Select, Tick } from './fields.tsx';
 interface Props {
   api: JourneyApi;
   node: JourneyNode;
-  /** `isDefault` where nobody has chosen: no edit of the owner's. */
+  /** `isDefault`: the app has filled in a default, which isn't an edit of the owner's. */
   onChange(patch: Data, how?: { isDefault: boolean }): void;
   workflows: { id: string; name: string; status: string }[];
 }
 
 const EVENTS = ['sent', 'delivered', 'read', 'failed', 'click', 'open'];
 
-/** What a step does, for the kinds that send, wait, write or branch. */
+/** The settings of steps that send, wait, save something on the contact or branch. */
 export function JourneyActionFields({ api, node, onChange, workflows }: Props) {
   const { say } = useI18n();
   const tx = useJourneyCopy();

@@ -21,14 +21,14 @@ import { NumberField, Select, TextArea, Tick } from './fields.tsx';
 interface Props {
   api: JourneyApi;
   node: { type: string; data: Data };
-  /** `isDefault` where nobody has chosen: no edit of the owner's. */
+  /** `isDefault`: the app has filled in a default, which isn't an edit of the owner's. */
   onChange(patch: Data, how?: { isDefault: boolean }): void;
 }
 
 type Named = { id: string; name: string };
 type Dashboard = Awaited<ReturnType<JourneyApi['dashboard']>>;
 
-/** Of the steps that do more than send and wait. Nothing for any other. */
+/** The settings of advanced steps, such as goals and scores. Shows nothing for other steps. */
 export default function AdvancedStepFields({ api, node, onChange }: Props) {
   const { type, data } = node;
   const { say, lang } = useI18n();
@@ -126,7 +126,7 @@ export default function AdvancedStepFields({ api, node, onChange }: Props) {
 const choice = (empty: string, all: Named[] = []) =>
   [['', empty], ...all.map(({ id, name }) => [id, name] as const)] as const;
 
-/** Those that name something of the account: a list, an agent, a sender. */
+/** The settings of steps that refer to one of the account's lists, agents or senders. */
 function LinkedFields({
   api,
   type,

@@ -9,9 +9,9 @@ interface Props {
   value: JourneyCondition;
   onChange(condition: JourneyCondition): void;
   depth?: number;
-  /** The outcomes of the step that the connection leaves, where it has its own. */
+  /** The outcomes of the step before the connection, if its kind has its own. */
   events?: readonly string[];
-  /** Of reply buttons. */
+  /** Titles of the reply buttons that can be chosen. */
   titles?: string[];
 }
 
@@ -20,7 +20,7 @@ const EVENTS = ['sent', 'delivered', 'read', 'failed', 'click', 'open', 'timeout
 const FIELDS = ['first_name', 'full_name', 'email', 'phone', 'status'];
 const firstRule = (): JourneyCondition => ({ type: 'tag', operator: 'has', value: '' });
 
-/** When a connection is taken. Groups hold further conditions. */
+/** Edits the condition under which a connection is taken. Groups hold further conditions. */
 export function JourneyConditionEditor({ value, onChange, depth = 0, events, titles = [] }: Props) {
   const { say } = useI18n();
   const tx = useJourneyCopy();

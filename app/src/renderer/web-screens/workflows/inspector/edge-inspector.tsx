@@ -7,17 +7,17 @@ import { NumberField } from './fields.tsx';
 
 interface Props {
   nodeTypes?: readonly string[];
-  /** Reply buttons that lead here. */
+  /** Titles of the reply buttons that a contact may have pressed before this connection. */
   titles: string[];
   edge: JourneyEdge;
-  /** The kind of step that it leaves. */
+  /** The kind of the step that the connection leaves. */
   sourceType: string;
   patchEdge(patch: Partial<JourneyEdge>, typing?: string): void;
   deleteEdge(): void;
   insertNodeOnEdge(id: string, type: string): void;
 }
 
-/** Steps whose connections say how they ended. */
+/** Kinds of steps with outcomes of their own, which their connections can have as a condition. */
 const OUTCOMES: Record<string, readonly string[]> = {
   social_follow: ['following', 'not_following', 'unknown'],
   contact_detail: ['valid', 'invalid'],

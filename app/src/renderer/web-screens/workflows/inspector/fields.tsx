@@ -1,4 +1,4 @@
-// The few kinds of fields that all forms of a step are made of.
+// The kinds of fields that the forms of steps are made of.
 import type { ReactNode } from 'react';
 import { Field, ParsedInput, readNumber } from '../../kit/index.ts';
 
@@ -29,7 +29,7 @@ interface NumberFieldProps {
   value: unknown;
   onChange(value: number): void;
   least?: number;
-  /** What an emptied field stands for. */
+  /** The value that an emptied field stands for. */
   empty?: number;
   disabled?: boolean;
 }

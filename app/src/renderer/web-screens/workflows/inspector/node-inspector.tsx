@@ -24,7 +24,7 @@ interface Props {
   simple?: boolean;
   templates: MessageTemplate[];
   workflows: { id: string; name: string; status: string }[];
-  /** `typing` names the field, when it is one that is typed in. */
+  /** `typing` names the field if the change comes from typing. */
   patchNode(patch: Partial<JourneyNode>, typing?: string): void;
   patchNodeData(patch: Data, how?: { isDefault: boolean }): void;
   deleteNode(): void;
@@ -46,7 +46,7 @@ export function JourneyNodeInspector(props: Props) {
         onChange={(next) => patchNode(changeType(node, next, tx))}
       />
       <Field label={tx('field.name')}>
-        {/* an emptied name becomes the usual one, but not under the owner's hands */}
+        {/* an emptied name becomes the default one, but not while the owner is typing */}
         <ParsedInput
           value={nodeDisplayLabel(node, tx)}
           parse={(text) => text}

@@ -22,17 +22,17 @@ import { JourneyNodeInspector } from './node-inspector.tsx';
 interface Props {
   api: JourneyApi;
   doc: JourneyDocument;
-  /** Only what a campaign needs. */
+  /** Shows only what a campaign needs. */
   simple: boolean;
   templates: MessageTemplate[];
-  /** Those that a step can run. */
+  /** Workflows that a step can run. */
   workflows: { id: string; name: string; status: string }[];
   isLocked: boolean;
   apply(edit: Edit | undefined): void;
   cleanUp(): void;
 }
 
-/** The step or connection that is selected, and a few steps that are added behind it at once. */
+/** The settings of the selected step or connection, and buttons that add several steps behind it at once. */
 export function SelectionPanel(props: Props) {
   const { api, doc, simple, templates, workflows, isLocked, apply, cleanUp } = props;
   const { say } = useI18n();

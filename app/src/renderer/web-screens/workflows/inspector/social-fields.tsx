@@ -19,7 +19,7 @@ interface Props {
   onChange(patch: Data): void;
 }
 
-/** Of the steps on Instagram and Facebook. */
+/** The settings of steps on Instagram and Facebook. */
 export function SocialNodeFields({ node, onChange }: Props) {
   const { say } = useI18n();
   const { type, data } = node;

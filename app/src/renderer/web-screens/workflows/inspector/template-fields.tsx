@@ -13,7 +13,7 @@ interface Props {
   patch(patch: Data): void;
 }
 
-/** JSON that isn't a list changes nothing. */
+/** Undefined if the text is no JSON list; the field then changes nothing. */
 const parseList = (text: string): unknown[] | undefined => {
   try {
     const value: unknown = JSON.parse(text);
@@ -47,7 +47,7 @@ const JsonList = ({
   </Field>
 );
 
-/** `simple` for those who only choose among what is approved. */
+/** `simple` only offers a choice of approved templates. */
 export function TemplateFields({
   data,
   patch,

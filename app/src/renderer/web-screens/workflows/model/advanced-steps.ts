@@ -1,8 +1,8 @@
-// The steps that do more than send and wait: what a new one of each kind holds.
+// The advanced steps, which do more than send and wait, with their default settings.
 
 const DEFAULTS = {
   wait_until: { at: '', offset_minutes: 0 },
-  /** 0 is Monday. */
+  /** In `weekdays`, 0 is Monday. */
   business_hours: { timezone: 'Asia/Jerusalem', start: '09:00', end: '17:00', weekdays: [0, 1, 2, 3, 4] },
   score: { field: 'lead_score', amount: 10 },
   membership: { list_id: '', operation: 'add' },
@@ -20,6 +20,6 @@ export const ADVANCED_TYPES = Object.keys(DEFAULTS) as AdvancedType[];
 
 export const isAdvancedType = (type: string): type is AdvancedType => Object.hasOwn(DEFAULTS, type);
 
-/** A fresh record each time. */
+/** A new copy each time, so that it may be changed. */
 export const advancedStepDefaults = (type: string): Record<string, unknown> =>
   isAdvancedType(type) ? structuredClone(DEFAULTS[type]) : {};

@@ -1,4 +1,4 @@
-// What is wrong with a journey, as far as that can be told without the platform, and what the platform has found.
+// Finds problems in a journey without the platform, and reads those that the platform has found.
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import { lackOf, lackText } from '../../messages/lacking.ts';
 import { valuesOf, type MessageTemplate } from '../../messages/templates.ts';
@@ -21,7 +21,7 @@ export interface JourneyIssue {
   message: string;
   nodeId?: string;
   edgeId?: string;
-  /** Of the platform's findings. */
+  /** Only set for the platform's findings. */
   id?: string;
 }
 
@@ -77,7 +77,7 @@ export function validateJourney(
       warn('noDefaultBranch');
     for (const { id, target } of neverTaken(node, branches)) {
       const next = nodes.find((one) => one.id === target);
-      if (!next) continue; // told above
+      if (!next) continue; // reported above as a broken connection
       const facts = { label: label(node), next: label(next) };
       add('warning', tx('workflow.validation.neverTaken', facts), id ? { edgeId: id } : here);
     }
@@ -91,7 +91,7 @@ interface Words {
   templates: MessageTemplate[];
 }
 
-/** What keeps a step's message from going to people, by the rule that holds for campaigns too. */
+/** Why a step's message can't be sent, if so. The rule is the same as for campaigns. */
 function unwritten({ type, data }: JourneyNode, label: string, { tx, say, templates }: Words) {
   const kind = normalizeNodeType(type);
   const text = (key: string) => asText(data[key]);
@@ -111,8 +111,8 @@ function unwritten({ type, data }: JourneyNode, label: string, { tx, say, templa
 }
 
 /**
- * Without a condition only the first way is taken, and none at the end of a wait that has no end; a split goes by its
- * shares, and nothing follows an end.
+ * Connections that are never taken. Without conditions only the first one is. A timeout needs a wait with a limit, and
+ * a split goes by its shares. Nothing follows an end.
  */
 function neverTaken({ type, data }: JourneyNode, ways: JourneyEdge[]): JourneyEdge[] {
   const kind = normalizeNodeType(type);
@@ -128,11 +128,11 @@ function neverTaken({ type, data }: JourneyNode, ways: JourneyEdge[]): JourneyEd
 
 export const hasErrors = (issues: JourneyIssue[]) => issues.some(({ severity }) => severity === 'error');
 
-/** What we have found and what the platform has, which says the same of a social journey once more. */
+/** All problems. The platform's are left out for a social journey with errors, because they repeat ours. */
 export const allIssues = (graph: JourneyGraph, ours: JourneyIssue[], answer: unknown, lang: string) =>
   hasSocialNodes(graph) && hasErrors(ours) ? ours : [...ours, ...platformIssues(answer, lang)];
 
-/** The platform writes some of its findings in two languages, with " / " between them. */
+/** The platform writes some problems in two languages, with " / " between them. */
 export function platformIssues(answer: unknown, lang: string): JourneyIssue[] {
   const hasHebrew = (text: string) => /[א-ת]/.test(text);
   const ofLanguage = (text: string) => {

@@ -1,4 +1,4 @@
-// Everything that the owner can do to the steps. Each answers a new graph and changes none.
+// The edits that the owner can make to the steps. Each returns a new graph and leaves the old one as it was.
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import type { Copy } from '../copy.ts';
 import {
@@ -43,8 +43,8 @@ const firstCondition = (source: JourneyNode | undefined): JourneyCondition =>
   source && normalizeNodeType(source.type) === 'split' ? { weight: 1 } : {};
 
 /**
- * Behind the step it was added on, if there is one that leads anywhere; what followed that one follows the new one.
- * A condition gets a further branch, whose terms the owner sets.
+ * Adds a step behind `from`, if given; what followed `from` then follows the new step. Behind a condition, and for an
+ * end, it becomes a further branch, whose condition the owner sets.
  */
 export function addNode(graph: JourneyGraph, type: string, position: Point, from: string, tx: Copy): Edit {
   const node = newNode(type, position, tx);
@@ -60,7 +60,7 @@ export function addNode(graph: JourneyGraph, type: string, position: Point, from
   return { graph: { ...graph, nodes: [...graph.nodes, node], edges }, node: node.id };
 }
 
-/** To the right of a step, under those that stand there already. */
+/** A free place to the right of a step, below the steps that are already there. */
 export function placeBeside({ nodes }: JourneyGraph, id: string): Point | undefined {
   const from = nodes.find((one) => one.id === id)?.position;
   if (!from) return undefined;
@@ -115,7 +115,7 @@ export function deleteSelected(
   return graph.edges.some(({ id }) => id === edge) ? deleteEdge(graph, edge!) : undefined;
 }
 
-/** The new step lies midway, and the first half keeps the condition. */
+/** Puts a step in the middle of a connection. The first half keeps the condition. */
 export function insertNodeOnEdge(graph: JourneyGraph, id: string, type: string, tx: Copy): Edit | undefined {
   const edge = graph.edges.find((one) => one.id === id);
   const [from, to] = [edge?.source, edge?.target].map((end) => graph.nodes.find((one) => one.id === end));
@@ -132,7 +132,7 @@ export const patchNode = (graph: JourneyGraph, id: string, patch: Partial<Journe
   nodes: graph.nodes.map((node) => (node.id === id ? { ...node, ...patch } : node)),
 });
 
-/** Of its settings only those that are named; one without a value goes. */
+/** Changes only the given settings. Those that are undefined are removed. */
 export function patchNodeData(graph: JourneyGraph, id: string, patch: Data): JourneyGraph {
   const data = { ...graph.nodes.find((node) => node.id === id)?.data, ...patch };
   for (const key of Object.keys(patch)) if (patch[key] === undefined) delete data[key];
@@ -144,7 +144,10 @@ export const patchEdge = (graph: JourneyGraph, id: string, patch: Partial<Journe
   edges: graph.edges.map((edge) => (edge.id === id ? { ...edge, ...patch } : edge)),
 });
 
-/** Another kind takes over what it can use. Social and other messages share only their text. */
+/**
+ * Changes a step's kind, and keeps the settings that the new kind can use. Between social and other messages only the
+ * text is kept.
+ */
 export function changeType(node: JourneyNode, type: string, tx: Copy): Partial<JourneyNode> {
   const data = defaultNodeData(type);
   const body = asText(node.data.body);
@@ -158,14 +161,17 @@ export function changeType(node: JourneyNode, type: string, tx: Copy): Partial<J
 
 export type QuickEdit = 'reply_branch' | 'reminder';
 
-/** The way that is taken when no condition holds. A second one would never be. */
+/** The connection that is taken if no condition holds. A second one without a condition would never be taken. */
 const openWay = ({ edges }: JourneyGraph, { id }: JourneyNode) =>
   edges.find(
     ({ source, condition: { type, weight } = {} }) =>
       source === id && !weight && (!type || type === 'default'),
   );
 
-/** Steps that everybody gets to who leaves the anchor without a condition; what followed it follows the last of them. */
+/**
+ * Connects new steps, from `first` to `last`, behind the anchor, or before it if it's an end. What followed the anchor
+ * then follows `last`.
+ */
 function spliced(graph: JourneyGraph, anchor: JourneyNode, [first, last]: [string, string], label = '') {
   const isEnd = normalizeNodeType(anchor.type) === 'end';
   const way = isEnd ? graph.edges.find(({ target }) => target === anchor.id) : openWay(graph, anchor);
@@ -176,7 +182,7 @@ function spliced(graph: JourneyGraph, anchor: JourneyNode, [first, last]: [strin
   );
 }
 
-/** The wait for an answer that a message already has, or that is chosen itself. */
+/** The step that waits for a reply: the anchor itself, or the one right behind it. */
 function waitBehind(graph: JourneyGraph, anchor: JourneyNode): JourneyNode | undefined {
   const next = openWay(graph, anchor)?.target;
   const isWait = ({ type }: JourneyNode) => normalizeNodeType(type) === 'wait_reply';
@@ -194,7 +200,7 @@ function messageAtTimeout(graph: JourneyGraph, wait: JourneyNode): JourneyNode |
 const MESSAGES = ['whatsapp_template', 'whatsapp_message', 'social_message', 'email', 'sms'];
 const HOURS_TO_ANSWER = 2;
 
-/** Adds a few steps at once, where they are reached: behind the selected step or the last one. */
+/** Adds several steps at once, behind the selected step or the last one, so that contacts reach them. */
 export function quickEdit(
   graph: JourneyGraph,
   kind: QuickEdit,
@@ -206,7 +212,7 @@ export function quickEdit(
   const message = hasSocialNodes(graph) ? 'social_message' : 'whatsapp_message';
   const known = waitBehind(graph, anchor);
   if (kind === 'reminder') {
-    // the next reminder isn't sent together with the one that a wait has
+    // if the wait already has a reminder, the new one follows it instead of going out with it
     const earlier = known && messageAtTimeout(graph, known);
     const before = earlier ?? anchor;
     const reminder = {
@@ -238,7 +244,7 @@ export function quickEdit(
   );
 }
 
-/** Only who hasn't answered in time is reminded. What came after such a wait comes after the reminder. */
+/** Only contacts who haven't replied in time are reminded. What followed the timeout then follows the reminder. */
 function remindedAfter(graph: JourneyGraph, wait: JourneyNode, reminder: JourneyNode): Edit {
   const minutes = Number(wait.data.timeout_minutes) || HOURS_TO_ANSWER * 60;
   const later = timeoutWay(graph, wait);

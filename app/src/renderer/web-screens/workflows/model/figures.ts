@@ -1,4 +1,4 @@
-// What a step says of itself on its card: one line, how many contacts passed, and how it is.
+// What a step's card shows: a summary in one line, how many contacts passed, and its state.
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import type { Copy } from '../copy.ts';
 import type { Speech } from '../../runtime/index.ts';
@@ -127,7 +127,7 @@ export function nodeSummary(
   }
 }
 
-/** "1 day", "2 days": many languages have more than two forms. */
+/** "1 day", "2 days". `Intl` does it, because many languages have more than two forms. */
 const duration = (amount: number, units: string, lang: string) =>
   numberFormatter(lang, {
     style: 'unit',

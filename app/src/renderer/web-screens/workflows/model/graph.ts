@@ -1,4 +1,4 @@
-// The document that the builder edits: steps, their connections, and how a stored one is made sound.
+// The graph that the builder edits: steps, their connections, and how a stored graph is repaired.
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import type { Copy } from '../copy.ts';
 import { ADVANCED_TYPES, advancedStepDefaults, isAdvancedType } from './advanced-steps.ts';
@@ -14,13 +14,13 @@ export interface JourneyNode {
   id: string;
   type: string;
   label: string;
-  /** The upper left corner of its card, where text runs from left to right. */
+  /** The upper left corner of the step's card. Right-to-left languages mirror it on the canvas. */
   position: Point;
   data: Data;
   analytics?: unknown;
 }
 
-/** Empty: always taken. A connection that leaves a split has only a `weight`. */
+/** An empty condition always holds. Connections that leave a split have only a `weight`. */
 export interface JourneyCondition {
   type?: string;
   value?: string;
@@ -29,7 +29,7 @@ export interface JourneyCondition {
   operator?: string;
   rules?: JourneyCondition[];
   weight?: number;
-  /** Of older records. */
+  /** `text` and `button_id` occur only in older records. */
   text?: string;
   button_id?: string;
 }
@@ -57,7 +57,7 @@ const PLAIN_TYPES = [
   ...(['condition', 'delay', 'tag', 'set_field', 'split', 'subflow', 'end'] as const),
 ] as const;
 
-/** What can be added, in the order in which it is offered. `start` is known too. */
+/** Kinds of steps that can be added, in the order in which they are offered. `start` exists too. */
 export const JOURNEY_NODE_TYPES = [...SOCIAL_NODE_TYPES, ...ADVANCED_TYPES, ...PLAIN_TYPES] as const;
 
 const CARD_WIDTH = 286;
@@ -81,7 +81,7 @@ export function normalizeNodeType(type: unknown): string {
   return (Object.hasOwn(ALIASES, written) && ALIASES[written]) || written || 'whatsapp_message';
 }
 
-/** The owner's name for it, else that of its kind. */
+/** The step's own name, else the name of its kind. */
 export function nodeDisplayLabel({ type, label }: { type?: unknown; label?: unknown }, tx: Copy): string {
   const kind = normalizeNodeType(type);
   const own = asText(label).trim();
@@ -115,7 +115,7 @@ export const isSocialType = (type: unknown) => (SOCIAL_NODE_TYPES as readonly un
 export const hasSocialNodes = ({ nodes }: { nodes: { type: string }[] }) =>
   nodes.some(({ type }) => isSocialType(type));
 
-/** Whatever a platform may have stored there. Its steps are sound only after `normalizeJourneyGraph`. */
+/** Reads whatever graph the platform has stored. Its steps are sound only after `normalizeJourneyGraph`. */
 export function journeyGraphOf(journey: { graph?: unknown } | undefined): JourneyGraph {
   const { nodes, edges, analytics, version, ...others } = asRecord(journey?.graph);
   return {
@@ -142,7 +142,7 @@ function uniqueId(base: string, used: Set<string>): string {
 const isRecord = (value: unknown): value is Data =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** A sound graph comes back as it is. One without steps becomes the usual beginning of a journey. */
+/** Repairs a stored graph. A sound one is returned as it is; one without steps gets the usual first ones. */
 export function normalizeJourneyGraph(graph: JourneyGraph, tx: Copy): JourneyGraph {
   const used = new Set<string>();
   const idOf = new Map<string, string>();
@@ -218,7 +218,7 @@ function usualBeginning(tx: Copy): Pick<JourneyGraph, 'nodes' | 'edges'> {
   };
 }
 
-/** What a connection says when the owner has given it no label. */
+/** The label of a connection that has none of its own, made from its condition. */
 export function edgeConditionLabel(condition: JourneyCondition | undefined, tx: Copy): string {
   const { type, weight, value = '', values, field, operator, rules, text, button_id } = condition ?? {};
   if (weight) return String(weight);
@@ -249,7 +249,7 @@ export function edgeConditionLabel(condition: JourneyCondition | undefined, tx: 
   }
 }
 
-/** Taken when a wait is over, as long as it has an end. */
+/** The connection that is taken when a wait runs out. That needs a wait with a limit. */
 export const isTimeout = ({ condition }: JourneyEdge) =>
   condition?.type === 'event' && condition.value === 'timeout';
 
@@ -273,7 +273,7 @@ export function layoutJourney(graph: JourneyGraph, measured: Map<string, number>
   };
 }
 
-/** The longest way from a root to each step. A connection back to a step on the same way counts for nothing. */
+/** The column of each step: the longest way to it from a first step. Connections that lead back are ignored. */
 function levelsOf(nodes: JourneyNode[], edges: JourneyEdge[]): Map<string, number> {
   const next = new Map(nodes.map(({ id }) => [id, [] as string[]]));
   const entered = new Set<string>();
@@ -290,7 +290,7 @@ function levelsOf(nodes: JourneyNode[], edges: JourneyEdge[]): Map<string, numbe
   if (!roots.length) roots.push(...nodes.slice(0, 1));
 
   const state = new Map<string, 'on the way' | 'done'>();
-  const backwards: string[] = []; // each step after all that follow it
+  const backwards: string[] = []; // each step comes after all that follow it
   const forwards = new Map<string, string[]>();
   const visit = (id: string) => {
     state.set(id, 'on the way');
@@ -309,7 +309,7 @@ function levelsOf(nodes: JourneyNode[], edges: JourneyEdge[]): Map<string, numbe
   return levels;
 }
 
-/** Where text runs from right to left the canvas shows the journey mirrored. It also leads back. */
+/** Mirrors a position on the canvas for right-to-left languages. The same function leads back. */
 export const mirrorForCanvas = ({ x, y }: Point, dir = 'ltr'): Point =>
   dir === 'rtl' ? { x: -x - CARD_WIDTH, y } : { x, y };
 

@@ -1,4 +1,4 @@
-// The message of a step as a template, so that it can be shown on a phone.
+// The message of a step in the form of a template, so that the preview can show it.
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import type { MessageTemplate, TemplateButton, TemplateComponent } from '../../messages/templates.ts';
 import { normalizeNodeType, type Data, type JourneyNode } from './graph.ts';
@@ -26,7 +26,7 @@ export function messagePreviewOf(
   return kind === 'whatsapp_message' ? freeMessage(data) : undefined;
 }
 
-/** Two accounts may have templates of one name: which is meant then shows only if they say the same. */
+/** Two accounts may have templates of the same name. If their texts differ, nobody knows which is meant: undefined. */
 function templateOf(data: Data, templates: MessageTemplate[]) {
   const [name, account] = [asText(data.template_name), asText(data.sender_waba_id)];
   const language = asText(data.template_language) || 'he';

@@ -1,4 +1,4 @@
-// What Instagram and Facebook take of a message.
+// Limits of messages on Instagram and Facebook.
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import type { Speech } from '../../runtime/index.ts';
 import type { Data, JourneyNode } from './graph.ts';
@@ -16,7 +16,7 @@ export const textLimit = (hasButtons: boolean) => (hasButtons ? 640 : 1000);
 
 export const isLink = (text: string) => /^https:\/\/\S{3,}$/.test(text);
 
-/** "bakery.example" is meant as a web address. */
+/** Makes "bakery.example" a web address. */
 export const completeLink = (text: string) =>
   !text || /^[a-z][a-z0-9+.-]*:/i.test(text) ? text : `https://${text}`;
 
@@ -28,7 +28,7 @@ export const socialButtons = (data: Data): SocialButton[] =>
       : { type: 'reply', title: asText(title) };
   });
 
-/** An empty `image_url` says that an image was chosen and isn't there yet. */
+/** An empty `image_url` means that the owner has chosen an image, but not given its link yet. */
 export const isImageMessage = (data: Data) =>
   !!asText(data.image_url) || (data.image_url === '' && !asText(data.body) && !asList(data.buttons).length);
 

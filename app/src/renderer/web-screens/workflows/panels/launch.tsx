@@ -15,11 +15,11 @@ interface Props {
   senders: WhatsAppNumber[];
   launchForm: JourneyLaunchForm;
   setLaunchForm(form: JourneyLaunchForm): void;
-  /** A mail's sender that nobody has chosen. */
+  /** Called when a default email sender was filled in, not chosen by the owner. */
   onDefaultSender(appId: string): void;
   launchWorkflow(): void;
   selectedWorkflow: JourneyWorkflow;
-  /** Its edits aren't prepared yet. */
+  /** The journey has edits that aren't approved yet. */
   isEdited: boolean;
   disabled: boolean;
 }

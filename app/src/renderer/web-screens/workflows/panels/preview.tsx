@@ -15,7 +15,7 @@ interface Props {
   templates: MessageTemplate[];
 }
 
-/** What a step sends, as its contact sees it. */
+/** A step's message as contacts see it. */
 export function JourneyPreviewPanel({ graph, previewNodeId, setPreviewNodeId, templates }: Props) {
   const speech = useI18n();
   const tx = useJourneyCopy();

@@ -1,4 +1,4 @@
-// What a journey has done: its counters, and the way of one contact through it.
+// The results of a journey: its counters, and where each contact is in it.
 import {
   DetailRow,
   ErrorLine,
@@ -50,7 +50,7 @@ interface TraceProps {
   run: JourneyRun | undefined;
   onChoose(id: string): void;
   graph: JourneyGraph;
-  /** After an action on the run. */
+  /** Called after a run was paused, resumed or stopped. */
   onChange(): Promise<void>;
 }
 

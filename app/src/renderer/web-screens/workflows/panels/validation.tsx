@@ -3,7 +3,7 @@ import { useJourneyCopy } from '../copy.ts';
 import type { JourneyIssue } from '../model/checks.ts';
 
 export interface Validation {
-  /** The platform's answer is among them. */
+  /** Whether the platform has checked the journey, too. */
   ran: boolean;
   issues: JourneyIssue[];
 }
@@ -14,7 +14,7 @@ interface Props {
   validation: Validation;
   isBusy: boolean;
   onValidate(): void;
-  /** Shows where it is. */
+  /** Shows the step or connection that has the problem. */
   onSelect(issue: JourneyIssue): void;
 }
 

@@ -25,7 +25,7 @@ export const versionsIn = (settings: Data): JourneyVersion[] =>
     };
   });
 
-/** Everything else in the settings stays as it is. */
+/** Adds a version. All other settings stay as they are. */
 export const withVersion = (settings: Data, name: string, graph: JourneyGraph): Data => ({
   ...settings,
   workflow_versions: [
