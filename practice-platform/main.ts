@@ -14,7 +14,7 @@ platform.addNewBusiness();
 platform.addOtherBusinesses();
 platform.addReadyWaiting();
 platform.errandsEndThemselves(4000);
-// the port is taken if it runs already
+// if one runs already, the port is taken
 const oldApplication = await startOldApplication({ port: oldAppPort }).catch(() => undefined);
 if (oldApplication) (await platform.area('captures')).watch(oldApplication);
 // Stopping ends all runs, so that what they have said so far is stored.

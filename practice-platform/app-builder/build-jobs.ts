@@ -1,4 +1,5 @@
-// Builds started from the app builder. If the request contains "another app", the answer names another app's id.
+// Builds started from the app builder. If a request for a new app contains "another app", the app gets another id than
+// the one that was sent.
 import { randomUUID } from 'node:crypto';
 import type { Accounts } from '../accounts/accounts.ts';
 import { bringBack } from '../apps/app-contents.ts';

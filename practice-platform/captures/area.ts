@@ -30,7 +30,7 @@ export interface KeptCapture {
   assets: { url: string; kind: string; type: string; data: Buffer }[];
 }
 
-/** `order` overrides the advisor's own ranking. */
+/** `order` is put before the advisor's own ranking. */
 interface PracticeAdvisor {
   kind: 'ready' | 'absent' | 'failing' | 'confused';
   waitMs: number;

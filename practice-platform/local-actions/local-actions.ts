@@ -184,7 +184,7 @@ export function openLocalActions({ accountOf }: Accounts, devices: Devices, now:
         if (action.run_id === runId && !isSettled) settle({ status: 'cancelled' });
       }
     },
-    /** Checks again whether there is an answer for the polls that are held open. */
+    /** Lets every poll that is held open check again whether it can be answered. */
     wakePolls: () => bell.ring(),
     /** All computers have to register again. */
     forgetDevice() {

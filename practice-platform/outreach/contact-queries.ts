@@ -6,7 +6,7 @@ const counted: EventKind[] = ['sent', 'delivered', 'replies', 'opened', 'clicked
 
 export const eventsOf = ({ events }: Audience, id: string): ContactEvent[] => events.get(id) ?? [];
 
-/** With the number and latest time of each kind of event. */
+/** A contact with the number and latest time of each kind of event. */
 export function contactRow(audience: Audience, contact: Contact) {
   const { emailBlocks: _, tags, fields, ...own } = contact;
   const row: Record<string, unknown> = { ...own, fields: { ...fields, ...(tags.length && { tags }) } };

@@ -224,7 +224,7 @@ function openFollowThrough(ground: Ground) {
   }
 
   return {
-    /** Call when a call has saved something. */
+    /** A phone call has saved something, so its follow-up begins. */
     begin(owner: string, leadId: string) {
       const lead = found(workOf(owner).leads, leadId);
       const { source, events } = of(lead.run.profile_id);

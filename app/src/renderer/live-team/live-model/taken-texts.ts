@@ -53,7 +53,7 @@ export async function taking<Answer>(
   }
 }
 
-/** Settles the changes of earlier pages. */
+/** Asks the app about changes that earlier pages began, and removes the texts of those that were made. */
 export async function endTaken() {
   for (let asked = 0; desktop && all.length && asked < MOST_ASKS; asked++) {
     if (asked) await new Promise((resolve) => setTimeout(resolve, ASKS_EVERY));

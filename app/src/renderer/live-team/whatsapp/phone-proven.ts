@@ -1,4 +1,4 @@
 import { listeners } from '../../shared/listeners.ts';
 
-/** The owner has verified another number. */
+/** The owner has verified another phone number. */
 export const phoneProven = listeners();
