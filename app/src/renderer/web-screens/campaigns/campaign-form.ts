@@ -1,4 +1,4 @@
-// A campaign as the composer edits it, under the platform's names, and what of it is sent.
+// The form of a campaign, with the platform's field names, and the request that is made from it.
 import { fromLocalInput, toLocalInput, zoneOrUtc } from '../../../shared/zoned-time.ts';
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
@@ -7,27 +7,27 @@ import { localTimeZone, toZonedInputValue } from '../messages/send-times.ts';
 import type { Speech } from '../runtime/index.ts';
 
 export interface CampaignStep extends SequenceStep {
-  /** In which the owner typed the interval: 1, 60 or 1440 minutes. It stays in the draft. */
+  /** The unit in which the owner typed the interval: 1, 60 or 1440 minutes. Only the draft keeps it. */
   offset_unit?: number;
 }
 
 export type ReplyMode = 'inbox' | 'agent' | 'workflow';
 
 export interface CampaignForm extends ScheduleForm {
-  /** Of the campaign it began as. */
+  /** The campaign or planned send that the form was filled from. */
   id?: string;
   updated_at?: string;
   name: string;
-  /** Empty until one is chosen. */
+  /** Empty until the owner chooses one. */
   channel: string;
   audience_scope: 'lists' | 'all';
   list_ids: string[];
-  /** Conditions on top of the lists. A key that nobody here knows is sent on. */
+  /** Conditions on top of the lists. Keys that the app doesn't know are sent back unchanged. */
   filters: Record<string, unknown>;
   reply_mode: ReplyMode;
   reply_agent_id: string;
   reply_workflow_id: string;
-  /** A workflow that is still being prepared. */
+  /** A workflow for replies that isn't approved yet. */
   reply_flow_draft?: unknown;
   send_strategy: string;
   send_window_timezone: string;
@@ -55,11 +55,11 @@ const known = (seed: Record<string, unknown>) =>
 
 interface Beginning {
   speech: Pick<Speech, 'say' | 'lang'>;
-  /** The seed is a planned send that is to be changed. */
+  /** The given record is a planned send that is to be changed. */
   isEditing?: boolean;
 }
 
-/** What a new campaign starts with, or one that begins like another. */
+/** The form of a new campaign, of one that begins like another, or of a planned send that is changed. */
 export function campaignFormDefaults(
   channel: string,
   given: Record<string, unknown>,
@@ -92,7 +92,10 @@ export function campaignFormDefaults(
   };
 }
 
-/** A draft keeps all its fields, its missing channel too. One that an agent has written may hold anything. */
+/**
+ * The form of a stored draft. It keeps all the draft's fields, and a missing channel stays missing. Drafts that an
+ * agent has written may hold anything.
+ */
 export function draftForm(given: unknown, speech: Beginning['speech']): CampaignForm {
   const draft = known(asRecord(given));
   const channel = asText(draft.channel);
@@ -108,7 +111,7 @@ export function draftForm(given: unknown, speech: Beginning['speech']): Campaign
   };
 }
 
-/** Whom the platform counts, and whom it sends to. */
+/** The filters by which the platform counts the recipients, and later chooses them. */
 export function campaignAudienceFilters({ filters, list_ids, audience_scope, channel }: CampaignForm) {
   const { list_id: _, list_ids: __, ...conditions } = filters;
   return {
@@ -127,8 +130,8 @@ const SENT = [
 ] as const;
 
 /**
- * The times that its strategy has, and no others. The platform begins a "spread" as soon as it's confirmed, so one that
- * is to begin later is a window of as many hours.
+ * The times that the strategy needs; all others are emptied. The platform begins a "spread" as soon as it's confirmed,
+ * so one with a later start is sent as a window of the same length.
  */
 function scheduleSent(form: CampaignForm) {
   const { send_strategy, send_window_start_at, send_window_end_at, send_window_timezone, spread_hours } =
@@ -154,7 +157,7 @@ export const campaignSavePayload = (form: CampaignForm) => ({
   ...sequencePayload(form),
 });
 
-/** The platform may give the fields of a record back in another order. */
+/** JSON with sorted keys, because the platform may return the fields of a record in another order. */
 export const sameText = (value: unknown): string =>
   JSON.stringify(value, (_, part: unknown) =>
     part && typeof part === 'object' && !Array.isArray(part)
@@ -162,9 +165,9 @@ export const sameText = (value: unknown): string =>
       : part,
   );
 
-/** Whether a planned send, as the platform has it, is what was sent of this form. */
+/** Whether the platform's record of a planned send is what this form sends. */
 export function isSaved(record: Record<string, unknown>, form: CampaignForm): boolean {
-  const speech = { say: String, lang: '' }; // for what a record lacks, and a saved one lacks nothing
+  const speech = { say: String, lang: '' }; // only for default texts, which a saved record doesn't need
   const now = campaignFormDefaults(form.channel, record, { speech, isEditing: true });
   return sameText(campaignSavePayload(now)) === sameText(campaignSavePayload(form));
 }

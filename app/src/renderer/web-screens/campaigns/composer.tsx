@@ -56,45 +56,45 @@ import { useDraft } from './use-draft.ts';
 import { useReplyAgents } from './use-reply-agents.ts';
 import { useSenderTemplates } from './use-sender-templates.ts';
 
-/** What the fields that choose the recipients are given. */
+/** The props of the fields that choose the recipients. */
 export interface AudienceFieldsProps {
   value: CampaignForm;
   onChange(form: CampaignForm): void;
-  /** As they are counted. */
+  /** The filters by which the recipients are counted. */
   filters: object;
-  /** The lists or their contacts have changed. */
+  /** To be called when the lists or their contacts have changed. */
   recount(): void;
 }
 
 interface Props {
   /** Takes whole "/api/" paths. */
   request: Request;
-  /** For which it was opened; without one the owner chooses. */
+  /** The channel that it's opened for. If missing, the owner chooses one. */
   channel?: string;
   /** What a new campaign begins with, or the planned send that is edited. */
   initial?: Record<string, unknown>;
-  /** Lies over it: a change to a planned send that left before it was saved. */
+  /** Fields on top of `initial`: unsaved changes to a planned send that has gone out or was canceled meanwhile. */
   changes?: Partial<CampaignForm>;
   isEditing?: boolean;
   draft?: { id: string; revision: number; form: unknown };
   lists: { id: string; name: string }[];
-  /** As the platform has them now. */
+  /** Reads the lists again. */
   readLists(): Promise<{ id: string }[]>;
-  /** Who owns the lists draws the choice among them. */
+  /** Draws the choice of recipients. The host does that, because the lists are its own. */
   audienceFields(props: AudienceFieldsProps): ReactNode;
   senders: WhatsAppNumber[];
   workflows: (Named & { status: string })[];
   hasWorkflows: boolean;
-  /** Sending is locked for the whole audience. */
+  /** Sending is switched off for the whole audience. */
   disabled?: boolean;
-  /** Gets the way to ask whether another campaign may take its place. */
+  /** The composer puts a function here that tells whether another campaign may take its place. */
   mayLeave?: RefObject<() => Promise<boolean>>;
   onClose(): void;
-  /** `leaves` says when its first message does, unless that has left already. */
+  /** `leaves` tells when the first message goes out; empty if it already has. */
   onSaved(form: CampaignForm, leaves: string): void;
 }
 
-/** One campaign, from its channel to the last look before it leaves. */
+/** Composes one campaign, from its channel to the final review. */
 export default function CampaignComposer(props: Props) {
   const { request, channel = '', initial = {}, changes, isEditing = false, draft, readLists } = props;
   const { lists, workflows, hasWorkflows, disabled = false, onClose, onSaved, audienceFields } = props;
@@ -109,7 +109,7 @@ export default function CampaignComposer(props: Props) {
     const form = { ...campaignFormDefaults(channel, initial, { speech, isEditing }), ...changes };
     return channel ? form : { ...form, channel: '' };
   });
-  // a new one is a draft on the platform, and what is changed in a planned send waits here
+  // a new campaign is a draft on the platform; changes to a planned send are kept in a working copy here
   const { copyOf } = useScreen();
   const copy = useWorkingCopy(
     copyOf(
@@ -175,7 +175,7 @@ export default function CampaignComposer(props: Props) {
   }
   const takeDefaultSender = (next: CampaignForm) =>
     isEditing ? copy.over({ ...opened, app_id: next.app_id }) : setWritten(next);
-  /** What was begun on its parts too, such as a test of its message. */
+  /** The place of the campaign's working copies, such as that of a test message. */
   const place = isEditing ? copy.place : copyOf('draft', keeper.id);
   const audience = useAudienceCount(api, form);
   const { templates, ...loading } = useSenderTemplates(api.writing, form);
@@ -192,7 +192,7 @@ export default function CampaignComposer(props: Props) {
   }
   const moved = useRef<StepId>(undefined);
   useEffect(() => {
-    // at first only when what opened it has gone: the owner may be writing elsewhere
+    // at the opening the heading takes the focus only if nothing else has it: the owner may be writing elsewhere
     if (moved.current ? moved.current !== current : isFocusLost()) heading.current?.focus();
     moved.current = current;
   }, [current]);
@@ -206,7 +206,7 @@ export default function CampaignComposer(props: Props) {
     onTemplateCreated: templates.add,
   };
 
-  /** A change that waited since before somebody else changed the same doesn't replace theirs unseen. */
+  /** Asks before the owner's changes replace somebody else's changes to the same fields. */
   const isMineMeant = async () =>
     !copy.clashes().length ||
     ask({
@@ -216,8 +216,9 @@ export default function CampaignComposer(props: Props) {
       cancelLabel: t('unsaved_stay'),
     });
   /**
-   * Its lists may have grown since they were counted, and one may be gone. The text of a WhatsApp message stands on the
-   * platform, where somebody else may have changed it; one that can't be read now is as it is in sight.
+   * Whether the owner sees what will be sent. Lists may have grown or been deleted since they were counted, and
+   * somebody may have changed the text of a WhatsApp template. If the texts can't be read now, those on the screen
+   * count.
    */
   function isSendShown() {
     const { audience_scope, list_ids } = form;
@@ -240,7 +241,7 @@ export default function CampaignComposer(props: Props) {
         if (lists) left = list_ids.filter((id) => lists.some((one) => one.id === id));
         reached = found;
         written = now;
-        // in a narrow screen nothing else shows the text
+        // on a narrow screen only the preview shows the text
         if (!isWide && !isSame(textsIn(now), textsIn(templates.all))) flushSync(() => setPreview(true));
         return { list_ids: left, ...found, texts: textsIn(now) };
       },
@@ -271,7 +272,7 @@ export default function CampaignComposer(props: Props) {
     );
     if (!outcome) return;
     if (outcome === 'confirmed') {
-      keeper.abandon(); // all of it has left
+      keeper.abandon(); // the draft has become a campaign, so it isn't saved again
       endCopies(place);
       onSaved(form, leavingSummary(form, speech, { isSent: true }));
     } else {
@@ -433,7 +434,7 @@ export default function CampaignComposer(props: Props) {
               </h3>
               <fieldset disabled={isLocked}>
                 {current !== 'reply' && fields[current]()}
-                {/* a flow that is being drawn stays as it is while the owner looks elsewhere */}
+                {/* a flow with unsaved edits stays as it is while the owner looks at other steps */}
                 {(current === 'reply' || isFlowEdited) && (
                   <Activity mode={current === 'reply' ? 'visible' : 'hidden'}>{fields.reply()}</Activity>
                 )}
@@ -454,7 +455,7 @@ export default function CampaignComposer(props: Props) {
           )}
         </div>
         <footer className="cmp-foot">
-          {/* in sight however long the fields above it are */}
+          {/* the footer stays in sight however long the fields are */}
           {error && (
             <p className="failure" role="alert">
               {error}

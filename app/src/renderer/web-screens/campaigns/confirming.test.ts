@@ -17,7 +17,7 @@ const text = (changes: Partial<CampaignForm> = {}): CampaignForm => ({
 });
 const refused = (said: string) => () => Promise.reject(Object.assign(new Error(said), { status: 409, said }));
 
-/** Notes in which order the owner is asked and the platform is called. */
+/** Records in which order the owner is asked and the platform is called. */
 function composer({
   says = true,
   isPlanned = false,

@@ -1,5 +1,4 @@
-// A campaign's last steps before it leaves: what is checked, asked, stored and sent, in this order, and what follows from
-// each answer.
+// Confirming a campaign: what is checked, asked, stored and sent, in this order, and what follows from each answer.
 import type { Speech } from '../runtime/index.ts';
 import { leavingNow, leavingOf } from '../messages/leaving.ts';
 import { campaignSavePayload, type CampaignForm } from './campaign-form.ts';
@@ -8,22 +7,25 @@ import { openPublishing, openReplanning, type PlannedSend } from './publishing.t
 import type { CampaignApi } from './requests.ts';
 import { whatIsMissing, type Around, type StepId } from './steps.ts';
 
-/** Else what stands in the way, and the part of the composer in which the owner puts it right. */
+/** If not confirmed: the problem, and the step of the composer in which the owner can fix it. */
 type Outcome = 'confirmed' | { problem: string; step?: StepId };
 
 interface Asked {
-  /** In the language of the press: it may have changed since the composer was opened. */
+  /** In the current language, which may have changed since the composer was opened. */
   say: Speech['say'];
-  /** A planned time has passed: whether people may get it right away. */
+  /** Asks whether messages whose planned time has passed may go out right away. */
   isWantedNow(): Promise<boolean>;
-  /** From here on nothing may be changed. */
+  /** Called when sending begins. Nothing may be changed from then on. */
   onSending(): void;
-  /** Whether it still reaches those that the owner has in sight. Else it is drawn anew, and nothing leaves. */
+  /** Whether the owner sees the current recipients and texts. If not, they are shown, and nothing is sent. */
   isShown(): Promise<boolean>;
   saveDraft(): Promise<Kept>;
 }
 
-/** `planned` is the send that is changed; without it a draft becomes a campaign, once however often it is tried. */
+/**
+ * `planned` is the send that is changed. Without it, a draft becomes a campaign, but only once, however often it's
+ * tried.
+ */
 export function openConfirming(
   api: Pick<CampaignApi, 'confirm' | 'planned' | 'reschedule'>,
   planned: PlannedSend | undefined,
@@ -47,7 +49,7 @@ export function openConfirming(
     }
   }
 
-  /** Nothing while an earlier press is at work. */
+  /** Returns undefined while an earlier press is still at work. */
   return async (
     form: CampaignForm,
     around: Omit<Around, 'isEditing'>,

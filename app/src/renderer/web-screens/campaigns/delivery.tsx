@@ -15,7 +15,7 @@ interface Props {
   onSendersChange(senders: WhatsAppNumber[]): void;
 }
 
-/** Over which channel, and from which numbers. */
+/** Chooses the channel, and the numbers that send. */
 export function DeliveryFields({ value, onChange, isEditing, senders, accounts, onSendersChange }: Props) {
   const { say } = useI18n();
   const chosen = selectedSenderIds(value);

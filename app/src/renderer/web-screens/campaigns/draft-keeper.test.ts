@@ -5,7 +5,7 @@ import { openDraftKeeper, type CampaignDraft } from './draft-keeper.ts';
 const refusal = (said: string) => Object.assign(new Error('בעברית'), { status: 409, said });
 const formOf = (name: string) => ({ name, filters: { b: 1, a: 2 } }) as unknown as CampaignForm;
 
-/** Keeps one draft as the platform does. The next answers can be lost. */
+/** A stand-in for the platform that keeps one draft. It can lose the next answer. */
 function platform() {
   const puts: string[] = [];
   let there: CampaignDraft | undefined;
@@ -22,7 +22,7 @@ function platform() {
     },
     get: () => {
       const { form, revision } = there!;
-      // in another order than it was sent
+      // with its fields in another order than they were sent
       return Promise.resolve({ revision, form: { filters: { a: 2, b: 1 }, name: form.name } });
     },
   };

@@ -1,5 +1,5 @@
-// Keeps a campaign on the platform while it is written. One save at a time, each on top of the one before: a draft that
-// somebody else has changed is never overwritten.
+// Saves a campaign's draft on the platform while it is written. Only one save runs at a time, each on top of the last
+// revision, so a draft that somebody else has changed is never overwritten.
 import { listeners } from '../../shared/listeners.ts';
 import { sameText, type CampaignForm } from './campaign-form.ts';
 
@@ -12,16 +12,16 @@ export interface CampaignDraft {
 export type Kept = Pick<CampaignDraft, 'id' | 'revision'>;
 
 export interface DraftStore {
-  /** Refused unless `revision` is the latest; 0 for a draft that isn't there yet. */
+  /** Refused unless `revision` is the latest. It's 0 for a new draft. */
   put(draft: CampaignDraft): Promise<Kept>;
   get(id: string): Promise<{ revision: number; form: unknown }>;
 }
 
-/** The platform's own words, whatever language the owner was told them in. */
+/** The platform's own words, not the translation that the owner was shown. */
 const saidBy = (failure: unknown) => String(Object(failure).said ?? '');
 export const isPublished = (failure: unknown) => /already been published/i.test(saidBy(failure));
 const isConflict = (failure: unknown) => /changed elsewhere/i.test(saidBy(failure)) || isPublished(failure);
-/** Whether it was done is unknown: no answer came, or one from a server that failed on the way. */
+/** Whether the request may have worked: no answer came, or the server failed on the way. */
 export const mayHaveBeenDone = (failure: unknown) => !(Object(failure).status < 500);
 
 export function openDraftKeeper(store: DraftStore, initial?: CampaignDraft) {
@@ -29,13 +29,13 @@ export function openDraftKeeper(store: DraftStore, initial?: CampaignDraft) {
   const now = {
     id: initial?.id ?? `acd_${crypto.randomUUID().replaceAll('-', '')}`,
     revision: initial?.revision ?? 0,
-    /** As it was last stored; empty before that. */
+    /** The form as it was last stored; empty if it never was. */
     text: initial ? JSON.stringify(initial.form) : '',
     isSaving: false,
     problem: '' as '' | 'conflict' | 'failed',
   };
   let running: Promise<Kept> | undefined;
-  /** Sent, and never answered. */
+  /** The form of a save that got no answer. */
   let unsure = '';
 
   async function put(form: CampaignForm): Promise<Kept> {
@@ -53,7 +53,7 @@ export function openDraftKeeper(store: DraftStore, initial?: CampaignDraft) {
     return { id: now.id, revision: now.revision };
   }
 
-  /** A save whose answer was lost may be the very change that stands in the way. */
+  /** A conflict may come from an earlier save of ours whose answer was lost. If so, continues from that one. */
   async function foundUnsure() {
     const there = await store.get(now.id);
     if (sameText(there.form) !== sameText(JSON.parse(unsure))) return false;
@@ -62,7 +62,7 @@ export function openDraftKeeper(store: DraftStore, initial?: CampaignDraft) {
     return true;
   }
 
-  /** Stores the form as it is once no other save runs. Fails as the platform does. */
+  /** Waits for other saves, then stores the form as it is by then. Throws the platform's refusal. */
   async function save(formNow: () => CampaignForm): Promise<Kept> {
     while (running) await running;
     const form = formNow();

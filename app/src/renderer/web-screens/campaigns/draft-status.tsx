@@ -9,7 +9,7 @@ const problemText = ({ problem }: Keeper, { say }: Pick<Speech, 'say'>) =>
     ? say('This draft changed in another window. Reopen it to continue; your edits here remain intact.')
     : problem && say('Draft not saved. Your edits are still here — please retry.');
 
-/** Whether the draft is stored, and the button that stores it. */
+/** Tells whether the draft is stored, with a button that stores it. */
 export function DraftStatus({ keeper, disabled }: { keeper: Keeper; disabled: boolean }) {
   const { say } = useI18n();
   const { problem, isSaving, isUnsaved, isSaved, save } = keeper;
@@ -30,7 +30,7 @@ export function DraftStatus({ keeper, disabled }: { keeper: Keeper; disabled: bo
         className="ghost"
         aria-label={say('Save campaign draft')}
         disabled={disabled || isSaving}
-        onClick={() => void save().catch(() => {})} // the line beside it says why
+        onClick={() => void save().catch(() => {})} // the status beside it tells why
       >
         {say('Save')}
       </button>
@@ -43,12 +43,12 @@ interface QuestionProps {
   keeper: Keeper;
   isFlowEdited: boolean;
   onStay(): void;
-  /** Without what isn't stored. */
+  /** Closes the composer without saving. */
   onLeave(): void;
   onClose(): void;
 }
 
-/** Before the composer is closed with something that isn't stored. */
+/** Asked when the composer is closed with unsaved changes. */
 export function CloseQuestion({ isEditing, keeper, isFlowEdited, onStay, onLeave, onClose }: QuestionProps) {
   const { say } = useI18n();
   const { save, isSaving, problem } = keeper;
@@ -72,7 +72,7 @@ export function CloseQuestion({ isEditing, keeper, isFlowEdited, onStay, onLeave
               type="button"
               className="primary"
               disabled={isSaving}
-              onClick={() => void save().then(onClose, () => {})} // what failed is said above
+              onClick={() => void save().then(onClose, () => {})} // the dialog tells what failed
             >
               {say('Save draft and exit')}
             </button>

@@ -10,14 +10,14 @@ import { WhatsAppPreview } from '../messages/whatsapp-preview.tsx';
 import { useI18n } from '../runtime/index.ts';
 
 interface Props {
-  /** A campaign, or one with the message of a single send laid over it. */
+  /** The form of a campaign, perhaps with the message of a single send on top. */
   value: MessageForm;
   templates: MessageTemplate[];
   senderName?: string;
   api: MessageApi;
 }
 
-/** How a recipient will see it. */
+/** The message as its recipients will see it. */
 export function CampaignMessagePreview({ value, templates, senderName, api }: Props) {
   const { say } = useI18n();
   if (value.channel === 'sms') return <SmsPreview value={value} />;

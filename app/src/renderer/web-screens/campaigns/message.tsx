@@ -12,13 +12,13 @@ interface Props {
   api: CampaignApi;
   value: CampaignForm;
   onChange(form: CampaignForm): void;
-  /** Nobody has chosen it. */
+  /** Called when a default email sender was filled in, not chosen by the owner. */
   onDefaultSender(form: CampaignForm): void;
   authoring: MessageAuthoringOptions;
   senders: WhatsAppNumber[];
   templates: MessageTemplate[];
   loading: { isLoading: boolean; error: string; refresh(): Promise<void> };
-  /** The message is being written in the preview. */
+  /** The message is being edited in the preview, so its fields aren't shown here. */
   isElsewhere: boolean;
   disabled: boolean;
 }

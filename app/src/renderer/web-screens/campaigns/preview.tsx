@@ -32,7 +32,7 @@ interface Props {
   disabled: boolean;
 }
 
-/** The whole campaign beside its fields: to whom, what, from where, when, and what follows. */
+/** The whole campaign beside its fields: recipients, message, sender, schedule, and what follows a reply. */
 export function CampaignPreviewPanel(props: Props) {
   const { api, form, templates, senders, audience, source, conditions, reply } = props;
   const { isEditing, onEditingChange, disabled } = props;
@@ -134,7 +134,7 @@ export function CampaignPreviewPanel(props: Props) {
   );
 }
 
-/** It follows a letter in the message, and none elsewhere. */
+/** Memoized, so that it's redrawn only when the message itself changes. */
 const Message = memo(
   CampaignMessagePreview,
   (before, after) =>

@@ -2,7 +2,10 @@ import { expect, test } from 'vitest';
 import type { CampaignForm } from './campaign-form.ts';
 import { openPublishing } from './publishing.ts';
 
-/** A draft with its revision, which is published once, and whose calls may be lost on their way there or back. */
+/**
+ * A stand-in for the platform with a draft that can be published once. Calls may get lost on their way there ("cut") or
+ * back ("lost").
+ */
 function platform() {
   const there = { id: 'draft', revision: 0, text: '', published: '' };
   const call = <Answer>(how: string, act: () => Answer): Answer => {
@@ -31,7 +34,7 @@ function platform() {
   };
 }
 
-// each try: what the campaign is called then, and what becomes of its two calls
+// each try: the campaign's name at that time, and what becomes of its save and its confirmation
 test.each<[string, [name: string, save?: string, confirm?: string][], outcome: string, published: string]>([
   ['answered at once', [['One']], 'as it is', 'One'],
   ['sent again as it was', [['One', '', 'lost'], ['One']], 'as it is', 'One'],

@@ -1,17 +1,17 @@
-// A draft is published once, and a planned send is changed as nobody else has changed it. Where an answer was lost, the next
-// try learns from the platform what became of the one before.
+// Publishes a draft only once, and changes a planned send only if nobody else has. If an answer was lost, the next try
+// learns from the platform what became of the last one.
 import { isSaved, type CampaignForm } from './campaign-form.ts';
 import { isPublished, mayHaveBeenDone, type Kept } from './draft-keeper.ts';
 import type { CampaignApi } from './requests.ts';
 
-/** "as it was": an earlier try had worked after all, and what was changed since isn't in it. */
+/** "as it was": an earlier try had worked after all, so what was changed since isn't in the published campaign. */
 export type Published = 'as it is' | 'as it was';
 
 export function openPublishing(send: (form: CampaignForm, draft: Kept) => Promise<unknown>) {
-  /** Sent, and never answered. */
+  /** The form of a try that got no answer. */
   let unsure = '';
 
-  /** Fails as the platform does. */
+  /** Throws the platform's refusal. */
   return async (form: CampaignForm, saveDraft: () => Promise<Kept>): Promise<Published> => {
     const text = JSON.stringify(form);
     let isSent = false;
@@ -30,7 +30,7 @@ export function openPublishing(send: (form: CampaignForm, draft: Kept) => Promis
 
 export interface PlannedSend {
   id: string;
-  /** As it was when the owner opened it. */
+  /** The send's `updated_at` when the owner opened it. */
   updatedAt: string;
 }
 
@@ -41,14 +41,14 @@ export function openReplanning(
   let expected = updatedAt;
   let unsure: CampaignForm | undefined;
 
-  /** Fails as the platform does. */
+  /** Throws the platform's refusal. */
   return async function replan(form: CampaignForm): Promise<void> {
     try {
       await api.reschedule(form, id, expected);
     } catch (failure) {
       if (mayHaveBeenDone(failure)) unsure = form;
       else if (unsure) {
-        // what it was refused for may be the owner's own change
+        // the send may have been changed by the owner's own last try, whose answer was lost
         const there = await api.planned(id);
         if (there.updated_at !== expected && isSaved(there, unsure)) {
           expected = String(there.updated_at);

@@ -22,7 +22,7 @@ export interface Named {
   name: string;
 }
 
-/** A whole conversation flow, as its editor takes and gives it. */
+/** A whole conversation flow, as the flow editor takes and returns it. */
 export type OpenFlow = NonNullable<ComponentProps<typeof Builder>['selectedWorkflow']>;
 
 const isUsable = ({ status }: { status: string }) => ['approved', 'active'].includes(status);
@@ -30,11 +30,11 @@ const isUsable = ({ status }: { status: string }) => ['approved', 'active'].incl
 interface Choices {
   agents: Named[];
   workflows: Named[];
-  /** The one that was last looked at or prepared here. */
+  /** The flow that was last opened or prepared here. */
   flow: OpenFlow | undefined;
 }
 
-/** Who or what goes on after a reply; empty while that isn't chosen. */
+/** Who or what handles replies; empty if that isn't chosen yet. */
 export function replySummary(
   { reply_mode, reply_agent_id, reply_workflow_id, reply_flow_draft }: CampaignForm,
   { agents, workflows, flow }: Choices,
@@ -62,13 +62,13 @@ interface Props extends Choices {
   onAgentCreated(agent: Named): void;
   disabled: boolean;
   onBusyChange(isBusy: boolean): void;
-  /** The flow has changes that only its editor holds. */
+  /** The flow has unsaved changes in its editor. */
   isFlowEdited: boolean;
   onFlowEdited(isEdited: boolean): void;
   onError(sentence: string): void;
 }
 
-/** What happens when somebody answers the campaign. */
+/** Chooses what happens when somebody replies to the campaign. */
 export function ReplyFields(props: Props) {
   const { value, onChange, request, agents, onAgentCreated, hasWorkflows } = props;
   const { say } = useI18n();
@@ -131,7 +131,7 @@ export function ReplyFields(props: Props) {
   );
 }
 
-/** Its editor goes when something else is chosen. */
+/** Choosing something else closes the flow's editor, so the owner is first asked about unsaved changes. */
 export function useMayDropFlow({
   flow,
   isFlowEdited,
@@ -167,7 +167,7 @@ function FlowChoice(props: Props) {
   const chosen = value.reply_workflow_id;
   const chosenName = (flow && flow.id === chosen ? flow.name : '') || asText(draft.name);
 
-  /** The editor needs the whole flow, of which the campaign may know only the id. */
+  /** Opens the flow editor. It needs the whole flow, but the campaign may only know its id. */
   async function open() {
     const { journeyApi, readJourney } = await import('../workflows/requests.ts');
     if (draft.id) setFlow(readJourney(draft));
@@ -181,7 +181,10 @@ function FlowChoice(props: Props) {
     setOpen(true);
   }
 
-  /** Whoever only looks at the chosen one keeps it. One that is opened and ready to be used is chosen by that. */
+  /**
+   * Looking at the chosen flow changes nothing. Another flow is chosen by opening it, if it's ready to be used; else it
+   * becomes the campaign's draft of a flow.
+   */
   function take(next: OpenFlow | undefined) {
     setFlow(next);
     if (!next || (next.id === chosen && isUsable(next))) return;
@@ -241,7 +244,7 @@ function FlowChoice(props: Props) {
             senders={props.senders}
             templates={props.templates}
             workflows={workflows}
-            setWorkflows={() => {}} // the audience reads them again by itself
+            setWorkflows={() => {}} // the audience reads its workflows again by itself
             selectedWorkflow={flow}
             setSelectedWorkflow={take}
             initialMessage={{

@@ -1,4 +1,4 @@
-// All that the composer asks of the platform: `campaignApi(request)`.
+// The campaign composer's calls to the platform.
 import { route } from '../../../shared/platform-path.ts';
 import { orFound } from '../../shared/unanswered.ts';
 import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
@@ -39,18 +39,21 @@ export function campaignApi(request: Request) {
 
   return {
     drafts,
-    /** A send as the platform has it now. */
+    /** A planned send as the platform has it now. */
     planned,
     writing: messageApi(request),
-    /** How many it would reach now. */
+    /** How many contacts the campaign would reach now. */
     countAudience: (form: CampaignForm) => reachOf(request, campaignAudienceFilters(form), form.channel),
-    /** From then on it leaves at its time. A draft is published once. */
+    /** Confirms the campaign, which then goes out at its time. A draft can be published only once. */
     confirm: (form: CampaignForm, { id, revision }: Pick<CampaignDraft, 'id' | 'revision'>) =>
       request(newCampaign[form.channel as keyof typeof newCampaign], {
         method: 'SET',
         body: { ...campaignSavePayload(form), draft_id: id, draft_revision: revision },
       }),
-    /** Refused if the send has changed since it was read. When no answer came, it tells itself whether that was this. */
+    /**
+     * Refused if the send has changed since it was read. If no answer came, the stored send tells whether this change
+     * was made.
+     */
     reschedule(form: CampaignForm, id: string, expected_updated_at: string) {
       const path = route`/api/audience/campaigns/${id}/schedule`;
       const body = { ...campaignSavePayload(form), expected_updated_at };

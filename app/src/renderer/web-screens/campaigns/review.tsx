@@ -41,7 +41,7 @@ function timingSummary(form: CampaignForm, speech: Speech): string {
     : leaving;
 }
 
-/** The last look before the campaign leaves. */
+/** The final review before the campaign is confirmed. */
 export function CampaignReview(props: Props) {
   const { api, form, templates, senders, source, audience, conditions, reply, disabled, goTo } = props;
   const speech = useI18n();

@@ -33,7 +33,7 @@ export function SequenceStepsEditor({ value, onChange, templates, authoring }: P
   const latest = useRef({ value, onChange, authoring });
   latest.current = { value, onChange, authoring };
 
-  // a send has no id, and those after a removed one keep their fields
+  // sends have no ids; with these keys, the sends after a removed one keep their fields
   const keys = useRef({ all: [] as number[], next: 0 });
   while (keys.current.all.length < steps.length) keys.current.all.push(keys.current.next++);
 
@@ -92,7 +92,7 @@ export function SequenceStepsEditor({ value, onChange, templates, authoring }: P
   );
 }
 
-/** What a send's own message begins with. */
+/** The first content of a send's own message. */
 function startingContent({ channel, ...main }: CampaignForm): MessageForm {
   if (channel === 'sms') return { body_text: main.body_text };
   if (channel === 'email') return { subject: main.subject, body_html: main.body_html, body_text: '' };
@@ -109,7 +109,7 @@ interface SendProps {
   at: number;
   channel: string;
   templates: MessageTemplate[];
-  /** Only so that it is drawn again with them. */
+  /** Only makes this memoized part redraw when the chosen numbers change. */
   senderIds: string;
   edits: {
     patch(at: number, changes: Partial<CampaignStep>): void;
@@ -119,12 +119,12 @@ interface SendProps {
   };
 }
 
-/** A letter in one of them must not draw the other 23. */
+/** Memoized, so that typing in one send doesn't redraw the other 23. */
 const Send = memo(function Send({ step, at, channel, templates, edits }: SendProps) {
   const { say } = useI18n();
   const { timing, name = '', send_at = '', offset_minutes: offset = 60, offset_unit: unit = 1 } = step;
   const { content = {} } = step;
-  // an interval of 0 lies on neither side
+  // kept by itself, because an interval of 0 has no sign
   const [isBefore, setBefore] = useState(offset < 0);
   const hasOwn = !!Object.keys(content).length;
   const around = useCopyOf()('send', String(at + 1));

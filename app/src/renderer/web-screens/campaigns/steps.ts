@@ -1,4 +1,4 @@
-// The parts of the composer, in their order, and what each of them needs before the campaign can be confirmed.
+// The steps of the composer in their order, and what each of them needs before the campaign can be confirmed.
 import { lackOf, lackText } from '../messages/lacking.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import { leavingOf } from '../messages/leaving.ts';
@@ -9,7 +9,7 @@ import { campaignSavePayload, isWhatsApp, type CampaignForm } from './campaign-f
 
 export type StepId = 'delivery' | 'message' | 'audience' | 'reply' | 'timing' | 'review';
 
-/** Only a WhatsApp message has an answer that something can follow. */
+/** Only replies on WhatsApp can be handled, so other channels lack that step. */
 export const stepsOf = (form: CampaignForm): StepId[] => [
   ...(['delivery', 'message', 'audience'] as const),
   ...(isWhatsApp(form) || !form.channel ? (['reply'] as const) : []),
@@ -22,7 +22,7 @@ export function firstStep(form: CampaignForm, openedFor = ''): StepId {
 
 const isBlank = (text = '') => !text.trim();
 
-/** The first thing that is missing, as a sentence. */
+/** Returns the first thing that is missing, as a sentence. */
 export function checkComposerStep(
   step: StepId,
   form: CampaignForm,
@@ -75,14 +75,14 @@ export function checkComposerStep(
 
 export interface Around {
   audience: { isLoading: boolean; error: string };
-  /** The reply's flow has changes that only its editor holds. */
+  /** The flow for replies has unsaved changes in its editor. */
   isFlowEdited?: boolean;
   isEditing?: boolean;
-  /** Those of the sender. */
+  /** The templates of the sender. */
   templates?: MessageTemplate[];
 }
 
-/** What keeps the campaign from being confirmed, and the part in which the owner puts it right. */
+/** What keeps the campaign from being confirmed, and the step in which the owner can fix it. */
 export function whatIsMissing(
   form: CampaignForm,
   { audience, isFlowEdited = false, isEditing = false, templates }: Around,
@@ -102,7 +102,7 @@ export function whatIsMissing(
   return isCounted ? undefined : { problem: say('Wait for the audience check before saving.') };
 }
 
-/** Of what is sent little by little: when it begins and ends is known, and the end isn't over. */
+/** For gradual sending: whether its start or end is missing, or its end has passed. */
 function pacingProblem(form: CampaignForm, { say }: Pick<Speech, 'say'>): string | undefined {
   const { send_strategy, spread_hours, send_window_start_at, send_window_end_at } = form;
   if (!['spread', 'window'].includes(send_strategy)) return undefined;

@@ -1,4 +1,4 @@
-// A campaign in a few words, for the preview beside its fields and for the last look.
+// Short descriptions of a campaign, for the preview beside its fields and for the final review.
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import { joined } from '../../words/figures.ts';
 import { isolate } from '../../words/isolated.ts';
@@ -38,7 +38,10 @@ export function audienceFilterSummary({ filters }: CampaignForm, { say }: Says):
   );
 }
 
-/** From which mail sender or number it comes, read off the record that is sent. WhatsApp may have several numbers. */
+/**
+ * The sender of an email or SMS, taken from the request that will be sent. Not for WhatsApp, which may have several
+ * numbers.
+ */
 export function senderSummary(form: CampaignForm, senders: EmailSender[], speech: Says): string {
   const { app_id, sms_options }: MessageForm = campaignSavePayload(form);
   if (form.channel === 'sms') return isolate(sms_options?.from_number ?? '');
@@ -49,8 +52,8 @@ export function senderSummary(form: CampaignForm, senders: EmailSender[], speech
 export const zoneName = (zone: string) => zone.replaceAll('_', ' ');
 
 /**
- * When the first and the last message leave, a line for each, read off the record that is sent. Once it has been sent, only
- * the first, unless that has left already.
+ * When the first and the last message go out, one line each, calculated from the request that will be sent. Once the
+ * campaign is confirmed, only the first is told, and only if it's still to come.
  */
 export function leavingSummary(
   form: CampaignForm,

@@ -1,4 +1,4 @@
-// What became of a test message: a campaign with one recipient.
+// The outcome of a test message, which the platform treats as a campaign with one recipient.
 import { asList, asRecord, texts } from '../../screens/host/index.ts';
 
 export type TestSend = ReturnType<typeof readTest>;

@@ -19,13 +19,13 @@ interface Props {
   disabled: boolean;
 }
 
-/** The real message to one number, followed until it has arrived. */
+/** Sends the real message to one number, and follows it until it has arrived. */
 export function CampaignTestSend({ api, value, senders, templates, disabled }: Props) {
   const { say } = useI18n();
   const [isOpen, setOpen] = useState(false);
   const copy = useWorkingCopy(useCopyOf()('test'), () => ({
     ...{ phone: '', name: '', picked: '' },
-    /** Whoever repeats the same request doesn't send twice, also after a restart. */
+    /** The last request. Repeating it under the same id doesn't send twice, even after a restart. */
     last: { id: '', text: '' },
   }));
   const { phone, name, picked } = copy.value;
@@ -47,7 +47,7 @@ export function CampaignTestSend({ api, value, senders, templates, disabled }: P
       const last = isSame ? copy.value.last : { id: crypto.randomUUID(), text };
       copy.set({ last });
       setResult(await copy.send(() => api.sendTest({ ...body, request_id: last.id })));
-      copy.saved({ ...copy.value, last }); // it stays for another try
+      copy.saved({ ...copy.value, last }); // the fields stay filled in for another try
     });
 
   async function refresh(isWanted = () => true) {

@@ -12,14 +12,14 @@ import { zoneName } from './summaries.ts';
 interface Props {
   value: CampaignForm;
   onChange(form: CampaignForm): void;
-  /** Sending may be spread over time. */
+  /** Offers to spread the sending over time. */
   allowPacing: boolean;
   isEditing: boolean;
   templates: MessageTemplate[];
   authoring: MessageAuthoringOptions;
 }
 
-/** When the campaign leaves. */
+/** Chooses when the campaign is sent. */
 export function CampaignTimingFields({
   value,
   onChange,
@@ -51,11 +51,11 @@ export function CampaignTimingFields({
 
   function choose(next: string) {
     const steps = value.sequence_steps?.length ? value.sequence_steps : [newStep()];
-    // over so many hours: an end that was typed for a window would say otherwise
+    // a spread is set in hours, so an end that was typed for a window is dropped
     const end = next === 'spread' ? '' : value.send_window_end_at;
     set({ send_strategy: next, sequence_steps: steps, send_window_end_at: end });
     setOpen(false);
-    toggle.current?.focus(); // what was pressed is about to go
+    toggle.current?.focus(); // the pressed button is about to disappear
   }
   const time = (label: string, key: 'send_window_start_at' | 'send_window_end_at') => (
     <Field label={label}>
@@ -143,7 +143,7 @@ export function CampaignTimingFields({
 
 const LEAST_HOURS = 0.1;
 
-/** With a point, as the platform reads it. */
+/** The hours with a decimal point, as the platform reads them. */
 function readHours(text: string): string | undefined {
   if (!text.trim()) return '';
   const hours = readNumber(text);
@@ -152,7 +152,7 @@ function readHours(text: string): string | undefined {
 
 const longNames = new Map<string, string>();
 
-/** As people call it. Some 400 names are made only once for each language. */
+/** The name of a time zone in the owner's language. Cached, because the list has some 400 of them. */
 function longName(zone: string, lang: string): string {
   const key = `${lang} ${zone}`;
   let name = longNames.get(key);
@@ -161,7 +161,7 @@ function longName(zone: string, lang: string): string {
       const parts = new Intl.DateTimeFormat(lang, { timeZone: zone, timeZoneName: 'longGeneric' });
       name = parts.formatToParts().find(({ type }) => type === 'timeZoneName')?.value ?? zone;
     } catch {
-      name = zone; // one that this computer doesn't know
+      name = zone; // this computer doesn't know the zone
     }
     longNames.set(key, name);
   }

@@ -7,20 +7,20 @@ const QUIET_MS = 250;
 
 export interface AudienceCount {
   count: number;
-  /** They match too, but opted out or have no address. */
+  /** Contacts that match, but opted out or have no address. */
   leftOut: number;
-  /** Until the count is that of the form as it is. */
+  /** True until the count belongs to the current form. */
   isLoading: boolean;
   error: string;
 }
 
 interface Counting {
   recount(): void;
-  /** They were counted again. */
+  /** Takes over a count that was made elsewhere. */
   put(found: Awaited<ReturnType<CampaignApi['countAudience']>>): void;
 }
 
-/** How many contacts the campaign would reach now, a moment after each change. */
+/** Counts the contacts that the campaign would reach now, a moment after each change. */
 export function useAudienceCount(api: CampaignApi, form: CampaignForm): AudienceCount & Counting {
   const [turn, setTurn] = useState(0);
   const key = `${turn} ${JSON.stringify(campaignAudienceFilters(form))}`;

@@ -8,14 +8,14 @@ const QUIET_MS = 1000;
 interface Given {
   store: DraftStore;
   form: CampaignForm;
-  /** Not for a planned send, nor while something else is at work on the campaign. */
+  /** False for a planned send, and while something else is at work on the campaign. */
   isActive: boolean;
-  /** The owner has changed something since it was opened. */
+  /** The owner has changed something since the composer was opened. */
   hasChanged: boolean;
   initial?: CampaignDraft;
 }
 
-/** Stores the form a moment after each change, and a last time when the composer goes. */
+/** Stores the draft a moment after each change, and a last time when the composer is closed. */
 export function useDraft({ store, form, isActive, hasChanged, initial }: Given) {
   const [keeper] = useState(() => openDraftKeeper(store, initial));
   const [, redraw] = useReducer((count: number) => count + 1, 0);
@@ -28,7 +28,7 @@ export function useDraft({ store, form, isActive, hasChanged, initial }: Given) 
   const isUnsaved = hasChanged && JSON.stringify(form) !== text;
 
   const isDue = isActive && isUnsaved && !isSaving && !problem;
-  const saveQuietly = () => void save().catch(() => {}); // the status line says it
+  const saveQuietly = () => void save().catch(() => {}); // the status line tells it
   useLife(({ later }) => void (isDue && later(QUIET_MS, saveQuietly)), [isDue, form]);
   const isAbandoned = useRef(false);
   const saveAtLast = useEffectEvent(() => {
@@ -39,7 +39,7 @@ export function useDraft({ store, form, isActive, hasChanged, initial }: Given) 
   return {
     ...{ id, revision, save, isSaving, problem, isUnsaved },
     isSaved: !!text,
-    /** The owner lets go of what isn't stored. */
+    /** Gives up what isn't stored: nothing is saved when the composer is closed. */
     abandon: () => void (isAbandoned.current = true),
   };
 }

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { Named } from './reply.tsx';
 import type { CampaignApi } from './requests.ts';
 
-/** Who can answer what comes back; those made here come first. */
+/** The agents that can answer replies. Those created here come first. */
 export function useReplyAgents(api: CampaignApi) {
   const [made, setMade] = useState<Named[]>([]);
   const [found, setFound] = useState<Named[]>([]);
@@ -10,7 +10,7 @@ export function useReplyAgents(api: CampaignApi) {
     let isWanted = true;
     api.replyAgents().then(
       (agents) => isWanted && setFound(agents),
-      () => {}, // then only a new one can be chosen
+      () => {}, // if this fails, only a new agent can be chosen
     );
     return () => void (isWanted = false);
   }, [api]);

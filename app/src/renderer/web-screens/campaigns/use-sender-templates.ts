@@ -7,7 +7,7 @@ import { isWhatsApp, type CampaignForm } from './campaign-form.ts';
 
 const NONE: MessageTemplate[] = [];
 
-/** The approved messages of the first chosen number. */
+/** The templates of the first chosen WhatsApp number. */
 export function useSenderTemplates(api: MessageApi, form: CampaignForm) {
   const { say } = useI18n();
   const [first = ''] = isWhatsApp(form) ? selectedSenderIds(form) : [];
@@ -18,10 +18,10 @@ export function useSenderTemplates(api: MessageApi, form: CampaignForm) {
   return {
     templates: {
       all,
-      /** As the platform has them by now, which `put` shows. */
+      /** Reads the current templates, which `put` then shows. */
       load,
       put: read.put,
-      /** A new one, in place of that with its name and language. */
+      /** Adds a new template, or replaces the one with its name and language. */
       add(made: MessageTemplate) {
         const isSame = ({ name, language }: MessageTemplate) =>
           name === made.name && language === made.language;
@@ -33,7 +33,7 @@ export function useSenderTemplates(api: MessageApi, form: CampaignForm) {
       read.error === undefined
         ? ''
         : say('Could not load WhatsApp templates. Refresh or check the connection.'),
-    /** What is there stays until the answer has come. */
+    /** Reads the templates again. The old ones stay until the answer has come. */
     async refresh() {
       setRefreshing(true);
       await read.reload({ quiet: true });

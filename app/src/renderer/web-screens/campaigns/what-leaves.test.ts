@@ -59,7 +59,7 @@ const step = (given: object) => ({
   ...given,
 });
 
-// the hours until the first message leaves, and those until the last, as the review says them
+// the hours until the first and the last message go out, as the review tells them
 test.each<[string, Partial<CampaignForm>, first: number, last: number, missed?: number]>([
   ['now, after a date was typed', { send_strategy: 'immediate', send_window_start_at: inDays(8) }, 0, 0],
   ['at its time', { send_strategy: 'scheduled', send_window_start_at: inDays(8) }, 192, 192],
@@ -111,7 +111,7 @@ test.each<[string, Partial<CampaignForm>, first: number, last: number, missed?: 
       expect(Math.abs(at - Date.now() - hours * HOUR)).toBeLessThanOrEqual(HOUR);
     }
     expect(made.map(({ recipients }) => recipients)).toEqual(made.map(() => people));
-    if (!first) return; // the clock moves on between the two
+    if (!first) return; // the clock has moved on since the review
     const clockOf = (at: number) =>
       `${formatInZone(new Date(at).toISOString(), zone, 'en', IN_WORDS)} · ${zone}`;
     expect(told[0]).toContain(clockOf(Math.min(...times)));
@@ -165,7 +165,7 @@ test.each<[string, Partial<CampaignForm>]>([
   const replan = openReplanning({ ...api, reschedule }, { id: made, updatedAt: String(before.updated_at) });
   await expect(replan(changed)).rejects.toThrow('No answer came');
   expect(isSaved(await read(), changed)).toBe(true);
-  await replan(changed); // the owner's own change doesn't stand in the way
+  await replan(changed); // the owner's own change, whose answer was lost, is no conflict
   const [later, last] = ['later', 'last'].map((when) => ({ ...changed, name: `${name}, ${when}` }));
   await expect(replan(later!)).rejects.toThrow('No answer came');
   isLost = false;

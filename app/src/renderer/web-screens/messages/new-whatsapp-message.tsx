@@ -25,25 +25,25 @@ import {
 } from './whatsapp-draft.ts';
 import { WhatsAppPreview } from './whatsapp-preview.tsx';
 
-/** What a host hands over where new messages may be written, beside its record. */
+/** What hosts provide if new WhatsApp messages may be written in them. */
 export interface MessageAuthoringOptions {
   api: MessageApi;
   senders: WhatsAppNumber[];
   /** The chosen numbers. */
   senderIds: string[];
-  /** A new message that every chosen account has approved. */
+  /** Called with a new message once every chosen account has approved it. */
   onTemplateCreated?(template: MessageTemplate): void;
-  /** While the platform works on a new message, the host holds its own actions. */
+  /** Called while the platform works on a new message, so that the host disables its own actions. */
   onBusyChange?(isBusy: boolean): void;
   showPreview?: boolean;
 }
 
 interface Props<Form extends MessageForm> extends MessageProps<Form>, MessageAuthoringOptions {
-  /** The fields stand in the phone. */
+  /** Shows the fields within the phone of the preview. */
   inline?: boolean;
 }
 
-/** A message is written, approved by WhatsApp in every chosen account, and used. */
+/** Writes a new message, has it approved by WhatsApp in every chosen account, and uses it. */
 export function NewWhatsAppMessage<Form extends MessageForm>(props: Props<Form>) {
   const { say } = useI18n();
   const draft = readWhatsAppDraft(props.value.new_message, props.value.template_language);
@@ -68,7 +68,7 @@ function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppM
   );
   const [errors, setErrors] = useState<string[]>([]);
 
-  // the host may have changed other fields of its record while the platform was at work
+  // the newest props, because the host may have changed other fields while the platform was at work
   const latest = useRef(props);
   useEffect(() => void (latest.current = props));
   const report = (next: WhatsAppMessageDraft, more: MessageForm = {}) =>

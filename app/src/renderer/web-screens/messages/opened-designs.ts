@@ -1,4 +1,5 @@
-// What the owner allowed a mail may not hold for the saved design that takes its place in the same editor.
+// Counts the saved designs that were opened. The owner allows images for one email, and not for the design that
+// replaces it in the same editor.
 import { useSyncExternalStore } from 'react';
 import { listeners } from '../../shared/listeners.ts';
 
@@ -10,5 +11,5 @@ export function noteOpenedDesign() {
   changed.tell();
 }
 
-/** Another number with each saved design that is opened. */
+/** A number that changes whenever a saved design is opened. */
 export const useOpenedDesign = () => useSyncExternalStore(changed.add, () => count);

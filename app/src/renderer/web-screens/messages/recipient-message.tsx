@@ -11,7 +11,7 @@ interface Props {
 
 type Copy = Awaited<ReturnType<MessageApi['recipientMessage']>>;
 
-/** What one recipient of a campaign was sent, word for word. Each opening reads it anew. */
+/** The exact message that one recipient of a campaign was sent. It's read again at each opening. */
 export function RecipientMessageCopy({ api, campaignId, recipientId }: Props) {
   const { say } = useI18n();
   const id = useId();

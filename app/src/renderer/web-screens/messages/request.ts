@@ -1,7 +1,7 @@
 import type { Route } from '../../../shared/platform-path.ts';
 import type { Method } from '../../../shared/records/screen.ts';
 
-/** Answers the JSON, and fails with a sentence for the owner. */
+/** Returns the answer's JSON. Errors have a message for the owner. */
 export type Request = (
   path: Route,
   options?: {

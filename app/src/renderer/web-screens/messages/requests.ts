@@ -1,4 +1,4 @@
-// All that writing a message asks of the platform. Whoever draws an editor hands it over: `messageApi(request)`.
+// The message editors' calls to the platform. A host passes `messageApi(request)` to each editor.
 import { route, type Route } from '../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
 import { domainPurchases } from './domain/purchases.ts';
@@ -16,7 +16,7 @@ export interface EmailDesign {
   id: string;
   name: string;
   revision: unknown;
-  /** The fields of a message that it was saved with. */
+  /** The fields of the message that was saved as a design. */
   content: Pick<MessageForm, 'subject' | 'body_html' | 'body_text' | 'email_options'>;
 }
 
@@ -49,10 +49,10 @@ export function messageApi(request: Request) {
   return {
     accounts: whatsAppAccounts(request),
     purchases: domainPurchases(request),
-    /** The sender's own domain. */
+    /** Sets up the sender's own domain. */
     domainOf: (app: string) => domainSetup(request, app),
 
-    /** The approved and other templates of the number's account. */
+    /** All templates of the number's WhatsApp account, approved or not. */
     async officialTemplates(number: string): Promise<MessageTemplate[]> {
       const answer = asRecord(await request(route`/api/audience/templates?phone_number_id=${number}`));
       if (answer.official_error) throw new Error('The account’s templates were not read');
@@ -64,13 +64,13 @@ export function messageApi(request: Request) {
       return {
         ...readValidation(validation ?? answer),
         components: readTemplate({ components }).components,
-        /** As WhatsApp would take them. */
+        /** Name, language and category as WhatsApp would take them. */
         name: asText(asRecord(payload).name),
         language: asText(asRecord(payload).language),
         category: asText(asRecord(payload).category),
       };
     },
-    /** How the account holds it from now on. */
+    /** Returns the template's id and its status in the account. */
     async submitTemplate(body: object & { phone_number_id: string }) {
       const answer = await post(route`/api/audience/templates/official/create`, body);
       const { result, template } = asRecord(answer);
@@ -80,7 +80,7 @@ export function messageApi(request: Request) {
         status: asText(asRecord(result).status) || asText(approval_status) || 'PENDING',
       };
     },
-    /** Answers the id under which the library keeps it. */
+    /** Returns the draft's id in the message library. */
     async saveTemplateDraft(body: object, id?: string) {
       const answer = id
         ? await request(route`/api/audience/templates/local/${id}`, { method: 'PUT', body })
@@ -105,7 +105,7 @@ export function messageApi(request: Request) {
       };
     },
 
-    /** The mail as the platform would send it, with sample data. */
+    /** The email as the platform would send it, with sample data. */
     async previewEmail(body: object) {
       const answer = asRecord(await ask(route`/api/audience/email/preview`, body));
       return { html: asText(answer.html), subject: asText(answer.subject) };
@@ -133,13 +133,13 @@ export function messageApi(request: Request) {
         dailyLimit: asNumber(answer.platform_daily_limit),
       };
     },
-    /** Answers the address where Google asks the owner. */
+    /** Returns the address of the page where Google asks for the owner's consent. */
     connectGmail: async () =>
       asText(asRecord(await ask(route`/api/audience/email/gmail/connect`)).redirect_url),
     activateGmail: (body: GmailSetup & { app_id: string }) =>
       post(route`/api/audience/email/gmail/sender`, body),
 
-    /** What one recipient of a campaign was sent, if a copy was kept. */
+    /** The message that one recipient of a campaign was sent, if a copy was kept. */
     async recipientMessage(campaign: string, recipient: string) {
       const answer = await request(
         route`/api/audience/campaigns/${campaign}/recipients/${recipient}/message`,

@@ -8,11 +8,11 @@ interface Props {
   /** What is chosen; empty while nothing is. */
   summary: string;
   initiallyOpen?: boolean;
-  /** `close` folds it, once something was chosen. */
+  /** `close` folds the section, for example once something was chosen. */
   children: ReactNode | ((close: () => void) => ReactNode);
 }
 
-/** A choice under its name, with what is chosen. */
+/** A choice that folds into one line with its name and what is chosen. */
 export function SelectionSection({ label, summary, initiallyOpen = true, children }: Props) {
   const { say } = useI18n();
   const id = useId();
@@ -20,7 +20,7 @@ export function SelectionSection({ label, summary, initiallyOpen = true, childre
   const toggle = useRef<HTMLButtonElement>(null);
   function close() {
     setOpen(false);
-    toggle.current?.focus(); // what was pressed is about to hide
+    toggle.current?.focus(); // the pressed button is about to be hidden
   }
   return (
     <section className="msg-selection" aria-labelledby={`${id}-label`}>

@@ -1,4 +1,4 @@
-// When a campaign is sent: whether that can be, and how the platform is told of a sequence.
+// Checks a campaign's schedule, and makes the part of the request that describes a sequence.
 import type { Speech } from '../runtime/index.ts';
 import { lackOf, lackText } from './lacking.ts';
 import type { MessageForm } from './message-form.ts';
@@ -8,11 +8,11 @@ import type { MessageTemplate } from './templates.ts';
 export interface SequenceStep {
   name?: string;
   timing: 'absolute' | 'relative';
-  /** As typed, in the campaign's time zone. */
+  /** As typed in the date field, in the campaign's time zone. */
   send_at?: string;
-  /** From the reference date, negative before it. */
+  /** Minutes from the reference date, negative before it. */
   offset_minutes?: number;
-  /** Of its own message; empty for the campaign's. */
+  /** The fields of this send's own message; empty if it uses the campaign's. */
   content?: MessageForm;
 }
 
@@ -33,7 +33,7 @@ const messageFields = (channel = ''): (keyof MessageForm)[] =>
       ? ['body_text']
       : ['template_name', 'template_language', 'template_params', 'header_media_url'];
 
-/** The first thing that is wrong as a sentence, or nothing. */
+/** Returns the first problem as a sentence, or undefined. */
 export function validateSendSchedule(
   form: ScheduleForm,
   { say }: Pick<Speech, 'say'>,
@@ -73,7 +73,7 @@ function problemOf(
   return lack && lackText(lack, { say });
 }
 
-/** Every campaign's body has both fields, also one that is no sequence. */
+/** Every campaign's request has both fields, even if it's no sequence. */
 export function sequencePayload(form: ScheduleForm) {
   if (form.send_strategy !== 'sequence') return { reference_at: '', sequence_steps: [] };
   return {

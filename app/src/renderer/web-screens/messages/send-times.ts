@@ -1,5 +1,5 @@
-// Three kinds of time meet where messages are sent: the platform's instants, the same as a campaign's time zone shows
-// them, and what was typed into a date field, which is shown digit for digit.
+// Sending uses three kinds of time: the platform's instants, the same instants in a campaign's time zone, and the text
+// of a date field, which is shown digit for digit.
 import { localTimeZone, toLocalInput, zoneOrUtc } from '../../../shared/zoned-time.ts';
 import { instantOf } from '../../shared/platform-time.ts';
 import type { IN_WORDS } from '../../words/relative-time.ts';
@@ -20,13 +20,13 @@ export function formatInZone(
   return instant ? dateFormatter(lang, { ...how, timeZone: zoneOrUtc(timeZone) }).format(instant) : '—';
 }
 
-/** For a date field, empty for what is no time. */
+/** The text for a date field; empty if `value` is no time. */
 export function toZonedInputValue(value: string, timeZone = localTimeZone()): string {
   const instant = instantOf(value);
   return instant ? toLocalInput(instant, zoneOrUtc(timeZone)) : '';
 }
 
-/** What a date field holds, in words. It means the same digits on every computer. */
+/** The text of a date field in words. UTC only keeps its digits the same on every computer. */
 export function formatUtcStamp(value: string, lang = 'en'): string {
   const [found, day, time] = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d)/.exec(value) ?? [];
   const stamp = found && new Date(`${day}T${time}Z`);
@@ -36,7 +36,7 @@ export function formatUtcStamp(value: string, lang = 'en'): string {
 
 const [HOUR, DAY] = [60, 1440];
 
-/** Of a reminder, in minutes before the event. */
+/** Tells when a reminder is sent, from the minutes before the event. */
 export function describeReminderOffset(minutes: number, { say }: Pick<Speech, 'say'>): string {
   if (minutes === 0) return say('At the event');
   if (minutes === DAY) return say('A day before');
@@ -47,7 +47,7 @@ export function describeReminderOffset(minutes: number, { say }: Pick<Speech, 's
   return say('{0} minutes before', [minutes]);
 }
 
-/** Of one send of a sequence, before or after its reference date. */
+/** Tells when one send of a sequence goes out, before or after its reference date. */
 export function describeStepOffset(minutes: number, { say }: Pick<Speech, 'say'>): string {
   if (!minutes || !Number.isFinite(minutes)) return say('At the reference date');
   const size = Math.abs(minutes);

@@ -8,11 +8,11 @@ import type { MessageApi } from './requests.ts';
 const LONGEST = 1400;
 
 interface Props<Form extends MessageForm> extends MessageProps<Form> {
-  /** Without it nothing is asked, and there is nothing to choose from. */
+  /** Without it, no SMS account or number can be chosen. */
   api?: MessageApi;
 }
 
-/** A left-to-right run within other text. */
+/** Keeps a number left-to-right within other text. */
 const isolated = (number: string) => `\u2066${number}\u2069`;
 
 export function SmsContentEditor<Form extends MessageForm>({ value, onChange, api }: Props<Form>) {
@@ -116,7 +116,7 @@ export function SmsContentEditor<Form extends MessageForm>({ value, onChange, ap
   );
 }
 
-/** Of the chosen connection. An answer for the one before counts no more. */
+/** The numbers of the chosen connection. Late answers for another connection are ignored. */
 function useSenders(api: MessageApi | undefined, connection: string, refreshes: number) {
   const none = { senders: [] as { from_number: string; label: string }[], hasMore: false };
   const key = `${connection} ${refreshes}`;

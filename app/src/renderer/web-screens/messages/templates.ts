@@ -4,7 +4,7 @@ import type { Speech } from '../runtime/index.ts';
 import type { MessageForm } from './message-form.ts';
 import { TEMPLATE_LANGUAGE_CODES } from './template-languages.ts';
 
-/** What it doesn't name passes through as it came. */
+/** Fields that aren't named here are kept as they came. */
 export interface TemplateButton {
   type: string;
   text?: string;
@@ -44,7 +44,7 @@ export function readTemplate(value: unknown) {
       string
     >),
     components: asList(record.components).map(readComponent),
-    /** What the platform made of it, for some. */
+    /** Only some templates have a preview from the platform. */
     preview: record.preview ? asRecord(record.preview) : undefined,
     validation: record.validation ? readValidation(record.validation) : undefined,
   };
@@ -74,7 +74,7 @@ export const readButton = (value: unknown): TemplateButton => ({
   type: asText(asRecord(value).type),
 });
 
-/** The first of its kind. */
+/** The template's first component of a type, such as "BODY". */
 export const partOfTemplate = ({ components }: { components?: TemplateComponent[] }, type: string) =>
   components?.find((one) => one.type.toUpperCase() === type);
 
@@ -92,7 +92,7 @@ type Written = Partial<Pick<MessageTemplate, 'components' | 'body_text'>>;
 export const templateBodyText = (template: Written | undefined): string =>
   (template && partOfTemplate(template, 'BODY')?.text) || template?.body_text || '';
 
-/** What may be sent: one for each name and language. Of two alike the later one counts. */
+/** The templates that may be sent. Of several with the same name and language the last one counts. */
 export function approvedOfficialTemplates(templates: MessageTemplate[]): MessageTemplate[] {
   const byPair = new Map<string, MessageTemplate>();
   for (const template of templates)
@@ -108,11 +108,11 @@ export const chosenTemplate = (
     ({ name, language }) => name === template_name && language === template_language,
   );
 
-/** The highest n among the marks {{n}}. */
+/** The highest n among the placeholders {{n}}. */
 const highestMark = (text: string) =>
   Math.max(0, ...[...text.matchAll(/\{\{(\d+)\}\}/g)].map(([, mark]) => Number(mark)));
 
-/** What stands at its marks, a text for each; empty where nothing was filled in. */
+/** The values for the placeholders {{1}}, {{2}} and so on; empty where nothing was filled in. */
 export function valuesOf({ template_params }: MessageForm, template: Written | undefined): string[] {
   const params: unknown[] = Array.isArray(template_params) ? template_params : [];
   const count = Math.max(highestMark(templateBodyText(template)), params.length);
@@ -122,7 +122,7 @@ export function valuesOf({ template_params }: MessageForm, template: Written | u
 const GENERATED = /^campaign_[0-9a-f]{32}$/;
 const NAME_LENGTH = 70;
 
-/** A name that was generated says nothing: the message's own beginning stands for it. */
+/** A generated name tells the owner nothing, so the beginning of the message is shown instead. */
 export function templateDisplayName(
   template: Partial<Pick<MessageTemplate, 'name' | 'template_name' | 'body' | 'body_text' | 'components'>>,
   { say }: Pick<Speech, 'say'>,
@@ -134,7 +134,7 @@ export function templateDisplayName(
   return body.length > NAME_LENGTH ? `${body.slice(0, NAME_LENGTH)}…` : body || say('Campaign message');
 }
 
-/** "pt_BR" as people call it. */
+/** The name of a language such as "pt_BR". */
 export function languageDisplayName(code: string, lang = 'en'): string {
   if (!code) return '—';
   try {
@@ -146,7 +146,7 @@ export function languageDisplayName(code: string, lang = 'en'): string {
   }
 }
 
-/** With the current one, also where WhatsApp no longer offers it. */
+/** All languages of templates, and the current one even if WhatsApp no longer offers it. */
 export function templateLanguageOptions(lang: string, current = '') {
   const { compare } = new Intl.Collator(lang);
   return [...new Set([...TEMPLATE_LANGUAGE_CODES, ...(current ? [current] : [])])]

@@ -18,13 +18,13 @@ import { whatsappAccountName, type WhatsAppAccounts, type WhatsAppNumber } from 
 
 interface Props {
   accounts: WhatsAppAccounts;
-  /** The first of its account. */
+  /** The first number of the account. */
   number: WhatsAppNumber;
   onChange(numbers: WhatsAppNumber[]): void;
   disabled?: boolean;
 }
 
-/** What an account is called, on WhatsApp and by its owner. */
+/** What an account is called on WhatsApp, and the owner's own name for it, which can be changed. */
 export function WhatsAppAccountEditor({ accounts, number, onChange, disabled }: Props) {
   const speech = useI18n();
   const { say } = speech;

@@ -1,4 +1,4 @@
-// The WhatsApp numbers of a business, under the accounts they belong to.
+// The WhatsApp numbers of a business, grouped by account.
 import { route, type Route } from '../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import type { Speech } from '../runtime/index.ts';
@@ -34,8 +34,8 @@ export function readWhatsAppNumber(value: unknown) {
 type Request = (path: Route, options?: { method?: 'PATCH' | 'SET'; body?: object }) => Promise<unknown>;
 
 /**
- * Each call answers all numbers as they are then; a change whose answer names none gives nothing. An answer that a later
- * change has overtaken may not know of that one yet, so the numbers are read again.
+ * Each call returns all numbers as they are then, or undefined if the answer has none. If a later change was answered
+ * first, this answer may lack it, so the numbers are read again.
  */
 export function whatsAppAccounts(request: Request) {
   const read = (answer: unknown) => {
@@ -49,7 +49,7 @@ export function whatsAppAccounts(request: Request) {
   async function change(path: Route, options: Parameters<Request>[1]) {
     const turn = ++begun;
     const answer = read(await request(path, options));
-    if (turn < answered) return numbers().catch(() => undefined); // the change itself was made
+    if (turn < answered) return numbers().catch(() => undefined); // even if this fails, the change was made
     answered = turn;
     return answer;
   }
@@ -69,7 +69,7 @@ export const whatsappAccountName = (
   { say }: Pick<Speech, 'say'>,
 ) => account_alias || verified_name || say('Unnamed business account');
 
-/** In the order in which the accounts first appear. */
+/** The accounts are in the order in which they first appear. */
 export const groupNumbersByAccount = <Number extends Pick<WhatsAppNumber, 'account'>>(
   numbers: Number[],
 ): [account: string, numbers: Number[]][] =>

@@ -1,5 +1,5 @@
-// A new WhatsApp message is approved by each business account on its own: where it can still be submitted, what became of
-// it there, and when it may be used.
+// The approval of a new WhatsApp message, which each business account needs on its own: where the message can still be
+// submitted, its status there, and when it may be used.
 import type { MessageForm } from './message-form.ts';
 import type { MessageApi } from './requests.ts';
 import type { MessageTemplate, TemplateComponent } from './templates.ts';
@@ -16,7 +16,7 @@ type Api = Pick<MessageApi, 'officialTemplates' | 'submitTemplate'>;
 /** The chosen numbers of each account. */
 type Accounts = [account: string, numbers: WhatsAppNumber[]][];
 
-/** WhatsApp has judged it, or is about to. */
+/** With these statuses WhatsApp already has the message, so it isn't submitted again. */
 const SETTLED = ['PENDING', 'APPROVED', 'REJECTED', 'PAUSED', 'DISABLED'];
 const NOT_FOUND: TemplateAccountStatus = { status: 'NOT_FOUND', reason: '' };
 
@@ -29,7 +29,9 @@ export const maySubmit = (draft: WhatsAppMessageDraft, accounts: Accounts) =>
 export const isApprovedEverywhere = (draft: WhatsAppMessageDraft, accounts: Accounts) =>
   !!accounts.length && accounts.every(([id]) => statusIn(draft, id).status === 'APPROVED');
 
-/** Templates belong to the account, so its first number stands for all. */
+/**
+ * Looks for the message in one account. All numbers of an account have the same templates, so the first one will do.
+ */
 async function lookUp(
   api: Api,
   { name, language }: WhatsAppMessageDraft,
@@ -44,7 +46,10 @@ async function lookUp(
   return { template, state };
 }
 
-/** Where the message is already, it isn't created again: an answer may have been lost. `components` are as checked. */
+/**
+ * Submits the message in each account that doesn't have it yet. That is looked up first, because an earlier answer may
+ * have been lost. `components` are those that were checked.
+ */
 export async function submitEverywhere(
   api: Api,
   draft: WhatsAppMessageDraft,
@@ -67,7 +72,7 @@ export async function submitEverywhere(
   return { ...draft, attempted: true, expected_components: components, accounts: states };
 }
 
-/** As the accounts have it now, and the first one's template. */
+/** Reads the message's status in each account, and its template in the first one. */
 export async function checkEverywhere(api: Api, draft: WhatsAppMessageDraft, accounts: Accounts) {
   const states = { ...draft.accounts };
   let first: MessageTemplate | undefined;
@@ -83,13 +88,13 @@ export async function checkEverywhere(api: Api, draft: WhatsAppMessageDraft, acc
   return { checked: { ...draft, accounts: states }, first };
 }
 
-/** What its host sends from then on. */
+/** The fields with which a host sends the approved message. */
 export const chosenMessage = ({ name, language, header_url = '' }: WhatsAppMessageDraft): MessageForm => ({
   ...{ message_source: 'existing', template_name: name, template_language: language },
   ...{ template_params: [], header_media_url: header_url },
 });
 
-/** WhatsApp judges a message once: a change needs another name. */
+/** WhatsApp approves a message only once under its name, so a new version gets another name. */
 export function newVersion(draft: WhatsAppMessageDraft): WhatsAppMessageDraft {
   const { expected_components: _, local_id: __, ...kept } = draft;
   return { ...kept, name: newTemplateName(), attempted: false, accounts: {} };

@@ -90,7 +90,7 @@ export function WhatsAppDraftFields({ draft, update }: Props) {
 
 interface ButtonProps {
   button: TemplateButton;
-  /** From 1. */
+  /** The button's position, from 1. */
   number: number;
   onChange(button: TemplateButton): void;
   onRemove(): void;

@@ -1,4 +1,4 @@
-// A WhatsApp message that is being written, and what its approval needs.
+// The draft of a new WhatsApp message, and what its approval needs.
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import {
   partOfTemplate,
@@ -10,7 +10,7 @@ import {
   type TemplateComponent,
 } from './templates.ts';
 
-/** How one business account holds the message. */
+/** The message's status in one business account. */
 export interface TemplateAccountStatus {
   status: string;
   /** Why WhatsApp rejected it. */
@@ -28,13 +28,13 @@ export interface WhatsAppMessageDraft {
   header_url?: string;
   buttons: TemplateButton[];
   accounts: Record<string, TemplateAccountStatus>;
-  /** Once it was submitted; the fields are locked from then on. */
+  /** True once the message was submitted. The fields are locked from then on. */
   attempted?: boolean;
-  /** As it was checked before it was submitted. */
+  /** The components that were checked before the message was submitted. */
   expected_components?: TemplateComponent[];
-  /** Under which the message library keeps a copy. */
+  /** The id of its copy in the message library. */
   local_id?: string;
-  /** Of the approved template it was copied from. */
+  /** The components of the approved template that it was copied from. */
   original_components?: TemplateComponent[];
 }
 
@@ -51,7 +51,7 @@ export const blankWhatsAppDraft = (language = 'en_US'): WhatsAppMessageDraft => 
   accounts: {},
 });
 
-/** What a record holds as its draft; nothing for what can't be one. */
+/** Reads the draft in a message's record. Undefined if the value can't be one. */
 export function readWhatsAppDraft(value: unknown, language = ''): WhatsAppMessageDraft | undefined {
   if (value !== undefined && value !== null && (typeof value !== 'object' || Array.isArray(value)))
     return undefined;
@@ -103,7 +103,7 @@ const EDITED = ['HEADER', 'BODY', 'FOOTER', 'BUTTONS'];
 type Written = Pick<WhatsAppMessageDraft, 'body_text' | 'header_text' | 'footer_text' | 'buttons'> &
   Partial<Pick<WhatsAppMessageDraft, 'header_format' | 'header_url' | 'original_components'>>;
 
-/** The message as a template holds it. What isn't edited comes from the one it was copied from. */
+/** The message as components of a template. What isn't edited here comes from the template that it was copied from. */
 export function draftComponents(draft: Written): { components: TemplateComponent[] } {
   const { original_components: components = [], header_format = 'TEXT', header_url } = draft;
   const source = (type: string) => partOfTemplate({ components }, type);
@@ -136,7 +136,7 @@ export function draftSubmissionBody(draft: WhatsAppMessageDraft) {
 
 const KEPT = ['flow_id', 'flow_action', 'navigate_screen', 'otp_type'];
 
-/** Equal for two lists with the same content. */
+/** A text that is equal for two lists of components with the same content. */
 export const componentsSignature = (components: TemplateComponent[]) =>
   JSON.stringify(
     components.map(({ type, cards, format = '', text = '', buttons }) => ({

@@ -1,4 +1,4 @@
-// How WhatsApp marks text, and which addresses a preview may load.
+// WhatsApp's text formatting, and the addresses that a preview may load.
 
 export interface Run {
   text: string;
@@ -20,11 +20,11 @@ export function renderWhatsAppFormatting(text: string): Run[] {
   return runs;
 }
 
-/** {{1}} gets the first value. One without a value stays as written. */
+/** Puts the first value in place of {{1}}, and so on. A placeholder without a value stays as written. */
 export const fillMarks = (text: string, params: string[]) =>
   text.replace(/\{\{(\d+)\}\}/g, (mark, number: string) => params[Number(number) - 1] || mark);
 
-/** A web address, or a path of the platform; empty for anything else. */
+/** Accepts a web address or a path of the platform. Anything else gives an empty text. */
 export function safePreviewUrl(text: string): string {
   const url = text.trim();
   return /^(https?:\/\/|\/(?![/\\]))/i.test(url) && !/[\u0000-\u0020\\]/.test(url) ? url : '';

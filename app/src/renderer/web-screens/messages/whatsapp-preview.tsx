@@ -21,11 +21,11 @@ interface MessageProps {
 
 interface Props extends MessageProps {
   senderName?: string;
-  /** Without the words above it. */
+  /** Leaves out the heading above the phone. */
   compact?: boolean;
-  /** Without the words and the bar of the phone. */
+  /** Leaves out the heading and the phone's title bar. */
   embedded?: boolean;
-  /** Stands in the bubble in place of the message. */
+  /** Fields that are shown in the bubble instead of a message. */
   editor?: ReactNode;
 }
 
@@ -115,7 +115,7 @@ function WhatsAppMessageBubble({ template, params = [], mediaUrl = '' }: Message
         ))}
       </div>
       {!!cards.length && (
-        // whoever uses the keyboard scrolls it too
+        // `tabIndex` lets the keyboard scroll the cards, too
         <div className="msg-cards" role="region" aria-label={say('Carousel cards')} tabIndex={0}>
           {cards.map((card, at) => (
             <div key={at}>

@@ -9,12 +9,12 @@ import { groupNumbersByAccount, type WhatsAppAccounts, type WhatsAppNumber } fro
 interface Props<Form extends MessageForm> extends MessageProps<Form> {
   senders: WhatsAppNumber[];
   accounts: WhatsAppAccounts;
-  /** After an account was renamed. */
+  /** Called after an account was renamed. */
   onSendersChange?(senders: WhatsAppNumber[]): void;
   disabled?: boolean;
 }
 
-/** Which numbers send. */
+/** Chooses the numbers that send. */
 export function WhatsAppSenderPicker<Form extends MessageForm>(props: Props<Form>) {
   const { value, onChange, senders, accounts, onSendersChange, disabled = false } = props;
   const { say } = useI18n();
@@ -61,7 +61,7 @@ export function WhatsAppSenderPicker<Form extends MessageForm>(props: Props<Form
                 <input
                   type="checkbox"
                   checked={isChosen}
-                  // one that can't send any more can still be taken away
+                  // a chosen number that can't send any more can still be unchecked
                   disabled={disabled || (!canSend && !isChosen)}
                   onChange={({ target }) => choose(id, target.checked)}
                 />

@@ -4,13 +4,13 @@ import { checklistOf, requestedConnections, type AgentSetupState, type SetupChec
 
 interface Props {
   state: AgentSetupState;
-  /** The manager's own; empty until it has sent one. */
+  /** The agent manager's checklist; empty until it has sent one. */
   checklist: SetupChecklistItem[];
   disabled: boolean;
   onChannel(channel: AgentSetupState['primary_channel']): void;
 }
 
-/** The manager may send points that have no name here. */
+/** The agent manager may send points that have no name here. Their id is shown then. */
 export function checkName(t: Speech['t'], id: string): string {
   const key = `workspace.setup.check.${id}`;
   const name = t(key);
@@ -28,7 +28,7 @@ const toolNames = (say: Speech['say']): Record<string, string> => ({
   human_transfer: say('Human transfer'),
 });
 
-/** What the agent will be, as far as it was said. */
+/** The brief of the agent, as far as the owner has described it. */
 export function AgentBrief({ state, checklist, disabled, onChannel }: Props) {
   const { say, t } = useI18n();
   const { summary, use_case, call_handling, audience, primary_channel, transfer_phone } = state;

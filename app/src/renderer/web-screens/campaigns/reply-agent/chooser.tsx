@@ -20,7 +20,7 @@ interface Props {
   campaignName: string;
 }
 
-/** Which agent answers those who reply, and the way to a new one. */
+/** Chooses the agent that answers replies, or creates a new one. */
 export function ReplyAgentChooser({ agents, value, onChange, onCreated, request, campaignName }: Props) {
   const { say } = useI18n();
   const [isOpen, setOpen] = useState(false);

@@ -12,7 +12,7 @@ interface Props {
   onContinue(): void;
 }
 
-/** The agent is there; what its owner should still look at. */
+/** Shown once the agent is created or saved: what the owner should still look at. */
 export function SetupReview({ completion, isNew, isLocked, error, onContinue }: Props) {
   const { t } = useI18n();
   const { agent, requirements } = completion;

@@ -26,7 +26,7 @@ const TEXTS = [
   ...(['current_step', 'manager_conversation_id'] as const),
 ] as const;
 
-/** What the manager answers; a field that it leaves out is as before. */
+/** Reads the brief in the agent manager's answer. Fields that it leaves out stay as they were. */
 export function readSetupState(value: unknown, before: AgentSetupState): AgentSetupState {
   if (!value) return before;
   const given = asRecord(value);
@@ -97,7 +97,7 @@ export const readQuickReply = (value: unknown): SetupQuickReply => {
 
 export const chipText = ({ message, label }: SetupQuickReply) => (message || label).trim();
 
-/** Its text is only a beginning, which the owner goes on with. */
+/** Whether the chip's text is only the beginning of a message, which the owner completes. */
 export const isComposeChip = (chip: SetupQuickReply) =>
   chip.compose || /(:|：|\.\.\.|…)$/.test(chipText(chip));
 
@@ -116,7 +116,7 @@ export const readChecklistItem = (value: unknown): SetupChecklistItem => ({
   status: asText(asRecord(value).status),
 });
 
-/** What the brief itself shows, until the manager has sent a list. */
+/** The checklist that follows from the brief, shown until the agent manager has sent one. */
 export const checklistOf = (state: AgentSetupState): SetupChecklistItem[] =>
   [
     { id: 'audience', isDone: !!state.audience },
@@ -129,9 +129,9 @@ export const requestedConnections = ({ selected_integrations }: AgentSetupState)
   selected_integrations.filter((id) => !['web_search', 'human_transfer'].includes(id)).length;
 
 export interface AgentSetupCompletion {
-  /** As the platform sent it. */
+  /** The agent's record, as the platform sent it. */
   agent: Record<string, unknown>;
-  /** What the owner should still look at. */
+  /** Points that the owner should still look at. */
   requirements: { id: string; label: string }[];
 }
 

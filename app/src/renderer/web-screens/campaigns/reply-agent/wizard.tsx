@@ -35,11 +35,11 @@ import {
 
 interface Props {
   request: Request;
-  /** Set up again; without one it is new. */
+  /** The agent that is set up again. If missing, a new one is created. */
   agent?: Record<string, unknown>;
   initialSetup?: InitialSetup;
   onClose(): void;
-  /** Once. */
+  /** Called only once. */
   onCompleted(agent: Record<string, unknown>): unknown;
 }
 
@@ -57,7 +57,7 @@ interface Conversation {
   typed: string;
 }
 
-/** The owner tells the agent manager what a new agent is for, and sees its brief grow. */
+/** The owner tells the agent manager what an agent is for, and sees its brief grow. */
 export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, onCompleted }: Props) {
   const { say, t, lang } = useI18n();
   const agent_id = asText(agent?.id);
@@ -93,7 +93,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
         }).finally(() => !isSilent && set({ typed: '' })),
       );
       const next = { state: readSetupState(answer.state, now) };
-      // its greeting is nothing that the owner has begun
+      // the agent manager's greeting isn't something that the owner has begun
       const take = (answered: Partial<Conversation>) =>
         isSilent ? copy.over({ ...copy.value, ...answered }) : set(answered);
       if (answer.fallback === true) {
@@ -138,9 +138,9 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
   );
   useEffect(() => {
     start.current();
-    start.current = () => {}; // once, also when the owner comes back to the screen
+    start.current = () => {}; // only once: effects run again when the screen is shown again
   }, []);
-  // an answer that arrives while the owner is elsewhere counts
+  // an answer still counts while the screen is hidden, but not after the wizard was closed
   useInsertionEffect(() => () => void (isOpen.current = false), []);
 
   function chooseAudience(audience: 'internal' | 'public') {
@@ -232,7 +232,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
               rows={2}
               aria-label={say('Your message')}
               placeholder={say('Write to the agent manager')}
-              readOnly={busy} // it keeps the focus, so that nobody types into the button beside it
+              readOnly={busy} // if disabled, it would lose the focus while the owner types
               value={typed}
               onChange={({ target }) => set({ typed: target.value })}
               onKeyDown={(event: KeyboardEvent) => {
@@ -264,7 +264,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
 
 const withoutId = ({ role, content }: ChatMessage) => ({ role, content });
 
-/** The brief stands beside the conversation where there is room. */
+/** The brief stands beside the conversation if there is room, else below it. */
 function Columns({ children }: { children: ReactNode }) {
   const isWide = useWideScreen(700);
   return <div className={isWide ? 'agent-columns' : 'agent-stacked'}>{children}</div>;
