@@ -19,7 +19,7 @@ const DomainArea = deferredFeature(() => import('./domain/domain-area.tsx'));
 
 interface Props {
   api: MessageApi;
-  /** The app of the chosen sender; empty if none is chosen. */
+  /** The chosen sender's id; empty if none is chosen. */
   value: string;
   /** `isDefault`: the app has filled in a default, which isn't an edit of the owner's. */
   onChange(appId: string, how: { isDefault: boolean }): void;

@@ -24,7 +24,7 @@ export interface EmailExperiment {
 
 export interface MessageForm {
   channel?: string;
-  /** The email's sender. */
+  /** The email sender's id. */
   app_id?: string;
   subject?: string;
   body_html?: string;

@@ -72,7 +72,7 @@ export function audienceApi(request: Requester) {
 
   return {
     request,
-    /** Calls of the message editors. */
+    /** The API that message editors take. */
     writing: messageApi(request),
     sends: sendsApi(request),
     async dashboard() {

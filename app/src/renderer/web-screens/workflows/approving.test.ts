@@ -35,7 +35,7 @@ test.each<[string, JourneyIssue[], saving: Fate, approval: Fate, told: string, s
   ['the approval’s answer is lost', [], 'answered', 'answer lost', 'Lunch approved', 'Lunch draft'],
   ['the approval never arrives', [], 'answered', 'never arrived', 'no answer', 'Lunch draft'],
 ])('an approval when %s', async (_, ours, saving, approval, told, saved) => {
-  vi.stubGlobal('setTimeout', (next: () => void) => queueMicrotask(next)); // no pause before it looks again
+  vi.stubGlobal('setTimeout', (next: () => void) => queueMicrotask(next)); // skips the pause before it asks again
   vi.stubGlobal('qv2', { settleWrite: async () => {} });
   const words = ({ name, status }: JourneyWorkflow) => `${name} ${status}`;
   const kept: string[] = [];

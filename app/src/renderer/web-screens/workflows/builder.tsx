@@ -130,7 +130,7 @@ export default function AudienceWorkflowBuilder(props: Props) {
       onPrepared={onPrepared}
       onUnsavedChange={props.onUnsavedChange}
       onClose={() => {
-        props.onUnsavedChange?.(false); // they were saved or discarded
+        props.onUnsavedChange?.(false); // its edits were saved or discarded
         setSelectedWorkflow(undefined);
       }}
       createBlank={createBlank}

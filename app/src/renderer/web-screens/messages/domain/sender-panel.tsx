@@ -31,7 +31,7 @@ const GOOGLE_TAKES_AT_MOST_MS = 5 * 60_000;
 
 interface Props {
   api: DomainSetup;
-  /** The sender's app. */
+  /** The sender's id. */
   appId: string;
   /** The domain that the owner has picked among those bought here. Each pick is a new object. */
   selected: { domain: string } | undefined;

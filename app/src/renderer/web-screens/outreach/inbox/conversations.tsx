@@ -291,7 +291,7 @@ function useBegun(begun = '', asked: string, isListed: boolean, open: (key: stri
     let isLeft = false;
     api.conversation(begun).then(
       (found) => found && !isLeft && !latest.current.asked && latest.current.open(begun),
-      () => {}, // the list stays
+      () => {}, // if it can't be read, the list stays as it is
     );
     return () => void (isLeft = true);
   }, [isListed]);

@@ -8,7 +8,7 @@ const POLL_MS = 15_000;
 interface Thread {
   key: string;
   messages: WhatsAppMessage[];
-  /** For loading older messages; empty if there are none. */
+  /** Leads to the older messages; empty if there are none. */
   cursor: string;
   isLoaded: boolean;
   error: string;

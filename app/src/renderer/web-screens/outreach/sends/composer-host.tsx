@@ -26,7 +26,7 @@ export function Composing({ request }: { request: ComposerRequest }) {
       disabled={settings?.effective_enabled === false}
       onClose={() => {
         closeComposer();
-        void changed(); // a draft may have been stored
+        void changed(); // the composer may have stored a draft
       }}
       onSaved={({ send_strategy }, leaves) => {
         closeComposer();

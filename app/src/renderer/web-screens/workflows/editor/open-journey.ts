@@ -121,7 +121,7 @@ export function keepSaved(now: OpenJourney, fields: JourneyFields): OpenJourney 
   return { ...now, saved: isShown ? present : { name, description, graph }, settings, typing: '' };
 }
 
-/** Shows the journey that the platform returned instead of the one that was sent. */
+/** Replaces the journey with the one that the platform returned. */
 export function takeAnswer(now: OpenJourney, answer: JourneyWorkflow, tx: Copy): OpenJourney {
   const page = pageOf(answer, tx);
   return {

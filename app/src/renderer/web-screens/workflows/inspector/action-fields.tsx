@@ -22,7 +22,7 @@ interface Props {
 
 const EVENTS = ['sent', 'delivered', 'read', 'failed', 'click', 'open'];
 
-/** The settings of steps that send, wait, save something on the contact or branch. */
+/** The settings of steps that send, wait, branch, or save something on the contact. */
 export function JourneyActionFields({ api, node, onChange, workflows }: Props) {
   const { say } = useI18n();
   const tx = useJourneyCopy();

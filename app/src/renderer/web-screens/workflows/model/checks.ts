@@ -91,7 +91,7 @@ interface Words {
   templates: MessageTemplate[];
 }
 
-/** Why a step's message can't be sent, if so. The rule is the same as for campaigns. */
+/** The problem that keeps a step's message from being sent, if any. Campaigns follow the same rule. */
 function unwritten({ type, data }: JourneyNode, label: string, { tx, say, templates }: Words) {
   const kind = normalizeNodeType(type);
   const text = (key: string) => asText(data[key]);
@@ -111,8 +111,8 @@ function unwritten({ type, data }: JourneyNode, label: string, { tx, say, templa
 }
 
 /**
- * Connections that are never taken. Without conditions only the first one is. A timeout needs a wait with a limit, and
- * a split goes by its shares. Nothing follows an end.
+ * Connections that are never taken: all that leave an end; those without a share, if others have one; those without a
+ * condition, except the first; and a timeout, if the wait has no limit.
  */
 function neverTaken({ type, data }: JourneyNode, ways: JourneyEdge[]): JourneyEdge[] {
   const kind = normalizeNodeType(type);

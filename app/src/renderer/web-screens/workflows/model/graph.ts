@@ -249,7 +249,7 @@ export function edgeConditionLabel(condition: JourneyCondition | undefined, tx: 
   }
 }
 
-/** The connection that is taken when a wait runs out. That needs a wait with a limit. */
+/** Whether a connection is taken when a wait runs out. A wait without a limit never does. */
 export const isTimeout = ({ condition }: JourneyEdge) =>
   condition?.type === 'event' && condition.value === 'timeout';
 

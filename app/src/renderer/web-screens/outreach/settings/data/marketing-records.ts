@@ -58,7 +58,7 @@ export const newDefinition = (): MarketingDataDefinition => ({
 
 export const tokenOf = ({ scope, key }: MarketingDataDefinition) => `{{${scope}.${key}}}`;
 
-/** Fields for contacts keep no shared value. */
+/** Makes the request for a save. Shared values are sent only for fields that are still shared. */
 export const saveBody = ({ definitions, revision }: MarketingData) => ({
   definitions: definitions.map(({ shared: _, part: __, ...definition }) => definition),
   values: Object.fromEntries(
