@@ -22,10 +22,7 @@ interface Asked {
   saveDraft(): Promise<Kept>;
 }
 
-/**
- * `planned` is the send that is changed. Without it, a draft becomes a campaign, but only once, however often it's
- * tried.
- */
+/** `planned` is the send that is changed. Without it, a draft becomes a campaign, and only once, even if retried. */
 export function openConfirming(
   api: Pick<CampaignApi, 'confirm' | 'planned' | 'reschedule'>,
   planned: PlannedSend | undefined,

@@ -50,10 +50,7 @@ export function campaignApi(request: Request) {
         method: 'SET',
         body: { ...campaignSavePayload(form), draft_id: id, draft_revision: revision },
       }),
-    /**
-     * Refused if the send has changed since it was read. If no answer came, the stored send tells whether this change
-     * was made.
-     */
+    /** Refused if the send has changed since it was read. If no answer came, the stored send tells what happened. */
     reschedule(form: CampaignForm, id: string, expected_updated_at: string) {
       const path = route`/api/audience/campaigns/${id}/schedule`;
       const body = { ...campaignSavePayload(form), expected_updated_at };

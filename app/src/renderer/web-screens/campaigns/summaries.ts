@@ -38,10 +38,7 @@ export function audienceFilterSummary({ filters }: CampaignForm, { say }: Says):
   );
 }
 
-/**
- * The sender of an email or SMS, taken from the request that will be sent. Not for WhatsApp, which may have several
- * numbers.
- */
+/** The sender of an email or SMS, taken from the request. Not for WhatsApp, which may have several numbers. */
 export function senderSummary(form: CampaignForm, senders: EmailSender[], speech: Says): string {
   const { app_id, sms_options }: MessageForm = campaignSavePayload(form);
   if (form.channel === 'sms') return isolate(sms_options?.from_number ?? '');

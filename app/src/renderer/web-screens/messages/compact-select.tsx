@@ -11,9 +11,7 @@ interface Props {
   disabled?: boolean;
 }
 
-/**
- * Keys with which the browser changes the value of a closed list. The owner may want to go further, so it stays open.
- */
+/** Keys with which the browser changes a closed list's value. The owner may want to go further, so it stays open. */
 const MOVES = /^(Arrow|Page|Home|End|.$)/;
 
 /** A choice that folds into one line once it is made. */

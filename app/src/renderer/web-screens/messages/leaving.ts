@@ -68,9 +68,7 @@ export function leavingOf(record: SentSchedule, now = Date.now()): Leaving | und
   };
 }
 
-/**
- * The same form, with the current minute in place of each time that has passed. That's what the owner means by "now".
- */
+/** The same form, with the current minute for each time that has passed. That's what the owner means by "now". */
 export function leavingNow<Form extends SentSchedule>(form: Form, now = Date.now()): Form {
   const present = toLocalInput(now, zoneOrUtc(form.send_window_timezone ?? ''));
   if (form.send_strategy === 'sequence')

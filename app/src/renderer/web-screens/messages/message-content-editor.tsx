@@ -20,10 +20,7 @@ interface Props<Form extends MessageForm> extends MessageProps<Form> {
   inline?: boolean;
   /** False for a single send of a sequence, because its email comes from the campaign's sender. */
   hasSender?: boolean;
-  /**
-   * Called when a default email sender was filled in, which is no edit of the owner's. If missing, `onChange` is
-   * called.
-   */
+  /** Called when a default email sender was filled in, which is no edit of the owner's. By default `onChange`. */
   onDefaultSender?(form: Form): void;
 }
 

@@ -29,9 +29,7 @@ export const maySubmit = (draft: WhatsAppMessageDraft, accounts: Accounts) =>
 export const isApprovedEverywhere = (draft: WhatsAppMessageDraft, accounts: Accounts) =>
   !!accounts.length && accounts.every(([id]) => statusIn(draft, id).status === 'APPROVED');
 
-/**
- * Looks for the message in one account. All numbers of an account have the same templates, so the first one will do.
- */
+/** Looks for the message in one account. All its numbers have the same templates, so the first one will do. */
 async function lookUp(
   api: Api,
   { name, language }: WhatsAppMessageDraft,

@@ -14,9 +14,7 @@ export interface Checked {
 export const checkJourney = async (api: Pick<JourneyApi, 'check'>, { graph, ours, lang }: Checked) =>
   allIssues(graph, ours, await api.check(graph), lang);
 
-/**
- * Returns the journey as it is stored now. With changed steps it's a draft again, because the old ones were approved.
- */
+/** Returns the journey as stored now. With changed steps it's a draft again, because the old ones were approved. */
 export async function saveJourney(
   api: Pick<JourneyApi, 'save'>,
   journey: JourneyWorkflow,

@@ -43,10 +43,7 @@ interface Asking {
   isShown(): Promise<boolean>;
 }
 
-/**
- * Returns `errors` if the journey has any, and nothing is sent. Returns neither if the owner declined or the journey
- * has changed.
- */
+/** Returns `errors` if there are any, and nothing is sent. Empty if the owner declined or the journey has changed. */
 export async function launchJourney(
   api: Pick<JourneyApi, 'check' | 'reach' | 'launch'>,
   { journey, ...opened }: Checked & { journey: JourneyWorkflow },

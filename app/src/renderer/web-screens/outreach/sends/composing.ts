@@ -30,10 +30,7 @@ export interface ComposingContext {
   mayLeaveComposer: RefObject<() => Promise<boolean>>;
 }
 
-/**
- * One campaign is composed at a time. The composer belongs to the campaigns, and stays open while the owner looks
- * elsewhere.
- */
+/** One campaign is composed at a time. The composer stays open while the owner looks at other sections. */
 export function useComposing(goToSection: GoToSection): ComposingContext {
   const [composing, setComposing] = useState<ComposerRequest>();
   const mayLeaveComposer = useRef(() => Promise.resolve(true));

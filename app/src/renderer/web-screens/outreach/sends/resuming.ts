@@ -1,5 +1,4 @@
-// Resuming a paused send. It goes out at its planned time, or at once if that has passed; then the owner is asked
-// first.
+// Resuming a paused send. It goes out at its planned time, or at once if that has passed; then the owner is asked.
 import { instantOf } from '../../../shared/platform-time.ts';
 import type { Campaign } from './campaign-records.ts';
 import type { sendsApi } from './sends-api.ts';

@@ -186,9 +186,7 @@ export function componentsOfDraft(draft: TemplateDraft, buttons: TemplateButton[
 
 const PLAIN = ['HEADER', 'BODY', 'FOOTER', 'BUTTONS'];
 
-/**
- * Whether the template has more than texts and buttons. All its components are then sent, or the rest would be lost.
- */
+/** Whether the template has more than texts and buttons. Then all its components are sent, or the rest is lost. */
 export const hasMoreThanText = ({ original }: TemplateDraft) =>
   original.some(({ type, format }) => !PLAIN.includes(type.toUpperCase()) || isMediaFormat(format));
 

@@ -98,9 +98,7 @@ const isSamePage = (one: Page, other: Page) =>
   one.description === other.description &&
   sameJourneyGraph(one.graph, other.graph);
 
-/**
- * Takes over what somebody else has saved meanwhile: `there` is their version, `page` the same with the owner's edits.
- */
+/** Takes over what somebody else has saved: `there` is their version, `page` the same with the owner's edits. */
 export function follow(
   now: OpenJourney,
   { page, there, settings }: { page: Page; there: Page; settings: Data },

@@ -55,9 +55,7 @@ export const textsOfMessages = ({ nodes }: JourneyGraph, templates: MessageTempl
     return chosenTemplate(templates, { template_name, template_language })?.components;
   });
 
-/**
- * Saves the journey, and keeps what somebody else has changed in it. Undefined if the owner goes on editing instead.
- */
+/** Saves the journey, keeping what somebody else has changed. Undefined if the owner goes on editing instead. */
 export async function storeJourney(
   api: Pick<JourneyApi, 'current' | 'save'>,
   { journey, doc, tx, say, settingsOf = (settings) => settings }: Storing,

@@ -144,10 +144,7 @@ export const patchEdge = (graph: JourneyGraph, id: string, patch: Partial<Journe
   edges: graph.edges.map((edge) => (edge.id === id ? { ...edge, ...patch } : edge)),
 });
 
-/**
- * Changes a step's kind, and keeps the settings that the new kind can use. Between social and other messages only the
- * text is kept.
- */
+/** Changes a step's kind and keeps settings that it can use; between social and other messages only the text. */
 export function changeType(node: JourneyNode, type: string, tx: Copy): Partial<JourneyNode> {
   const data = defaultNodeData(type);
   const body = asText(node.data.body);

@@ -26,10 +26,7 @@ export function messagePreviewOf(
   return kind === 'whatsapp_message' ? freeMessage(data) : undefined;
 }
 
-/**
- * Two accounts may have templates of the same name. If their texts differ, it's unknown which is meant, and none is
- * returned.
- */
+/** Accounts may share a template's name. If the texts differ, it's unknown which is meant, and none is returned. */
 function templateOf(data: Data, templates: MessageTemplate[]) {
   const [name, account] = [asText(data.template_name), asText(data.sender_waba_id)];
   const language = asText(data.template_language) || 'he';
