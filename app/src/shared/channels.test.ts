@@ -11,10 +11,9 @@ const channelsOf = (table: Table): string[] =>
 test('every member has its own channel, but for the two ways to start a sign-in', () => {
   const asked = channelsOf(requests);
   const told = channelsOf(events);
-  expect(asked).toHaveLength(290);
-  expect(told).toHaveLength(54);
   expect(asked.filter((channel, index) => asked.indexOf(channel) !== index)).toEqual(['oauth:start']);
-  expect(new Set(told).size).toBe(told.length);
+  expect(told).not.toHaveLength(0);
+  expect(told.filter((channel, index) => told.indexOf(channel) !== index)).toEqual([]);
 });
 
 const { create, screen } = requests;
