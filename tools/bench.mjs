@@ -1,4 +1,4 @@
-// `npm run bench`; `npm run bench -- ground` measures the areas and files so named.
+// `npm run bench` measures everything; `npm run bench -- ground` only areas and files with "ground" in their names.
 import { installMissing } from './install.mjs';
 
 process.env.QV_BROWSER = await installMissing();

@@ -1,5 +1,5 @@
-// Builds what a capture runs elsewhere than in the main process: the barrier in the window's page, the crawler in surroundings
-// of its own, and the functions that it sends into the captured pages.
+// Builds the parts of a capture that run outside the main process: the barrier in the window's page, the crawler, and
+// the functions that it sends into the captured pages.
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build as bundle } from 'esbuild';
@@ -17,7 +17,7 @@ export async function buildCapture(source, buildFolder, common) {
   ]);
 }
 
-/** Each function becomes a text that needs nothing around it, so that it can be sent by itself. */
+/** Bundles each function into a text that needs nothing around it, so that it can be sent by itself. */
 async function buildPageFunctions(folder, outfile, common) {
   const list = readFileSync(join(folder, 'functions.ts'), 'utf8');
   const names = [...new Set(list.match(/\bsw[A-Z]\w+/g))];

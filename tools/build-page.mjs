@@ -22,7 +22,7 @@ export async function buildPage({ entry, markup, outdir, below = '', lateGrounds
     write: false,
     plugins: [asText(common), withoutLateImports],
   });
-  /** Whether a module comes later than `first` and all that this imports at once. */
+  /** Whether a module loads later than `first` and everything that `first` imports at once. */
   const laterThan = (first) => {
     const atOnce = new Set([named(first)]);
     for (const path of atOnce) {
@@ -54,14 +54,15 @@ export async function buildPage({ entry, markup, outdir, below = '', lateGrounds
   for (const name of readdirSync(outdir)) if (/(?<!^start)\.css/.test(name)) rmSync(join(outdir, name));
   for (const [file, { entryPoint }] of Object.entries(metafile.outputs)) {
     if (!entryPoint?.endsWith('.json')) continue;
-    rmSync(join(common.absWorkingDir, `${file}.map`)); // words have no lines to find
+    rmSync(join(common.absWorkingDir, `${file}.map`)); // a table of words needs no source map
     if (noLanguage.test(entryPoint)) rmSync(join(common.absWorkingDir, file));
   }
-  // once late files share it, "start.js" only leads to the file with the code: the page goes there at once
+  // when late files share the start's code, "start.js" only imports the file that holds it: the page loads that file
+  // directly
   const [script, { imports }] = Object.entries(metafile.outputs).find(
     ([file, { inputs }]) => file.endsWith('.js') && named(entry) in inputs,
   );
-  // what the bundler split off the start, such as its own helpers, would be fetched only after it
+  // preloads files that the bundler split off the start, or the browser would ask for them only after it
   const preloads = imports
     .filter(({ kind }) => kind === 'import-statement')
     .map(({ path }) => `<link rel="modulepreload" href="${below}${basename(path)}" />`);
@@ -109,12 +110,12 @@ const asText = ({ logLevel }) => ({
   },
 });
 
-/** What lies beside the words of other languages. Nobody reads it late: English travels inside the code. */
+/** Files in a folder of words that a page never loads late: English is inside the code already. */
 const noLanguage = /\b(en|notes|languages)\.json$/;
 
 /**
- * English words travel inside the code that imports them. They are also one of the languages of
- * ``import(`./words/${language}.json`)``, for which they would be put into a file of their own.
+ * English words are bundled into the code that imports them. ``import(`./words/${language}.json`)`` covers English too,
+ * and would otherwise put it into another file.
  */
 const withEnglish = {
   name: 'with English',
@@ -138,8 +139,9 @@ const lateWords = {
 };
 
 /**
- * The bundler makes a file for each set of users that some code has, which would cut the start into dozens. When every
- * late module uses all of the start, that stays one file. The same holds for the start of a late screen.
+ * The bundler makes a file for each set of modules that share some code, which would cut the start into dozens of
+ * files. So every late module imports all of the start, which then stays one file. The same holds for the start of a
+ * late screen.
  */
 const lateModules = (grounds) => ({
   name: 'late modules',
@@ -154,7 +156,7 @@ const lateModules = (grounds) => ({
   },
 });
 
-/** A sheet that only late code imports travels inside that code, and is in the page before the code runs. */
+/** Styles that only late code imports are bundled into that code, and are in the page before it runs. */
 const lateSheets = (isLate, { target, logLevel }) => ({
   name: 'late sheets',
   setup(build) {

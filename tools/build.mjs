@@ -26,7 +26,7 @@ export const buildFolder = join(localFolder, 'build');
 const source = join(root, 'app', 'src');
 const renderer = join(source, 'renderer');
 
-/** Of one language's table only what the main process says too. */
+/** The words of one language's window table that the main process uses too. */
 function wordsOfWindow(file) {
   const words = JSON.parse(readFileSync(join(renderer, 'words', 'window', file), 'utf8'));
   return Object.fromEntries(windowWords.map((key) => [key, words[key]]));
@@ -49,12 +49,12 @@ const common = {
   target: ['es2023'],
 };
 
-/** Node programs; packages with parts of their own on disk stay where they are installed. */
+/** Options for Node programs. Packages that need their own files at run time aren't bundled. */
 const nodePrograms = {
   ...common,
   platform: 'node',
   plugins: [onlyItsWords],
-  splitting: true, // what is imported late is not even read at the start
+  splitting: true, // late imports become files of their own, which aren't read at the start
   format: 'esm',
   target: ['node20'],
   external: [
@@ -72,7 +72,7 @@ const nodePrograms = {
   },
 };
 
-/** All that goes into a build. The import rules keep it from reaching further. */
+/** Everything that a build is made of. `import-rules.cjs` keeps this code from importing anything else. */
 const ingredients = {
   folders: ['app', 'practice-platform', 'tests/support'],
   files: [
@@ -88,7 +88,7 @@ const ingredients = {
 /** Does nothing when the last build was made of the very same files. */
 export async function build() {
   const note = join(buildFolder, 'made-of');
-  const madeOf = digestOfIngredients(); // before: a file that changes meanwhile is built again next time
+  const madeOf = digestOfIngredients(); // before the build: what changes meanwhile is built next time
   if (existsSync(note) && readFileSync(note, 'utf8') === madeOf) return;
   const fresh = `${buildFolder}-${process.pid}`;
   try {
@@ -101,10 +101,7 @@ export async function build() {
   clearOldFiles();
 }
 
-/**
- * Journeys of another command may still run from the build before. What they load late has names of its own there, and
- * stays for an hour.
- */
+/** Files of earlier builds stay for an hour: journeys of another command may still load them. */
 function clearOldFiles() {
   const hourAgo = Date.now() - 60 * 60_000;
   for (const entry of readdirSync(buildFolder, { recursive: true, withFileTypes: true })) {
@@ -129,7 +126,7 @@ function digestOfIngredients() {
 /** The app alone, for a payload: neither the test driver nor the practice platform. */
 export const buildProduct = (folder) => buildAnew(folder, { withTests: false });
 
-/** One file that shares nothing with any payload. */
+/** Builds the loader as one file, which needs no file of any payload. */
 export function buildLoader(outfile) {
   const entryPoints = [join(source, 'loader', 'start-loader.ts')];
   return bundle({ ...nodePrograms, entryPoints, outfile, splitting: false, banner: {} });
@@ -137,7 +134,7 @@ export function buildLoader(outfile) {
 
 async function buildAnew(buildFolder, { withTests }) {
   const pagesFolder = join(buildFolder, 'pages');
-  /** The same pages, but the main window's has a door for the tests. */
+  /** The same pages, but the main window's lets tests reach its internals (`driven-page.ts`). */
   const drivenPagesFolder = join(buildFolder, 'driven-pages');
   const pages = readdirSync(renderer).filter((name) => existsSync(join(renderer, name, 'index.html')));
   rmSync(buildFolder, { recursive: true, force: true });
@@ -171,7 +168,7 @@ async function buildAnew(buildFolder, { withTests }) {
       outdir: buildFolder,
       outExtension: { '.js': '.mjs' },
     }),
-    // each by itself, so that the main process is not split into more files for what they share
+    // bundled separately, or the code that they share with the main process would split it into more files
     ...Object.entries(processesOfTheirOwn).map(([name, entry]) =>
       bundle({
         ...nodePrograms,
@@ -180,7 +177,7 @@ async function buildAnew(buildFolder, { withTests }) {
         splitting: false,
       }),
     ),
-    // each page by itself: files that they shared would be asked for only once its own script has arrived
+    // each page separately: a file that pages share would be requested only after the page's own script has arrived
     ...pages.map((name) => page(name, join(renderer, name, 'start.ts'), pagesFolder)),
     buildPage(
       {
@@ -235,7 +232,7 @@ async function buildAnew(buildFolder, { withTests }) {
   }
 }
 
-/** What screens fetch first, so that it comes in few files. */
+/** The modules that groups of screens load first, so that their code comes in few files (`lateGrounds`). */
 const screenGrounds = [
   { first: 'screens/host/index.ts', folders: [''] },
   { first: 'web-screens/host/index.ts', folders: ['web-screens'] },
@@ -262,7 +259,7 @@ const processesOfTheirOwn = {
   'input-helper': 'shell/desktop/input-helper/start.ts',
 };
 
-/** Run before the first script of a page. */
+/** Small scripts outside the pages' own bundles. Most run before a page's first script. */
 const scripts = {
   bridge: 'bridge/bridge.ts',
   'live-team-bridge': 'live-team-bridge/bridge.ts',

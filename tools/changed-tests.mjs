@@ -2,7 +2,7 @@
 // are found by name: a folder of the code belongs to the folder of tests/, and to the journeys, that are named like it.
 import { run } from './run.mjs';
 
-/** Only for folders whose journeys are named otherwise, or lie elsewhere too. */
+/** Journeys of folders that have other names than the folder, or that also lie elsewhere. */
 const alsoNamed = {
   accounts: ['session'],
   agents: ['sidebar'],
@@ -45,13 +45,13 @@ const alsoNamed = {
   wizard: ['team-structure'],
 };
 
-/** For code that no area is named after: the app starts, and an agent answers. */
+/** Runs for code that has no journeys of its own: the app starts, and an agent answers. */
 const mainRoad = 'tests/chat/chat.journey.ts';
 
 const isUnitTest = (file) => /\.test\.tsx?$/.test(file);
 export const isJourney = (file) => file.endsWith('.journey.ts');
 
-/** What isn't in the shared main yet, committed or not. Where none is followed, the local one counts. */
+/** Files that differ from the shared `main`, committed or not. Without an upstream branch the local `main` counts. */
 export async function changedFiles() {
   const shared = await run('git', ['rev-parse', '--verify', '--quiet', 'main@{upstream}']);
   const lists = await Promise.all([
@@ -67,7 +67,7 @@ async function git(...args) {
   return stdout;
 }
 
-/** `imports` holds every module with those that it imports. */
+/** `imports` maps every module to those that it imports. */
 export function testsTouchedBy(changed, imports) {
   const journeys = [...imports.keys()].filter(isJourney);
   const ofTests = changed.filter((file) => file.startsWith('tests/'));
@@ -88,7 +88,7 @@ function withImporters(files, imports) {
   return [...found];
 }
 
-/** The innermost folder that has any decides. */
+/** The journeys of the innermost folder that has any. */
 function journeysOf(file, journeys) {
   for (const folder of file.split('/').slice(1, -1).reverse()) {
     const names = [folder, ...(alsoNamed[folder] ?? [])];

@@ -45,9 +45,12 @@ const name = words[0] === '--name' ? words.splice(0, 2)[1] : 'first';
 if (!/^[\w-]+$/.test(name ?? '')) fail('A name is made of letters, digits and dashes.');
 process.chdir(root);
 const folder = join(root, '.local', 'display', name);
-/** Tests and other displays build anew while this one runs. It lies as deep as the build, which looks above itself. */
+/**
+ * The display runs a copy, since tests and other displays may build anew. It lies as deep as the build, whose code
+ * reads files above its folder.
+ */
 const buildCopy = join(root, '.local', `display-build-${name}`);
-const socket = join('.local', 'display', name, 'socket'); // a socket's path must be short
+const socket = join('.local', 'display', name, 'socket'); // the system limits the length of a socket's path
 
 if (!words.length || /^(--)?help$/.test(words[0])) console.log(help);
 else for (const command of splitAtPlus(words)) await carryOut(command);
@@ -67,7 +70,7 @@ async function carryOut(command) {
   if (answer.said) console.log(answer.said);
 }
 
-/** Null when none runs. */
+/** Sends a command to the keeper; null when none runs. */
 async function askKeeper(command) {
   const line = connect(socket).end(JSON.stringify(command));
   return text(line).then(JSON.parse, () => null);

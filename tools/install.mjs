@@ -1,12 +1,12 @@
-// What every command does first: packages and browser are there, or get installed. It may run before any package
-// exists, so it uses Node's own modules only.
+// Every command runs this first: it installs missing packages and the browser. It may run before any package exists, so
+// it uses Node's own modules only.
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { findBrowser } from '../app/src/shell/browser/find-browser.mjs';
 import { missingFonts } from '../app/src/foundation/missing-fonts.mjs';
 import { root, run } from './run.mjs';
 
-/** Resolves with the browser's program. When something can't be had, it says what and ends the command. */
+/** Resolves with the browser's program. When something required can't be installed, it says so and ends the command. */
 export async function installMissing() {
   process.chdir(root);
   const [packages, browser] = await Promise.allSettled([
@@ -28,7 +28,7 @@ async function installPackages() {
   const installed = changedAt('node_modules/.package-lock.json');
   if (installed && installed >= lock && hasEveryPackage()) return;
   console.log('Installing the packages …');
-  // `ci` begins with an empty folder; where packages stand, only what differs from the lock is fetched.
+  // `ci` installs everything anew; `install` fetches only what differs from the lock file.
   const command = !lock ? ['install'] : installed ? ['install', '--no-save'] : ['ci'];
   await mustRun(
     'npm',
@@ -37,7 +37,7 @@ async function installPackages() {
   );
 }
 
-/** The times of files say nothing of packages that were copied from another checkout. */
+/** File times prove nothing when `node_modules` was copied from another checkout. */
 function hasEveryPackage() {
   const { dependencies, devDependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
   const names = Object.keys({ ...dependencies, ...devDependencies });
@@ -59,13 +59,13 @@ async function installBrowser() {
   return installed;
 }
 
-/** Never fails: where they can't be installed, the app names them when the owner chooses such a language. */
+/** Never fails: the app names missing fonts when the owner chooses a language that needs them. */
 async function installFonts() {
   if (!canInstall()) return;
   const fonts = await missingFonts();
   if (!fonts.length) return;
   console.log(`Installing fonts for the app’s languages (${fonts.join(', ')}) …`);
-  // fontconfig brings the program that knows which are there
+  // fontconfig has the program that lists the installed fonts
   const packages = ['--no-install-recommends', 'fontconfig', ...fonts];
   await installFromSystem(packages, 'Some languages will appear as boxes.').catch(({ message }) =>
     console.error(message),
@@ -85,7 +85,10 @@ async function installFilmPrograms() {
   );
 }
 
-/** The programs of the practice desktop, by their place below /usr, with their packages. Where they can't be had, their tests skip themselves. */
+/**
+ * Programs of the practice desktop by their place below /usr, with their packages. Tests that need a missing one skip
+ * themselves.
+ */
 const desktopPrograms = {
   'bin/Xvfb': 'xvfb',
   'bin/openbox': 'openbox',
@@ -97,7 +100,7 @@ const desktopPrograms = {
   'libexec/at-spi-bus-launcher': 'at-spi2-core',
 };
 
-/** A bare system draws an emoji as an empty box. */
+/** Without this font emoji are drawn as empty boxes. */
 const emojiFont = {
   name: 'fonts-noto-color-emoji',
   file: '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf',
@@ -113,7 +116,6 @@ export async function installPracticeDesktop() {
   return [];
 }
 
-/** The packages of the programs that are not there. */
 const missingOf = (programs) =>
   Object.entries(programs)
     .filter(([program]) => !existsSync(`/usr/${program}`))
@@ -129,7 +131,7 @@ export async function installFromSystem(packages, failure) {
   await apt('install', '--yes', ...packages);
 }
 
-/** In a folder of its own below `.local`, so that nothing of it joins this system's packages. */
+/** Installs npm packages into a folder of their own below `.local`, apart from the project's packages. */
 export async function installModules(name, modules) {
   const folder = join(root, '.local/modules', name);
   const wanted = JSON.stringify({ private: true, dependencies: modules });

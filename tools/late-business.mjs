@@ -1,4 +1,5 @@
-// Who finds out by himself which business is open, or asks too late: after a wait the owner may have opened another one.
+// Finds code that looks up the open business itself, or takes it after a wait, when the owner may have opened another
+// one.
 import ts from 'typescript';
 
 const isLoop = (node) => ts.isIterationStatement(node, false);
@@ -8,7 +9,7 @@ const isHandler = (node) =>
   ts.isPropertyAccessExpression(node.parent.expression) &&
   ['then', 'catch', 'finally'].includes(node.parent.expression.name.text);
 
-/** Whether a file finds out by itself which business is open. Whoever begins an action says for which one. */
+/** Whether a file looks up the open business itself, instead of being told by the code that began the action. */
 export function asksForOpenBusiness(file, text) {
   if (!file.startsWith('app/src/') || /\.test\.tsx?$/.test(file)) return false;
   const mayKnow = /^app\/src\/(session\/|settings\/settings-record\.ts|renderer\/launcher\/)/;
@@ -17,7 +18,7 @@ export function asksForOpenBusiness(file, text) {
 
 const taking = /^(qv2Here\(\)|qv2In\(businesses\.selected\))$/;
 
-/** The lines on which the open business is taken after an `await`, or in what follows a promise. */
+/** The lines that take the open business after an `await` or in a promise's handler. */
 export function lateBusinessIn(file, text) {
   if (!/qv2Here|qv2In/.test(text)) return [];
   const source = ts.createSourceFile(file, text, ts.ScriptTarget.Latest, true);
@@ -34,14 +35,14 @@ export function lateBusinessIn(file, text) {
   function isLate(call) {
     let end = call.getStart(source);
     for (let around = call.parent; around; around = around.parent) {
-      if (isLoop(around)) end = around.end; // the next round comes after the waits of this one
+      if (isLoop(around)) end = around.end; // an `await` further down in a loop comes before its next round
       if (isHandler(around) || (ts.isFunctionLike(around) && waitsIn(around, end))) return true;
       if (ts.isFunctionLike(around)) end = around.getStart(source);
     }
     return false;
   }
 
-  /** Whether something that ends before `end` was waited for by the function itself. */
+  /** Whether the function itself, not one inside it, has an `await` that ends before `end`. */
   function waitsIn(own, end) {
     let found = false;
     const look = (node) => {

@@ -20,7 +20,7 @@ export interface PayloadSettings {
   keys: UpdateKey[];
   /** The one encoder that the app may install; see `video/encoder/pinned-build.ts`. */
   encoder?: object;
-  /** Who signs the full installer, and where it may be fetched; the app has its own when they are empty. */
+  /** Who signs the full installer, and the hosts that may serve it. Where these are empty, the app uses its own. */
   maker?: { publisher?: string; hosts?: string[] };
 }
 
@@ -30,7 +30,7 @@ const writeJson = (file: string, value: unknown) => writeFileSync(file, JSON.str
 
 export const checkoutVersion = (): string => readJson(join(root, 'package.json')).version;
 
-/** From the environment of the tool. The running app reads none of these. */
+/** Settings from the tool's environment variables. The running app reads none of these. */
 export function toolSettings(version = checkoutVersion()): PayloadSettings {
   const { QV_UPDATE_KEYS, QV_PUBLISHER: publisher, QV_DOWNLOAD_HOSTS = '' } = process.env;
   const keys = readJson(QV_UPDATE_KEYS || join(root, 'app', 'src', 'update-keys.json'));
@@ -72,14 +72,14 @@ export async function makeInstallation(folder: string) {
 
 export const loaderOf = (installation: string) => join(installation, LOADER);
 
-/** Makes room for a new installation, but never of a folder that holds something else. */
+/** Removes an earlier installation, but refuses a folder that holds anything else. */
 export function removeInstallation(folder: string) {
   if (existsSync(folder) && readdirSync(folder).length && !existsSync(loaderOf(folder)))
     throw new Error(`${folder} holds other files. Name an empty folder.`);
   rmSync(folder, { recursive: true, force: true });
 }
 
-/** Empty outside a repository. */
+/** The commit of this checkout; empty outside a repository. */
 function revision() {
   try {
     return execFileSync('git', ['rev-parse', 'HEAD'], { cwd: root, encoding: 'utf8', stdio: 'pipe' }).trim();

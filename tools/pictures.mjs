@@ -1,4 +1,5 @@
-// `npm run pictures`; `npm run pictures -- sign-in` saves the scenes so named, `--language de` shows them in German.
+// `npm run pictures` saves all scenes; `-- sign-in` only those with "sign-in" in their names, `-- --language de` in
+// German.
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { installMissing, installPracticeDesktop } from './install.mjs';

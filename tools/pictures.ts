@@ -1,4 +1,4 @@
-// Saves every scene in some languages, two themes and two sizes, with one page that shows them side by side.
+// Saves a picture of every scene in each language, theme and size, and a page that shows them side by side.
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -13,14 +13,14 @@ const sizes = [
   { width: 1440, height: 900 },
 ];
 
-/** With names, only the scenes so named. */
+/** `names` are parts of scene names; without any, all scenes are saved. */
 export async function savePictures(folder: string, names: string[], languages: string[]) {
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder, { recursive: true });
   const pictures = [];
   const scenes = await allScenes();
   const wanted = scenes.filter(({ name }) => !names.length || names.some((part) => name.includes(part)));
-  /** As the last scene has left it: starting another takes longer than the pictures. */
+  /** The last scene's app, for the next one: starting another takes longer than the pictures. */
   let resting: PracticeApp | undefined;
   for (const scene of wanted) {
     const { signedOut, env } = scene;
@@ -60,7 +60,7 @@ async function play(scene: Scene, app: PracticeApp, folder: string, languages: s
     if (size) await page.setViewportSize(size);
     for (const language of languages) {
       const chooser = page.locator('#lang-select');
-      // choosing the same again would build an open screen anew under the scene's hands
+      // choosing the same language again would rebuild the screen that the scene has prepared
       if ((await chooser.inputValue()) !== language) await chooser.selectOption(language, { force: true });
       shown = await inLanguage(shown, language);
       await scene.atEachSize?.(app);
@@ -77,7 +77,7 @@ async function play(scene: Scene, app: PracticeApp, folder: string, languages: s
   return files;
 }
 
-/** A view that begins anew in another language is another page. */
+/** Finds the view again after a change of language, which may have opened it as another page. */
 async function inLanguage(shown: Page, language: string) {
   const place = shown.url().split('?')[0]!;
   for (let attempt = 0; attempt < 200; attempt++) {
@@ -86,7 +86,7 @@ async function inLanguage(shown: Page, language: string) {
       const speaks = await one
         .locator(`html[lang=${language}]`)
         .count()
-        .catch(() => 0); // it may just close
+        .catch(() => 0); // the page may be closing just now
       if (speaks) return one;
     }
     await pause(50);

@@ -1,4 +1,5 @@
-// No PowerShell runs here, so its scripts are at least read by its grammar. A script that is a text in the code joins the list.
+// PowerShell isn't there to run its scripts, so they are at least parsed. A script that is a text in the code joins the
+// list.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';

@@ -8,7 +8,7 @@ import { filesIn, newPrivateKey, publicEntry, writeRelease, type Files } from '.
 
 const keyIn = (workshop: string) => join(workshop, 'practice-key.pem');
 
-/** Answers the installation's folder. Key and releases of an earlier one stay. */
+/** Resolves with the installation's folder. The key and the releases of an earlier installation are kept. */
 export async function makePracticeInstallation(workshop: string, buildCode?: (folder: string) => unknown) {
   const [payload, installation] = [join(workshop, 'payload'), join(workshop, 'Zevovozo Desktop')];
   mkdirSync(workshop, { recursive: true });
@@ -22,8 +22,8 @@ export async function makePracticeInstallation(workshop: string, buildCode?: (fo
 }
 
 /**
- * For `buildCode`: a finished build, with the test driver as its entry. It has all pages twice, and with both source maps
- * it would be larger than a loader takes.
+ * For `buildCode`: copies a finished build, with the test driver as its entry. The build holds all pages twice, and
+ * with the source maps of both it would be larger than a loader accepts.
  */
 export const drivenCodeOf = (build: string) => (folder: string) => {
   const isLeftOut = (path: string) =>
@@ -40,7 +40,7 @@ export function makePracticeRelease(workshop: string, version: string, kind: Rel
     [`release-notes/${version}.json`]: JSON.stringify(notes),
   };
   if (kind === 'throws') {
-    // the part that is read while the browser starts; a build before may have left its own
+    // the parts that load while the browser starts, including those that an earlier build left behind
     const parts = Object.keys(files).filter((name) => /^src\/main-\w+\.mjs$/.test(name));
     for (const part of parts.length ? parts : ['src/main.mjs'])
       files[part] = `throw new Error('This practice version fails while it loads');\n${files[part]}`;

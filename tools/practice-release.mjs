@@ -1,4 +1,4 @@
-// `practice-release.mjs WORKSHOP VERSION KIND`: what the practice platform runs when a version is published.
+// `practice-release.mjs WORKSHOP VERSION KIND` makes a release. The practice platform runs it to publish a version.
 await import('./typescript.mjs');
 const { makePracticeRelease } = await import('./practice-installation.ts');
 

@@ -1,5 +1,5 @@
-// A journey that ran out of time says more of the machine than of the app, and is run once more. One that saw a wrong
-// value, or waited in vain for something on a page, has a wrong result, and never is.
+// Runs journeys once more that ran out of time, which says more of the machine than of the app. A wrong value, or
+// something that never appeared on a page, is a wrong result and isn't tried again.
 
 const outOfTime = [
   /^(Test|Hook) timed out in \d+ms/,
@@ -8,15 +8,15 @@ const outOfTime = [
   /^(browserType\.connectOverCDP|page\.(goto|reload)): Timeout \d+ms exceeded/,
 ];
 
-/** So many are no accident, and would take a minute each. */
+/** When more tests than this are late, something is wrong, and each would take another minute. */
 const mostLate = 10;
 
 const ranOutOfTime = ({ what }) => outOfTime.some((words) => words.test(what));
 const same = (one, other) => one.file === other.file && one.title === other.title;
 
 /**
- * `first` is what tools/test-reporter.mjs told; `runAlone(file, titles)` answers the same of those tests. The result
- * holds the second outcome in place of the first.
+ * `first` is the result that tools/test-reporter.mjs sends; `runAlone(file, titles)` resolves with the same for those
+ * tests. Their second outcome replaces the first.
  */
 export async function withSecondRun(first, runAlone) {
   const late = first.failures.filter((failure) => failure.file && ranOutOfTime(failure));

@@ -21,7 +21,7 @@ import {
 
 export type Files = Record<string, string | Uint8Array>;
 
-/** As PEM. */
+/** In PEM format. */
 export const newPrivateKey = () =>
   String(generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }));
 
@@ -62,7 +62,7 @@ export function writeRelease(
   return release;
 }
 
-/** Fails as a loader with these keys would. */
+/** Throws when a loader with these keys would refuse the release. */
 export function checkRelease(release: ReturnType<typeof versionFolder>, keys: UpdateKey[]) {
   const text = (file: string) => readFileSync(file, 'utf8');
   const archive = readFileSync(release.archive);

@@ -49,7 +49,10 @@ console.log('Press Ctrl+C to quit.');
 const [code] = await once(app, 'exit');
 process.exit(loader && (await followRestarts()) ? 0 : (code ?? 1));
 
-/** Answers its loader. Without a display it carries the test driver, which takes the picture. */
+/**
+ * Makes an installation and resolves with its loader. Without a display it includes the test driver, which takes the
+ * screenshot.
+ */
 async function install() {
   const { drivenCodeOf, makePracticeInstallation } = await import('./practice-installation.ts');
   const { loaderOf } = await import('./payload.ts');
@@ -58,14 +61,17 @@ async function install() {
   return loaderOf(folder);
 }
 
-/** An app that restarts itself is no child of this process, but it takes the profile's lock again. True when one did. */
+/**
+ * Waits for an app that restarts itself: it isn't a child of this process, but holds the profile's lock. True when one
+ * did.
+ */
 async function followRestarts() {
   let [hasRestarted, isEnding] = [false, app.killed];
   let holder;
   app = { kill: () => ((isEnding = true), holder && process.kill(holder)) };
   if (!hasDisplay) {
     const { awaitRestarts } = await import('../tests/support/restarted-app.ts');
-    const stopListening = awaitRestarts(profile, () => {}); // without a driver such an app ends
+    const stopListening = awaitRestarts(profile, () => {}); // the restarted app ends if no driver listens
     process.on('exit', stopListening);
   }
   for (let lastSeen = Date.now(); Date.now() - lastSeen < 4000 && (holder || !isEnding); await pause(100)) {
@@ -99,7 +105,7 @@ async function startUnseen() {
   child.stderr.pipe(process.stderr);
   const firstView = '#input:enabled, #auth-card, #unreachable-box, .fail-note';
   await page.locator(firstView).filter({ visible: true }).first().waitFor({ timeout: 60_000 });
-  await page.waitForTimeout(500); // for the open conversation, which has no mark of being whole
+  await page.waitForTimeout(500); // time for the open conversation to load; nothing in the page tells when it has
   const picture = join(localFolder, 'window.png');
   await page.screenshot({ path: picture });
   console.log(`Screenshot: ${picture}`);

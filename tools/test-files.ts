@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs';
 
 const tests = new URL('../tests/', import.meta.url);
 
-/** The files of all areas that end so; each is named like "chat/replies". */
+/** All test files with this ending, each with a name like "chat/replies". */
 export function testFiles(ending: string) {
   return readdirSync(tests, { recursive: true, encoding: 'utf8' })
     .map((file) => file.replaceAll('\\', '/'))

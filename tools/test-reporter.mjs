@@ -1,4 +1,5 @@
-// Tells tools/test.mjs what came of a test run: each test's state, and for each failure its place and what was expected.
+// Sends the results of a test run to tools/test.mjs: each test's state, and for each failure its place and what was
+// expected.
 import { stripVTControlCharacters } from 'node:util';
 
 export default class {

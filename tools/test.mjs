@@ -33,13 +33,13 @@ if ((onlyChanged || words.length) && !testSteps.some((step) => chosen.has(step))
 }
 
 process.env.QV_BROWSER = await installMissing();
-// it needs a package, which a fresh checkout has only now
+// only now: it needs a package, which a fresh checkout had to install first
 const { asksForOpenBusiness, lateBusinessIn } = await import('./late-business.mjs');
 if (testSteps.some((step) => chosen.has(step))) await installPracticeDesktop();
 const cruised = chosen.has('imports') && readImports();
 const touched = onlyChanged && touchedTests();
 const firstResults = await Promise.all([...chosen].map(runStep));
-// Only now, when nothing else of this run keeps the machine busy.
+// Late journeys run again only now, when nothing else of this run keeps the machine busy.
 const results = await Promise.all(
   firstResults.map((result) => (result.name === 'journeys' ? withSecondRun(result, runAlone) : result)),
 );
@@ -62,7 +62,7 @@ const skipped = count('skipped', 'pending');
 console.log(`\n${passed} passed, ${failures.length} failed${skipped ? `, ${skipped} skipped` : ''}`);
 process.exit(failures.length ? 1 : 0);
 
-/** A step tells its failures, each with its place and what was expected; a check without tests counts as one. */
+/** A step returns its failures, each with its place and what was expected. A check without tests counts as one. */
 async function runStep(name) {
   const started = Date.now();
   const result = withEveryFailure(name, await steps[name]());
@@ -72,7 +72,7 @@ async function runStep(name) {
   return { name, ...result };
 }
 
-/** A program may fail without a word that its step understands. */
+/** When a program failed but its step found no failure in the output, the output itself is the failure. */
 function withEveryFailure(where, { code = 0, output, ...result }) {
   if (code === 0 || result.failures.length) return result;
   const printed = stripVTControlCharacters(output).trim();
@@ -81,7 +81,7 @@ function withEveryFailure(where, { code = 0, output, ...result }) {
 
 async function touchedTests() {
   const [changed, { modules = [] }] = await Promise.all([changedFiles(), cruised]);
-  // What is loaded when it is wanted is not touched by all who might want it.
+  // `import()` doesn't count: a change in a module that loads late doesn't touch everything that may load it.
   const importsOf = ({ dependencies }) =>
     dependencies.filter(({ dynamic }) => !dynamic).map(({ resolved }) => resolved);
   const files = testsTouchedBy(changed, new Map(modules.map((one) => [one.source, importsOf(one)])));
@@ -93,7 +93,9 @@ async function touchedTests() {
   return files;
 }
 
-/** With the native compiler. The older package `typescript` is there for the check of the imports, which reads with it. */
+/**
+ * Uses the native compiler. The older package `typescript` is there for the check of the imports, which parses with it.
+ */
 async function checkTypes() {
   const { code, output } = await runPackage('typescript-native/bin/tsc', ['--pretty', 'false']);
   const errors = output.matchAll(/^(.+)\((\d+),\d+\): error (.+(?:\n .+)*)/gm);
@@ -135,11 +137,11 @@ async function checkImports() {
 
   const found = new Map();
   for (const { from, to, rule, cycle } of summary.violations) {
-    const circle = cycle?.map(({ name }) => name); // each of its modules reports it
+    const circle = cycle?.map(({ name }) => name); // each module of a circle reports it
     const key = circle ? [...circle].sort().join() : from + to;
     found.set(key, { where: from, what: `imports ${circle ? circle.join(' → ') : to}: ${rule.name}` });
   }
-  // A reader that skips a kind of file would report no violation at all.
+  // If the reader of the imports skipped a kind of file, it would report no violations there.
   const read = new Set(modules.map(({ source }) => source));
   for (const file of sources()) {
     if (!read.has(file)) found.set(file, { where: file, what: 'was not read by the check of the imports' });
@@ -161,7 +163,10 @@ async function checkImports() {
   return { failures: [...found.values()] };
 }
 
-/** "1,000" is a thousand or one: only `readAmount` knows. Coordinates have no thousands. */
+/**
+ * Whether a file turns commas into points itself. "1,000" may be a thousand or one: only `readAmount` knows. The form
+ * for coordinates may do it, since they have no thousands.
+ */
 function hasOwnReader(file) {
   const readers = /\/words\/figures\.ts|\/kit\/fields\.tsx|\/place-form\.ts|\.test\.tsx?$/;
   const makesPoint = /\.replace(All)?\((','|\/,\/g?|\/\[[^\]]*,[^\]]*\]\/g?), ?'\.?'\)/;
@@ -169,7 +174,10 @@ function hasOwnReader(file) {
   return makesPoint.test(textOf(file));
 }
 
-/** What a page shows may come a moment after what was done, on a fast machine as on a slow one. */
+/**
+ * Whether a journey reads a page only once. A page may change a moment after a click, so it has to wait with
+ * `expect.poll`.
+ */
 function looksOnce(file) {
   const once =
     /expect\((?:(?!\.to[A-Z]|=>)[^;])*await (?:(?!\.to[A-Z])[^;])*\.(count|inputValue|innerText|textContent|getAttribute|all\w+s|is[A-Z]\w+)\(/;
@@ -197,7 +205,7 @@ async function runTests(project) {
 
 async function runAlone(file, titles) {
   console.log(`Once more, alone: ${file}`);
-  // In a pattern only a space stands between a suite and its test.
+  // Titles have " > " between a suite and its test, but the pattern is compared with names that have a space.
   const exactly = (title) => title.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replaceAll(' > ', ' (> )?');
   const pattern = `^(${titles.map(exactly).join('|')})$`;
   return withEveryFailure(file, await runVitest('journeys', [file, '--testNamePattern', pattern]));

@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { isMainThread } from 'node:worker_threads';
 import { transform } from 'esbuild';
 
-// Node calls `load` in a thread of its own, where this module is read again.
+// Node runs `load` in a thread of its own, which imports this module again.
 if (isMainThread) register(import.meta.url);
 
 export async function load(url, context, next) {

@@ -25,7 +25,7 @@ const { values, positionals } = parseArgs({
     minutes: { type: 'string' },
   },
 });
-for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => process.exit(1)); // ends what it has started
+for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => process.exit(1)); // ends its programs too
 process.env.QV_BROWSER = await installMissing();
 await import('./typescript.mjs');
 const { build } = await import('./build.mjs');

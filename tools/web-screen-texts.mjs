@@ -6,8 +6,8 @@ import ts from 'typescript';
 const webScreens = join(import.meta.dirname, '..', 'app', 'src', 'renderer', 'web-screens');
 
 /**
- * By folder: its texts, its Hebrew, and the places where something that isn't written out is said. A folder that has an
- * `en.json` beside its Hebrew speaks with keys.
+ * For each folder: its texts, its Hebrew, and the places where `say` gets something else than a written-out text. A folder
+ * with an `en.json` beside its Hebrew uses keys in place of texts.
  * `places` has each text's first file, in the order of the code.
  * @returns {{ folder: string, texts: string[], places: Map<string, string>, unclear: string[],
  *   hebrew: Record<string, string> }[]}

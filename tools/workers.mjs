@@ -1,8 +1,8 @@
 import { availableParallelism, loadavg } from 'node:os';
 
 /**
- * A journey's browser keeps two cores busy. Cores that others use don't count, but in CI nobody else does, whatever was
- * done just before. QV_TEST_WORKERS says it outright.
+ * How many journeys run side by side. A journey's browser keeps two cores busy, and cores that other programs use
+ * aren't free. In CI all cores are, whatever the load was just before. QV_TEST_WORKERS sets the number outright.
  */
 export function testWorkers() {
   const cores = availableParallelism();

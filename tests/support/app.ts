@@ -6,11 +6,11 @@ import { inTime } from '../../app/src/foundation/in-time.ts';
 import { ownPageAddress, type OwnPage } from '../../app/src/shared/own-origin.ts';
 
 export const usualBuild = join(process.cwd(), '.local', 'build');
-/** An app that takes longer is ended instead. */
+/** An app that takes longer to come to rest is ended. */
 const restWithinMs = 40_000;
 
 interface Ready {
-  /** The request channels that nobody serves. */
+  /** Request channels that nothing in the main process serves. */
   unanswered: string[];
 }
 
@@ -25,12 +25,12 @@ export interface AppUnderTest extends Ready {
   pageOf(name: OwnPage): Promise<Page>;
   /** Resolves with the exit code. */
   ended: Promise<number | null>;
-  /** As a person would end it. */
+  /** Quits as a person would. */
   quit(): Promise<void>;
   kill(): Promise<void>;
-  /** Ends all that a test has begun, and lets go of the pages. False when the app can't serve another test. */
+  /** Ends all that a test has begun, and disconnects the driver. False when the app can't serve another test. */
   rest(): Promise<boolean>;
-  /** After a rest: the main window's page anew, with a new driver. */
+  /** After `rest`: loads the main window's page anew, with a new driver. */
   begin(): Promise<AppUnderTest>;
 }
 
@@ -38,11 +38,11 @@ export interface AppOptions {
   platform: string;
   profile: string;
   args?: string[];
-  /** A copy of the build. */
+  /** A copy of the build, to run in place of the usual one. */
   build?: string;
-  /** The loader of an installation, in the build's place. */
+  /** The loader of an installation, to run in place of a build. */
   loader?: string;
-  /** Headless unless it names a display. */
+  /** The app is headless unless this names a display. */
   env?: Record<string, string>;
 }
 
@@ -64,13 +64,13 @@ export async function startApp(options: AppOptions): Promise<AppUnderTest> {
   return takeHoldOf(child);
 }
 
-/** Resolves when that app's main window has its page. */
+/** Connects the driver to a started app; resolves when its main window has its page. */
 export function takeHoldOf(child: ChildProcess): Promise<AppUnderTest> {
   let output = '';
   for (const stream of [child.stdout, child.stderr]) stream?.on('data', (text) => (output += String(text)));
   const ended = new Promise<number | null>((resolve) => child.once('exit', resolve));
 
-  /** The next word of this name from the app. */
+  /** The app's next message of this name. */
   const told = <Params>(name: string) =>
     new Promise<Params>((resolve, reject) => {
       child.on('message', function hear({ method, params }: { method?: string; params: Params }) {
@@ -96,7 +96,7 @@ export function takeHoldOf(child: ChildProcess): Promise<AppUnderTest> {
     };
     const page = await pageOf('main-window');
     async function rest() {
-      await page.mouse.move(0, 0); // the browser would hover over whatever comes to lie under it
+      await page.mouse.move(0, 0); // or the next page would show what lies under the mouse as hovered
       child.send({ rest: true });
       return (await told<{ isAtRest: boolean }>('at rest')).isAtRest;
     }
@@ -144,7 +144,7 @@ async function drive(child: ChildProcess) {
     onmessage: undefined as ((message: object) => void) | undefined,
     onclose: undefined as (() => void) | undefined,
   };
-  // each message in a turn of its own, else script contexts are missed
+  // one message for each turn of the event loop, or the driver misses script contexts
   const hear = (message: object) => setImmediate(() => transport.onmessage?.(message));
   function letGo() {
     isDriving = false;
@@ -165,8 +165,8 @@ interface DriverMessage {
 }
 
 /**
- * Whoever hears the window is told in a button's name what its row is about. A journey finds the button by its own words,
- * like those who see it: the driver's part of each page, which has a world of its own there, gets no others.
+ * In a button's name a screen reader also hears what its row is about. Journeys find buttons by their own words, as
+ * people see them, so the driver's own script context in each page gets names without the rows.
  */
 function withOwnNames(message: DriverMessage) {
   const { method, params } = message;

@@ -1,4 +1,4 @@
-// What the browser alone needs: one window with a line of text. The bench compares the app with it.
+// Measures the browser alone, with one line of text in a window. The bench compares the app with it.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync, readFileSync } from 'node:fs';
@@ -15,7 +15,7 @@ export interface BareWindow {
   memory: number;
 }
 
-/** How long a window stands before its memory is read. */
+/** Milliseconds that a window is open before its memory is read. */
 export const settling = 1500;
 
 const content = `<!doctype html><title>Bare window</title><p>Bare window</p><script>
@@ -60,7 +60,7 @@ export async function measureBareWindow({ home, env }: PracticeComputer): Promis
   return { firstPaint, memory };
 }
 
-/** Megabytes of a process and all below it; what they share is counted once. Only Linux tells. */
+/** Megabytes of a process and all below it; shared memory counts once. Only Linux tells, elsewhere it is NaN. */
 export function memoryOf(pid: number): number {
   if (process.platform !== 'linux') return NaN;
   const parents = new Map<number, number>();

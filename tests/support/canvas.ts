@@ -1,4 +1,4 @@
-// A small page in the team canvas's place.
+// A small test page in place of the team canvas.
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
@@ -10,7 +10,7 @@ export const withTestCanvas = () => ({
   DRIVEN_CANVAS_PAGE: join(process.cwd(), 'tests', 'support', 'agents-live.html'),
 });
 
-/** Once it has been shown and lists its agents, each as a button with the agent's name. */
+/** The canvas's page, once it lists its agents, each as a button with the agent's name. */
 export async function canvasOf({ context }: Pick<PracticeApp, 'context'>): Promise<Page> {
   for (let attempt = 0; attempt < 750; attempt++) {
     const canvas = context.pages().find((page) => page.url().startsWith(teamOrigin));
@@ -20,5 +20,5 @@ export async function canvasOf({ context }: Pick<PracticeApp, 'context'>): Promi
   throw new Error('The canvas never came');
 }
 
-/** The page hands over one row for each agent by itself; this makes it hand over so many. */
+/** By itself the test page hands one row for each agent over to the app; this makes it hand over `rows`. */
 export const handOverFeed = (canvas: Page, rows: number) => canvas.evaluate(`handOverFeed(${rows})`);

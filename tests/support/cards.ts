@@ -6,7 +6,7 @@ import type { PracticeApp } from './practice-app.ts';
 
 type App = Pick<PracticeApp, 'page'>;
 
-/** Orders a scene from an agent and resolves once its run has come to rest. */
+/** Sends a message that plays a practice scene; resolves once a card shows and the run has ended or waits. */
 export async function order(app: App, agentId: string, message: string) {
   await openAgent(app, agentId);
   await write(app, message);

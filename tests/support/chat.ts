@@ -3,7 +3,7 @@ import type { PracticeApp } from './practice-app.ts';
 
 type App = Pick<PracticeApp, 'page'>;
 
-/** Resolves once the agent's newest conversation is on screen, its start cards, or a card in their place. */
+/** Resolves once the agent's newest conversation, its start cards or an approval card is on screen. */
 export async function openAgent({ page }: App, agentId: string) {
   await page.locator(`#agent-list [data-agent="${agentId}"]`).click();
   await page.locator('#messages :is(.msg, .start, .approval-card):visible').first().waitFor();
@@ -20,6 +20,6 @@ export async function answered({ page }: App) {
   await page.locator('#btn-send:not(.stop)').waitFor();
 }
 
-/** The text of the scenes that count their pieces, so that a gap or a doubled one shows. */
+/** The text of practice scenes that number their pieces, so that a missing or doubled one shows. */
 export const pieces = (last: number) =>
   Array.from({ length: last }, (_, index) => `Piece ${index + 1}. `).join('');

@@ -7,7 +7,7 @@ import type { AppUnderTest } from './app.ts';
 
 type App = Pick<AppUnderTest, 'pageOf'>;
 
-/** Opens a chooser that no feature stands behind; resolves with what the owner chose. */
+/** Opens a chooser that no feature asked for; resolves with what the owner chose. */
 export function openChooser({ process }: Pick<AppUnderTest, 'process'>, choice: Choice): Promise<string[]> {
   process.send({ choice });
   return new Promise((resolve) => {
@@ -20,7 +20,7 @@ export function openChooser({ process }: Pick<AppUnderTest, 'process'>, choice: 
 /** The chooser's page, once it shows its first folder. */
 export async function chooserOf(app: App): Promise<Page> {
   const page = await app.pageOf('chooser');
-  await page.locator('#entries[data-folder]').waitFor({ timeout: 30_000 }); // a new window starts two processes
+  await page.locator('#entries[data-folder]').waitFor({ timeout: 30_000 }); // a new window is slow
   return page;
 }
 
@@ -28,7 +28,7 @@ export async function chooseFolder(app: App, path: string) {
   await closeBy(await goTo(app, path), '#confirm');
 }
 
-/** All of one folder. */
+/** The files have to lie in one folder. */
 export async function chooseFiles(app: App, paths: string[]) {
   const page = await goTo(app, dirname(paths[0] ?? ''));
   await page.locator('#show-hidden').check();
@@ -40,7 +40,9 @@ export async function chooseFiles(app: App, paths: string[]) {
   await closeBy(page, '#confirm');
 }
 
-/** With `replace` the chooser must ask about the file that stands there. Answers the name it had suggested. */
+/**
+ * With `replace` the chooser has to ask about the file that exists already. Resolves with the name it had suggested.
+ */
 export async function saveAs(app: App, path: string, { replace = false } = {}): Promise<string> {
   const page = await goTo(app, dirname(path));
   const suggested = await page.locator('#name').inputValue();
@@ -66,7 +68,7 @@ async function goTo(app: App, folder: string): Promise<Page> {
   return page;
 }
 
-/** The window may be gone before a real click is through. */
+/** Clicks from inside the page: the window may close before a click of the driver returns. */
 async function closeBy(page: Page, button: string) {
   await page.locator(`${button}:enabled`).waitFor();
   const closed = page.waitForEvent('close');

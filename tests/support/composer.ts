@@ -14,7 +14,7 @@ export interface SampleFile {
   bytes?: number;
 }
 
-/** What a drag or the clipboard carries. */
+/** The data of a drag or a paste. */
 export function carried({ page }: App, files: SampleFile[], text = '') {
   return page.evaluateHandle(
     async ({ files, text }) => {
@@ -50,7 +50,7 @@ export async function paste(app: App, files: SampleFile[], text = '') {
     );
 }
 
-/** As `env` of the app: its browser, with a microphone that hums. */
+/** Environment for an app whose browser has a pretend microphone that hums. */
 export function withMicrophone({ home }: PracticeComputer, moreSwitches = '') {
   const program = join(home, 'browser-with-microphone');
   const script = `#!/bin/sh\nexec '${findBrowser()}' --use-fake-device-for-media-stream ${moreSwitches} "$@"\n`;
@@ -58,7 +58,7 @@ export function withMicrophone({ home }: PracticeComputer, moreSwitches = '') {
   return { QV_BROWSER: program };
 }
 
-/** Answers whether any stream that the page is given from now on is still live. */
+/** Resolves with a function that tells whether any microphone stream opened from now on is still live. */
 export async function watchMicrophone(page: Page) {
   await page.evaluate(`{
     const get = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
@@ -69,5 +69,5 @@ export async function watchMicrophone(page: Page) {
     page.evaluate(`heard.some((stream) => stream.getTracks().some((track) => track.readyState === 'live'))`);
 }
 
-/** The composer's own requests, which its bench counts. */
+/** Requests that the composer makes by itself. Its bench counts them. */
 export const ofComposer = /\/(model-choice|usage|common-actions|connections-overview)$/;

@@ -1,4 +1,4 @@
-// A practice desktop on which programs tell of their controls, with a form of another program to try them on.
+// A practice desktop on which programs expose their controls to others, with a form of another program to try them on.
 import { spawn } from 'node:child_process';
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -16,7 +16,7 @@ export async function startControlledDesktop() {
   const desktop = await startPracticeDesktop();
   start(accessibility, ['--launch-immediately']);
 
-  /** Resolves once the window stands in front. Ends with the test, or with `close`. */
+  /** Resolves once the form's window has the focus. It closes with the test, or when the answer is called. */
   async function openForm(title: string, button = 'Save') {
     const file = join(makeFolder(), 'form.ui');
     writeFileSync(file, formOf(title, button));

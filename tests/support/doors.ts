@@ -1,4 +1,5 @@
-// The channels of the doors on a pretend computer, signed in at a fresh practice platform.
+// The channels for connections, media, screens and settings, on a computer in memory that is signed in to a fresh
+// practice platform.
 import { onTestFinished } from 'vitest';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { openSessionSecret, saveSessionSecret } from '../../app/src/settings/session-secret.ts';

@@ -1,5 +1,5 @@
 // The real app, started so that its parent process can drive its pages: DevTools messages pass over Node's own channel
-// between the two. The app itself opens no door for this.
+// between the two. The app that owners get can't be driven this way.
 import { unansweredChannels } from '../../app/src/channels/registry.ts';
 import { windowMessages } from '../../app/src/foundation/event-hub.ts';
 import { ask } from '../../app/src/local-actions/approval-sheet.ts';
@@ -27,7 +27,7 @@ const browser = await startApp({
   headless: !process.env['DISPLAY'],
   canvasPage: process.env['DRIVEN_CANVAS_PAGE'],
 });
-process.once('disconnect', () => process.exit(1)); // whoever drove it is gone
+process.once('disconnect', () => process.exit(1)); // the process that drove the app is gone
 callDriverBack(shell.app.folder('profile'));
 if (browser) await passOn(await browser);
 
@@ -49,7 +49,7 @@ async function passOn(connection: Connection) {
     toParent({ method: 'ready', params: { unanswered: unansweredChannels() } });
   }
 
-  /** Its routes, clocks, scripts and emulations go with its session. */
+  /** The driver's routes, clocks, scripts and emulations end with its session. */
   async function dismissDriver() {
     attachesViews = false;
     sessions.clear();
@@ -136,7 +136,7 @@ async function passOn(connection: Connection) {
       if ('bareWindow' in message) return showBareWindow(message.bareWindow);
       if ('tell' in message) return windowMessages.tell(...message.tell);
       if (!message.sessionId && message.method === 'Target.setAutoAttach') {
-        // the browser's own way would also catch new windows that pages ask for, and their requests would hang
+        // the browser's own way would also attach to new windows that pages open, and their requests would hang
         attachesViews = true;
         void browser.send('Target.getTargets').then(({ targetInfos }) => {
           targetInfos.forEach(attachView);
@@ -144,7 +144,8 @@ async function passOn(connection: Connection) {
         });
         return;
       }
-      // the driver has every page believe that it has the focus, so the app would never see the owner look elsewhere
+      // the driver makes every page believe that it has the focus, which hides from the app when the owner looks
+      // elsewhere
       if (process.env['DRIVEN_REAL_FOCUS'] && message.method === 'Emulation.setFocusEmulationEnabled')
         return toParent({ id: message.id, sessionId: message.sessionId, result: {} });
       write({ ...message, id: (message.id ?? 0) + firstId, sessionId: message.sessionId ?? root });
@@ -158,7 +159,7 @@ function setClockAhead(ms: number) {
   Date.now = () => computersClock() + ms;
 }
 
-/** The least that a window like the launcher's costs; the bench compares the launcher with it. */
+/** An empty window of the launcher's kind and size, which the bench compares the launcher with. */
 function showBareWindow(address: string) {
   const window = shell.openWindow({ title: 'Bare', width: 620, height: 96, kind: 'panel', page: 'launcher' });
   window.page.load(address);

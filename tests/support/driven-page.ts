@@ -1,5 +1,5 @@
-// The main window's page as journeys and pictures get it: with a door to ask what is offered and to stand in for what
-// isn't. The product's page has none.
+// The main window's page for journeys and pictures. It puts some internals on `window`, so that tests can open screens
+// and offer stand-ins. The product's page doesn't.
 import '../../app/src/renderer/main-window/start.ts';
 import { desktopTheme } from '../../app/src/renderer/controls/theme-choice.ts';
 import { closeEmbed, openEmbed, screens } from '../../app/src/renderer/main-window/frame/screens/index.ts';

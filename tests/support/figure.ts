@@ -3,17 +3,17 @@ export interface Figure {
   name: string;
   unit: string;
   value: number;
-  /** What the mark is derived from, measured in the same run. */
+  /** The value that the mark is derived from, measured in the same run. */
   beside?: number;
   mark: { atMost: number } | { atLeast: number };
 }
 
-/** The value that this share of all values doesn't exceed. */
+/** The value that `part` of all values don't exceed: 0.5 for the median. */
 export function share(part: number, values: number[]): number {
   return [...values].sort((a, b) => a - b)[Math.ceil(part * values.length) - 1]!;
 }
 
 export const median = (values: number[]) => share(0.5, values);
 
-/** A figure that may be so many times what it is compared with. */
+/** A mark of at most `factor` times the value beside it. */
 export const times = (factor: number, beside: number) => ({ beside, mark: { atMost: factor * beside } });

@@ -1,4 +1,4 @@
-// Small folders for one test, made from a map of names and texts and read back as one.
+// Small folders for one test, written from a map of names and texts and read back as one.
 import {
   mkdirSync,
   mkdtempSync,
@@ -14,17 +14,17 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
 
-/** Names with "/" between their segments; a name that ends with one is an empty folder. */
+/** Names with "/" between folders; a name that ends with one is an empty folder. */
 export type FolderMap = Record<string, string | Uint8Array | { link: string }>;
 
-/** The real path of a new folder, which goes when the test ends. */
+/** The real path of a new folder, which is removed when the test ends. */
 export function makeFolder(files: FolderMap = {}): string {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'zevovozo-folder-')));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   return fillFolder(folder, files);
 }
 
-/** Makes the folder where it is missing, and answers it. */
+/** Makes the folder if it is missing, and returns its path. */
 export function fillFolder(folder: string, files: FolderMap): string {
   mkdirSync(folder, { recursive: true });
   for (const [name, content] of Object.entries(files)) {
@@ -37,7 +37,7 @@ export function fillFolder(folder: string, files: FolderMap): string {
   return folder;
 }
 
-/** Every file as its text and every link as where it points. Empty folders don't show. */
+/** Files as their texts, links as their targets. Empty folders are left out. */
 export function readFolder(folder: string, prefix = ''): FolderMap {
   const files: FolderMap = {};
   for (const entry of readdirSync(folder, { withFileTypes: true })) {

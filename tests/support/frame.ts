@@ -8,7 +8,7 @@ type App = Pick<PracticeApp, 'page'>;
 export const widthOf = async ({ page }: App, selector: string) =>
   Math.round((await page.locator(selector).boundingBox())?.width ?? 0);
 
-/** Presses the middle of a grip and moves it; the answer lets go. */
+/** Presses the middle of a pane's grip and moves it. Call the answer to let go. */
 export async function holdGrip({ page }: App, selector: string, right: number, down = 0) {
   const box = await page.locator(selector).boundingBox();
   if (!box) throw new Error(`${selector} is not on screen`);
@@ -29,7 +29,7 @@ export async function openSidePane({ page }: App) {
   await page.locator('#side-pane').waitFor();
 }
 
-/** Omar's newest conversation, and his older one beside it. */
+/** Opens Omar's newest conversation, with his older one beside it. */
 export async function openBoth(app: App) {
   await openAgent(app, readyConversations.of120.agentId);
   await app.page.keyboard.press('Control+Backslash');

@@ -4,7 +4,7 @@ import { median } from './figure.ts';
 
 declare global {
   interface Window {
-    /** The page's own, through the door of `driven-page.ts`. */
+    /** Put there by `driven-page.ts`. */
     framePainted(): Promise<void>;
   }
 }
@@ -17,11 +17,11 @@ export const framesAfterClick = (page: Page, selector: string) =>
 export const framesAfterKey = (page: Page, key: string) =>
   framesAfter(page, { type: 'keydown', key }, () => page.keyboard.press(key));
 
-/** With Ctrl held; the time runs from the letter. */
+/** Presses a letter with Ctrl held; the time runs from the letter. */
 export const framesAfterShortcut = (page: Page, key: string) =>
   framesAfter(page, { type: 'keydown', key }, () => page.keyboard.press(`Control+${key}`));
 
-/** Of the letters typed into a search, the one in the middle. */
+/** The median of the letters typed into a search. */
 export async function framesPerLetter(page: Page, search: string, word: string) {
   await page.getByRole('searchbox', { name: search }).focus();
   const frames = [];
@@ -32,7 +32,7 @@ export async function framesPerLetter(page: Page, search: string, word: string) 
   return median(frames);
 }
 
-/** From the event's own time to the end of the first frame after it. */
+/** Frames from the event's own time to the end of the first paint after it. */
 async function framesAfter(page: Page, awaited: { type: string; key?: string }, act: () => Promise<void>) {
   const watch = await page.evaluateHandle(
     ({ type, key }) => ({

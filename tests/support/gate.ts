@@ -7,7 +7,7 @@ export function gate() {
   return { opened, open };
 }
 
-/** The next such request waits until the answer of this is called. */
+/** The next request to this route waits until the answer of this function is called. */
 export function holdNext({ platform }: Pick<PracticeApp, 'platform'>, route: string) {
   const { opened, open } = gate();
   platform.answer(route, { until: opened, times: 1 });

@@ -6,12 +6,12 @@ import { fillFolder, type FolderMap } from './folders.ts';
 
 export interface GitFolder {
   committed: FolderMap;
-  /** Deleted after the commit, before the uncommitted work is written. */
+  /** Deleted after the commit, before `uncommitted` is written. */
   deleted?: string[];
   uncommitted?: FolderMap;
 }
 
-/** Makes the folder where it is missing, and answers it. */
+/** Makes the folder if it is missing, and returns its path. */
 export function fillGitFolder(
   folder: string,
   { committed, deleted = [], uncommitted = {} }: GitFolder,
@@ -24,7 +24,7 @@ export function fillGitFolder(
   return fillFolder(folder, uncommitted);
 }
 
-/** The lines it printed. The settings of whoever runs the tests don't count. */
+/** The lines that git printed. The git settings of whoever runs the tests don't count. */
 export function git(folder: string, ...args: string[]): string[] {
   const author = ['-c', 'user.name=Dana', '-c', 'user.email=dana@bakery.example'];
   const env = { PATH: process.env['PATH'], GIT_CONFIG_NOSYSTEM: '1' };

@@ -13,7 +13,7 @@ import { startOver, startPracticeApp, type PracticeApp, type PracticeOptions } f
 
 export type Journey = ReturnType<typeof asJourney>;
 
-/** The app that the file's last test has left at rest. */
+/** The app of the file's last test, ready for the next one. */
 let resting: { app: PracticeApp; env: PracticeOptions['env'] } | undefined;
 afterAll(dropResting);
 
@@ -71,10 +71,10 @@ async function dropResting() {
   await app?.stop();
 }
 
-/** The list grows as they happen. */
+/** The list grows as failures happen. */
 function failuresOfPage({ page }: PracticeApp) {
   const failures: string[] = [];
-  // the stack is empty, not absent, for what was thrown without one
+  // what was thrown without a stack has an empty one, not none
   page.on('pageerror', (failure) => failures.push(failure.stack || String(failure)));
   return failures;
 }

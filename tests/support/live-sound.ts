@@ -1,4 +1,4 @@
-// What a screen holds open to hear and to be heard. It watches from the call on, so call it before the screen opens.
+// Watches the microphones, connections and sounds that a screen has open. Call it before the screen opens.
 import type { Page } from 'playwright-core';
 
 export async function watchSound(page: Page) {
@@ -27,7 +27,7 @@ export async function watchSound(page: Page) {
       opened.tracks.push(...stream.getTracks());
       return stream;
     };
-    // a sound that was never put into the page tells nobody else of its events
+    // a sound that isn't part of the page sends its events only to itself
     const play = HTMLMediaElement.prototype.play;
     HTMLMediaElement.prototype.play = function () {
       const quiet = () => opened.playing.delete(this);
@@ -40,7 +40,7 @@ export async function watchSound(page: Page) {
   });
 
   return {
-    /** Everything that was not ended again. */
+    /** Everything that is still open. */
     alive: () =>
       watched.evaluate(({ tracks, connections, contexts, playing }) => [
         ...tracks.filter(({ readyState }) => readyState === 'live').map(({ kind }) => `${kind} track`),
@@ -48,14 +48,14 @@ export async function watchSound(page: Page) {
         ...contexts.filter(({ state }) => state !== 'closed').map(() => 'audio context'),
         ...[...playing].map(() => 'playing sound'),
       ]),
-    /** How much was heard over the latest connection. */
+    /** How much sound has arrived over the latest connection. */
     heard: () =>
       watched.evaluate(async ({ connections }) => {
         const stats = (await connections.at(-1)?.getStats()) ?? new Map<string, Record<string, unknown>>();
         const all = [...(stats as Map<string, Record<string, unknown>>).values()];
         return Number(all.find(({ type }) => type === 'inbound-rtp')?.totalAudioEnergy ?? 0);
       }),
-    /** Sounds that played at the same time. */
+    /** The most sounds that ever played at the same time. */
     mostAtOnce: () => watched.evaluate(({ mostAtOnce }) => mostAtOnce),
   };
 }

@@ -17,13 +17,13 @@ export async function openSchool(app: App) {
   await agentRow(app, director).waitFor();
 }
 
-/** Beside the chat, once its agents are there. */
+/** Opens the canvas beside the chat; resolves once it has loaded. */
 export async function openLiveTeam(app: App): Promise<Page> {
   await app.page.locator('#btn-team-live').click();
   return loaded(await pageFrom(app, teamOrigin));
 }
 
-/** The page's other form, in a window of the platform's site. */
+/** Opens the canvas in a window of the platform's site, where it has another form. */
 export async function openTeamOnSite(app: App, query: Record<string, string> = {}): Promise<Page> {
   await app.qv2.openTeam();
   const page = await pageFrom(app, `${app.platform.address}/agents-live`);
@@ -50,11 +50,11 @@ export async function loaded(canvas: Page) {
 export const card = (canvas: Page, agentId: string) => canvas.locator(`.wc[data-id="${agentId}"]`);
 
 export async function openPalette(canvas: Page) {
-  await canvas.locator('#hdr h1').click(); // a page hears keys once it was pressed
+  await canvas.locator('#hdr h1').click(); // a page gets keys only after it was clicked
   await canvas.keyboard.press('Control+k');
 }
 
-/** Without the mouse, once the palette is open. */
+/** Gives an agent a command in the open palette, without the mouse. */
 export async function dispatch(canvas: Page, agent: string, command: string) {
   await canvas.locator('.pal[open] textarea').fill(agent);
   await canvas.keyboard.press('Enter');

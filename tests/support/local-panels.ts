@@ -1,4 +1,4 @@
-// The two panels about this computer, from outside.
+// Opens the panels for permissions and activity, and writes the activity log.
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ActivityRow } from '../../app/src/shared/records/activity.ts';
@@ -6,7 +6,7 @@ import type { PracticeApp } from './practice-app.ts';
 
 type Panel = 'btn-permissions' | 'btn-activity';
 
-/** Resolves once the panel has read what it shows. */
+/** Resolves once the panel has loaded its data. */
 export async function goToPanel({ page }: Pick<PracticeApp, 'page'>, panel: Panel) {
   await page.evaluate(
     (id) => (window as unknown as { destinations: { go(id: Panel): unknown } }).destinations.go(id),

@@ -1,4 +1,4 @@
-// A test screen that uses the making screens' kit, as far as one screen can. It notes what happened.
+// A test screen that uses most of the making screens' kit. It lists what happened.
 import {
   button,
   copyText,

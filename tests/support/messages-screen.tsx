@@ -1,5 +1,5 @@
-// A screen that only writes messages: `/test/email`, `/test/sms`, `/test/whatsapp_template`. It stands in for the ones
-// that send them, and shows the record that they would keep.
+// A screen that only writes messages: `/test/email`, `/test/sms`, `/test/whatsapp_template`. It stands in for the
+// screens that send them, and shows the record that they would store.
 import { useMemo, useState } from 'react';
 import { useParams } from 'react-router';
 import { useRequester } from '../../app/src/renderer/web-screens/outreach/requests.ts';

@@ -1,7 +1,7 @@
 /**
- * Buttons of one name in rows that are built alike, and rows that don't say what their buttons are about: who hears them
- * can't tell of whom or of what each is. A group says of what its choices are, a failure what is tried again, and two people
- * of a table may have one name. Runs in the page.
+ * Finds buttons that a screen reader can't tell apart: equal names in rows that are built alike, and rows that don't
+ * give their buttons a name. Not counted are choices of a named group, the button beside a failure, and two people of
+ * one name in a table. Runs in the page.
  */
 export async function namesakes(within: string) {
   function wordsOf(part: Element) {
@@ -39,7 +39,7 @@ export async function namesakes(within: string) {
     return [...found];
   }
 
-  /** Also where there is only one row so far. */
+  /** Finds rows that don't name their buttons, even where there is only one row so far. */
   function findNameless() {
     const ROW = 'li, tbody tr, article';
     const found = new Set<string>();

@@ -1,4 +1,4 @@
-// The small pages and the events of video work, for journeys, pictures and the bench.
+// The launcher, the control banner and the events of video work, for journeys, pictures and the bench.
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { ownPageAddress } from '../../app/src/shared/own-origin.ts';
@@ -7,7 +7,7 @@ import type { VideoStage } from '../../app/src/shared/records/video.ts';
 import { sampleClip } from '../../practice-platform/media/sample-clip.ts';
 import type { PracticeApp } from './practice-app.ts';
 
-/** Resolves once its agents are listed. */
+/** Opens the launcher; resolves once its agents are listed. */
 export async function openLauncher(app: Pick<PracticeApp, 'pressShortcut' | 'pageOf'>): Promise<Page> {
   app.pressShortcut();
   const launcher = await app.pageOf('launcher');

@@ -16,7 +16,7 @@ export const hasPracticeDesktop = ['Xvfb', 'openbox', 'dbus-daemon', 'xdotool'].
   existsSync(`/usr/bin/${name}`),
 );
 
-/** Lasts for one test. The app gets `env`. */
+/** Ends with the test. Start the app with the `env` of the answer. */
 export async function startPracticeDesktop({ keepsKeys = true } = {}) {
   const [bus, screen] = await Promise.all([startPracticeBus(), startPracticeDisplay({ keepsKeys })]);
   if (!bus || !screen) throw new Error('The practice desktop did not start');
@@ -61,11 +61,11 @@ export async function startPracticeDesktop({ keepsKeys = true } = {}) {
     async windows() {
       const [focused] = await readNumbers(display, root, atoms._NET_ACTIVE_WINDOW);
       const ids = await readNumbers(display, root, atoms._NET_CLIENT_LIST);
-      const found = await Promise.allSettled(ids.map((id) => describe(id, focused))); // one may just be closing
+      const found = await Promise.allSettled(ids.map((id) => describe(id, focused))); // a window may be closing just now
       return found.flatMap((one) => (one.status === 'fulfilled' ? [one.value] : []));
     },
     pressCloseButton: (id: number) => X.SendClientMessage(root, id, closeRequest, 32, [0, 2]),
-    /** By their X11 symbols. */
+    /** Presses keys together, named by their X11 symbols. */
     press: (...symbols: number[]) => pressKeys(display, symbols),
   };
 }

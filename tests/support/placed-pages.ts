@@ -5,14 +5,14 @@ import { askHost } from './ask-host.ts';
 
 type App = Pick<AppUnderTest, 'process' | 'page'>;
 
-/** The rectangles of those in sight, in the window's pixels. */
+/** The rectangles of the visible pages, in the window's pixels. */
 export const placedPages = (app: App) =>
   askHost<PageRect[]>(
     app.process,
     `[...document.querySelectorAll('[data-lies=shown]')].map((view) => view.getBoundingClientRect().toJSON())`,
   );
 
-/** Whether one page is in sight, and covers just this element of the main window's page. */
+/** Whether just one page is visible, and covers exactly this element of the main window's page. */
 export async function liesOn(app: App, selector: string): Promise<boolean> {
   const [placed, ...others] = await placedPages(app);
   const { rect, textSize } = await app.page.locator(selector).evaluate((element) => ({

@@ -1,5 +1,5 @@
-// The app started as its owner starts it, with no test driver attached. A copy of the build has a few lines more in its
-// pages, which tell when the first view was painted; they say it by asking the platform for an agent of that name.
+// Starts the app as its owner does, with no test driver attached. A copy of the build has a few lines more in its
+// pages, which report when the first view was painted by asking the platform for an agent of that name.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { appendFileSync, cpSync, mkdtempSync, rmSync } from 'node:fs';
@@ -10,7 +10,9 @@ import { memoryOf, settling } from './bare-window.ts';
 import type { PracticeComputer } from './practice-computer.ts';
 import { signInProfile } from './practice-session.ts';
 
-/** Usable is the later of two: the agents and the box stand there, and the largest part of the page is painted. */
+/**
+ * The view is usable at the later of two times: agents and input box are there, and the page's largest part is painted.
+ */
 const probe = `;{
   let largest = 0;
   const note = (list) => (largest = list.getEntries().at(-1).startTime);
@@ -28,7 +30,7 @@ const probe = `;{
 }`;
 
 export function preparePlainStart() {
-  const build = mkdtempSync(join(process.cwd(), '.local', 'probed-')); // as deep as the build, which looks above itself
+  const build = mkdtempSync(join(process.cwd(), '.local', 'probed-')); // as deep as the build, which reads files above it
   cpSync(join(process.cwd(), '.local', 'build'), build, { recursive: true });
   appendFileSync(join(build, 'pages', 'theme.js'), probe);
 

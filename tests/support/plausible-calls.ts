@@ -1,4 +1,4 @@
-// One call of every member of `qv2`, as a page would make it. A member that gets its answer gets a line here.
+// One call of every member of `qv2`, as a page would make it. A new member that returns an answer needs a line here.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect } from 'vitest';
@@ -14,7 +14,7 @@ const bytes = new TextEncoder().encode('Flour, 25 kg');
 
 export const signIn = (qv2: AllCalls) => qv2.loginPassword(email, password);
 
-/** Those that only pass one call on to the platform. */
+/** Calls the members that only pass a request on to the platform. */
 export async function callThosePassedOn(qv2: AllCalls, app: PracticeApp) {
   for (const family of [agents, conversations, panels, standingWork, connections]) await family(qv2, app);
 }
@@ -349,7 +349,7 @@ async function appItself(qv2: AllCalls) {
   await qv2.localAiRemove('echo');
   await qv2.localAiStop('gone');
   await qv2.localAiSignIn('echo').catch((failure: Error) => {
-    if (!failure.message.includes('cannot be signed in from here')) throw failure; // it has no sign-in
+    if (!failure.message.includes('cannot be signed in from here')) throw failure; // this program has no sign-in
   });
 
   await qv2.appInfo();

@@ -17,7 +17,7 @@ import { practiceAccounts, startPracticePlatform } from '../../practice-platform
 
 export const deviceCalls = { register: registerDevice, announce: announceDevice };
 
-/** A fresh profile that is signed in and registered; nothing polls yet. It ends with the test. */
+/** A fresh profile, signed in and registered as a device; nothing asks for actions yet. It ends with the test. */
 export async function openPracticeDevice(computer: Partial<Computer> = {}) {
   const platform = await startPracticePlatform();
   const shell = makeShellInMemory(computer);
@@ -63,7 +63,7 @@ export async function openActions(options: { computer?: Partial<Computer>; owner
     ...device,
     card,
 
-    /** Maya asks. Resolves with the report as it was sent, once the action has come to its very end. */
+    /** Maya asks for an action. Resolves with the report that was sent, once the action has ended. */
     async ask(kind: string, payload: OutboxAction['payload'] = {}, more: Partial<OutboxAction> = {}) {
       const origin = { agent_id: 'agent-maya', agent_name: 'Maya', run_id: 'run', conversation_id: 'talk' };
       const { id } = platform.queueAction({ kind, payload, ...origin, ...more });
@@ -77,7 +77,7 @@ export async function openActions(options: { computer?: Partial<Computer>; owner
       return { status, result, error };
     },
 
-    /** Answers the next card without sitting out its arming time; resolves with that card. */
+    /** Answers the next card without waiting until its buttons may be pressed; resolves with that card. */
     async answer(answer: OwnerAnswer) {
       const shown = await card();
       const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + ARM_DELAY_MS);

@@ -15,7 +15,7 @@ import { signInProfile } from './practice-session.ts';
 
 export interface PracticeOptions extends Pick<AppOptions, 'args' | 'env' | 'loader'> {
   signedOut?: boolean;
-  /** Those of an earlier launch, or ones that were prepared; whoever made them ends them. */
+  /** From an earlier launch, or prepared by the test, which then has to end them itself. */
   platform?: PracticePlatform;
   computer?: PracticeComputer;
 }
@@ -46,7 +46,7 @@ export async function startPracticeApp(options: PracticeOptions = {}) {
   });
 }
 
-/** The same from an app at rest, without starting any process. */
+/** Begins anew in an app at rest, without starting any process. */
 export async function startOver({ platform, computer, begin, stop }: PracticeApp) {
   try {
     platform.reset();
@@ -76,22 +76,22 @@ export function asPracticeApp(
     ...app,
     platform,
     computer,
-    /** Asks as the main window's page does. */
+    /** Calls `qv2` as the main window's page does. */
     qv2: bridgeOf(page),
-    /** The same for a business that needn't be the open one. */
+    /** The same for a business that may not be the open one. */
     qv2In: (business: string): BusinessCalls => bridgeOf(page, undefined, business),
     /** Resolves when the agents of the open business are on screen. */
     mainView: () => page.locator('#agent-list [data-agent]').first().waitFor(),
-    /** Resolves once the page has started anew, which can be before the answer would have reached it. */
+    /** Resolves once the page has reloaded. The reload may come before the call's own answer. */
     async signOut() {
       await Promise.all([
         page.waitForEvent('load', { timeout: 40_000 }),
         page.evaluate('void qv2.disconnect()'),
       ]);
     },
-    /** Puts a card before the owner that no action stands behind. */
+    /** Shows an approval card that no action stands behind. */
     showCard: (card: ApprovalView) => void app.process.send({ card }),
-    /** Somebody sets the computer's clock: it is this much ahead of the real time from now on. */
+    /** Puts the computer's clock this much ahead of the real time. */
     async setClockAhead(ms: number) {
       app.process.send({ clockAhead: ms });
       await page.evaluate((ahead) => {
@@ -106,7 +106,7 @@ export function asPracticeApp(
     /** Tells the main window as the main process does, for example after a click on a notice. */
     tellWindow: ((channel, ...values) =>
       void app.process.send({ tell: [channel, values] })) as typeof tellWindow,
-    /** Listens in the main window's page; the answer reads what was heard since. */
+    /** Listens to an event in the main window's page; the answer reads what has arrived since. */
     async listen<Member extends EventMember>(member: Member) {
       const heard = await page.evaluateHandle((name: EventMember) => {
         const all: unknown[] = [];
@@ -120,12 +120,12 @@ export function asPracticeApp(
   };
 }
 
-/** What runs for a business is asked for the open one. */
+/** Calls that belong to a business go to the open one. */
 export type AllCalls = Qv2 & BusinessCalls;
 
 type Around = (member: string, call: () => Promise<unknown>) => Promise<unknown>;
 
-/** The page's `qv2` for use from here. Only its request members work. Each call is made through `around`. */
+/** The page's `qv2` for tests. Only members that make a request work. Each call goes through `around`. */
 export function bridgeOf(
   page: Page,
   around: Around = (_member, call) => call(),
@@ -143,7 +143,7 @@ export function bridgeOf(
   return memberAt([]) as AllCalls;
 }
 
-/** By its name, such as "listTasks" or "screen.api". */
+/** Calls a member by its name, such as "listTasks" or "screen.api". */
 function callMember(page: Page, member: string, values: unknown[], business?: string): Promise<unknown> {
   return page.evaluate(
     async ({ names, values, business }) => {

@@ -1,4 +1,5 @@
-// An owner's computer in a temporary folder: a home, a profile, and an opener that only notes what it was given.
+// An owner's computer in a temporary folder: a home, a profile, and an `xdg-open` that only records what it should
+// open.
 import {
   existsSync,
   mkdirSync,
@@ -16,7 +17,7 @@ import type { Settings } from '../../app/src/settings/settings-record.ts';
 
 export type PracticeComputer = ReturnType<typeof makePracticeComputer>;
 
-/** What a running app holds open in its profile. */
+/** Parts of the profile that a running app holds open. */
 const inUse = ['browser', 'hidden-browser', 'film-browser', 'instance'];
 
 export function makePracticeComputer() {
@@ -36,9 +37,9 @@ export function makePracticeComputer() {
   return {
     home,
     profile,
-    /** First on the search path. */
+    /** This folder comes first on the search path. */
     programs,
-    /** Nothing of the desktop of whoever runs the tests is within reach. */
+    /** Keeps the desktop of whoever runs the tests out of reach. */
     env: {
       HOME: home,
       XDG_CONFIG_HOME: '',
@@ -52,10 +53,10 @@ export function makePracticeComputer() {
     },
     /** The addresses and files that the system was asked to open, in order. */
     opened: () => (existsSync(opened) ? readFileSync(opened, 'utf8').split('\n').slice(0, -1) : []),
-    /** As an owner who edits the file by hand; a running app reads it at its next use. */
+    /** Changes the settings file as an owner does by hand. A running app reads it at its next use. */
     changeSettings: (patch: Settings) =>
       void changeJson(join(profile, 'config.json'), (now) => ({ ...Object(now), ...patch })),
-    /** As it was made, under an app at rest. */
+    /** Makes the computer as new, while an app is at rest on it. */
     empty() {
       removeAllBut(folder, ['profile']);
       removeAllBut(profile, inUse);
@@ -65,7 +66,10 @@ export function makePracticeComputer() {
   };
 }
 
-/** A developer's computer may hold real ones, signed in. The folders of the system and of Node have to stay. */
+/**
+ * Leaves out folders with real AI programs, to which a developer may be signed in. Folders of the system and of Node
+ * stay.
+ */
 function withoutAiPrograms(searchPath = ''): string[] {
   const holds = (folder: string, ...names: string[]) => names.some((name) => existsSync(join(folder, name)));
   return searchPath

@@ -1,5 +1,5 @@
 // A stand-in for the owner's desktop: a bus, a display with a window manager, a tray, notices, choosers and a keyring.
-// Programs that aren't installed are named and answered with null, so that a test can skip itself.
+// For a program that isn't installed the answer is null, so that a test can skip itself.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -52,7 +52,7 @@ async function startProgram(
   return { address, stop: () => void child.kill() };
 }
 
-/** A bus on which nothing runs and nothing is started: not the keyring of whoever runs the tests either. */
+/** A session bus without any service, so that tests can't reach the keyring of whoever runs them. */
 export async function startPracticeBus(): Promise<PracticePart | null> {
   const folder = mkdtempSync(join(tmpdir(), 'practice-bus-'));
   const settings = join(folder, 'bus.conf');
@@ -71,12 +71,12 @@ export async function startPracticeBus(): Promise<PracticePart | null> {
   return bus && { address: bus.address, stop: () => (bus.stop(), remove()) };
 }
 
-/** A screen that nobody sees, with a window manager, which `keepsKeys` such as Alt+Tab for itself. */
+/** An invisible display with a window manager. With `keepsKeys` the manager keeps keys such as Alt+Tab for itself. */
 export async function startPracticeDisplay({
   size = '1280x900',
   keepsKeys = true,
 } = {}): Promise<PracticePart | null> {
-  // else it starts anew whenever its last client leaves, and turns away whoever connects just then
+  // without -noreset the server restarts whenever its last client leaves, and refuses whoever connects just then
   const screen = ['-screen', '0', `${size}x24`, '-nolisten', 'tcp', '-noreset'];
   const server = await startProgram('Xvfb', ['-displayfd', '3', ...screen], 3);
   if (!server) return null;
@@ -98,7 +98,7 @@ const watcher: Place = [
   'org.kde.StatusNotifierWatcher',
 ];
 
-/** The tray, and a person who uses it. Needs the bus in DBUS_SESSION_BUS_ADDRESS. */
+/** The tray, used as a person would. Needs the bus in DBUS_SESSION_BUS_ADDRESS. */
 export async function startPracticeTray() {
   const bus = await connectPracticeBus();
   let icon = '';
@@ -129,7 +129,7 @@ export async function startPracticeTray() {
   return {
     /** Resolves when the app has put its icon here. */
     taken,
-    /** What the app said has changed. */
+    /** The signals with which the app said that something changed. */
     told,
     read: (name: string) => readBusProperty(bus, item(), name),
     click: () => callBus(bus, item(), 'Activate', 'ii', 0, 0),
@@ -143,7 +143,7 @@ export async function startPracticeTray() {
   };
 }
 
-/** The notification service. It reads markup in a notice's body, as most do. */
+/** A notification service that reads markup in a notice's body, as most do. */
 export async function startPracticeNotices() {
   const bus = await connectPracticeBus();
   const [name, path, face] = noticeService;
@@ -177,7 +177,9 @@ export async function startPracticeNotices() {
   return { shown, refuse: (reason: string) => void (refusal = reason), stop: () => bus.disconnect() };
 }
 
-/** The desktop's own chooser. Each stays open until it is answered; no path means that the owner cancels. */
+/**
+ * The desktop's own file chooser. Each request stays open until it is answered; no path means that the owner cancels.
+ */
 export async function startPracticePortal() {
   const bus = await connectPracticeBus();
   const [name, path, face] = portalPlace('FileChooser');
@@ -207,7 +209,7 @@ export async function startPracticePortal() {
 
 const secretsPath = '/org/freedesktop/secrets';
 
-/** A keyring with one collection. A locked one waits for `unlock`. */
+/** A keyring with one collection. A locked one stays locked until `unlock`. */
 export async function startPracticeKeyring({ locked = false } = {}) {
   const bus = await connectPracticeBus();
   const face = (name: string) => `org.freedesktop.Secret.${name}`;

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 const root = join(import.meta.dirname, '..', '..');
 const standIn = join(root, 'practice-platform', 'ai-programs', 'stand-in.mjs');
 
-/** Into `folder`, which the caller puts first on the search path. They keep their state there too. */
+/** Installs them into `folder`, which the caller puts first on the search path. They keep their state there too. */
 export function installStandIns(folder: string) {
   mkdirSync(folder, { recursive: true });
   for (const name of ['claude', 'codex', 'gemini']) {
@@ -15,7 +15,7 @@ export function installStandIns(folder: string) {
   }
   return {
     signOutProgram: (name: string) => writeFileSync(join(folder, `${name}.signed-out`), ''),
-    /** How it was last given a task. */
+    /** The arguments, brief and folder of the program's last task. */
     lastTask: (name: string): { args: string[]; brief: string; cwd: string } =>
       JSON.parse(readFileSync(join(folder, `${name}.last.json`), 'utf8')),
   };

@@ -1,9 +1,9 @@
-// A program in the place of the input helper: it answers as the test says, and remembers what it was asked.
+// A program in place of the input helper: it gives the answers that the test has set, and records the requests.
 import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { makeFolder } from './folders.ts';
 
-/** By the op of the request; null for none. `repeat` sends the answer twice, and `id: null` one without an id. */
+/** Answers by the request's `op`; null for none. `repeat` sends the answer twice, and `id: null` one without an id. */
 export type HelperAnswers = Record<string, Record<string, unknown> | null>;
 
 export function makePretendHelper() {

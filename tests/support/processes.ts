@@ -15,7 +15,7 @@ export function processesOn(profile: string): { pid: number; command: string }[]
     .filter(({ command }) => command.includes(profile));
 }
 
-/** Those of the processes named in a text, by their numbers, that still run. One that only waits to be collected doesn't. */
+/** The process numbers in a text that still run. A process that has ended but wasn't collected yet doesn't count. */
 export function stillRunning(text: unknown): number[] {
   const named = String(text).match(/\d+/g) ?? [];
   if (!named.length) throw new Error(`no process is named in "${text}"`);

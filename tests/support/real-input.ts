@@ -1,11 +1,11 @@
-// Keys and mouse as the X server gets them from a person, and the windows as the window manager has them.
+// Real input of keyboard and mouse through the X server, and the windows that the window manager knows.
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { ask, readNumbers, readProperty, type Display } from '../../app/src/shell/desktop/x11.ts';
 
 const run = promisify(execFile);
 
-/** On the display that DISPLAY names. */
+/** Runs xdotool on the display that DISPLAY names. */
 export async function xdotool(...words: (string | number)[]): Promise<string> {
   return (await run('xdotool', words.map(String))).stdout.trim();
 }
@@ -13,7 +13,10 @@ export async function xdotool(...words: (string | number)[]): Promise<string> {
 const spareKeys = { first: 200, count: 55 };
 const lentKeys = new Map<string, number>();
 
-/** For what the keyboard lacks, xdotool lends a key so briefly that a busy browser reads another letter. Here it stays lent. */
+/**
+ * xdotool puts a character that the keyboard lacks on a spare key, but so briefly that a busy browser reads another
+ * letter. Here the character stays on its key.
+ */
 export async function typeText({ X, root }: Display, text: string) {
   for (const [part, ascii] of text.matchAll(/(\p{ASCII}+)|./gsu)) {
     if (ascii) {
@@ -26,7 +29,7 @@ export async function typeText({ X, root }: Display, text: string) {
       const symbol = 0x1000000 + part.codePointAt(0)!;
       lentKeys.set(part, key);
       X.ChangeKeyboardMapping(key, 2, [symbol, symbol]);
-      await ask((answer) => X.GetGeometry(root, answer)); // answered once the key is there
+      await ask((answer) => X.GetGeometry(root, answer)); // the server answers this only after the key has changed
       // the browser reads the keys anew only when a whole keyboard is announced
       await run('xkbcomp', ['-w', '0', process.env['DISPLAY']!, process.env['DISPLAY']!]);
     }
@@ -34,7 +37,7 @@ export async function typeText({ X, root }: Display, text: string) {
   }
 }
 
-/** The top one last; hidden ones are not among them. */
+/** The visible windows, the top one last. */
 export async function stackedWindows(display: Display) {
   const { X, root, atoms } = display;
   const stacking = await ask<number>((answer) => X.InternAtom(false, '_NET_CLIENT_LIST_STACKING', answer));
@@ -50,5 +53,5 @@ export async function stackedWindows(display: Display) {
     return { id, title, x, y, width, height, focused: id === focused };
   }
   const found = await Promise.allSettled((await readNumbers(display, root, stacking)).map(describe));
-  return found.flatMap((one) => (one.status === 'fulfilled' ? [one.value] : [])); // one may just be closing
+  return found.flatMap((one) => (one.status === 'fulfilled' ? [one.value] : [])); // a window may be closing just now
 }

@@ -1,5 +1,5 @@
-// An app that restarts itself is nobody's child, and has no channel to its driver. It calls back at a socket instead, and
-// both ends pretend that this is Node's own channel.
+// Drives an app that has restarted itself. It isn't a child of its driver and has no channel to it, so it connects back
+// over a socket, which both ends use like Node's own channel.
 import type { ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { connect, createServer, type Socket } from 'node:net';
@@ -7,10 +7,10 @@ import { createInterface } from 'node:readline';
 import { setTimeout as pause } from 'node:timers/promises';
 import { lockHolder } from '../../app/src/shell/instance-lock.ts';
 
-/** Beside the profile, which both ends know. */
+/** The socket lies beside the profile, which both ends know. */
 const socketOf = (profile: string) => `${profile}.driver`;
 
-/** In the app. Does nothing in one that was started by its driver. */
+/** Called in the app. Does nothing in an app that its driver has started. */
 export function callDriverBack(profile: string) {
   if (process.send) return;
   const socket = connect(socketOf(profile));
@@ -18,7 +18,9 @@ export function callDriverBack(profile: string) {
   socket.on('close', () => process.emit('disconnect'));
 }
 
-/** `onRestarted` gets each app that this profile's app has started in its own place. Answers what stops listening. */
+/**
+ * `onRestarted` gets each app that this profile's app has started in its own place. Call the answer to stop listening.
+ */
 export function awaitRestarts(profile: string, onRestarted: (child: ChildProcess) => void) {
   const server = createServer((socket) => {
     const child = new EventEmitter();
@@ -38,11 +40,11 @@ function passMessages(socket: Socket, end: EventEmitter) {
   Object.assign(end, { send, connected: true });
   createInterface(socket)
     .on('line', (line) => end.emit('message', JSON.parse(line)))
-    .on('error', () => {}); // the other end has gone, which "close" tells
+    .on('error', () => {}); // "close" reports a lost connection
   socket.on('error', () => {}).on('close', () => Object.assign(end, { connected: false }));
 }
 
-/** Ends whatever has the profile, by its id. */
+/** Ends the process that holds the profile's lock, by its id. */
 export async function endHolderOf(profile: string) {
   const id = await lockHolder(profile);
   if (id) process.kill(id, 'SIGTERM');

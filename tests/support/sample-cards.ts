@@ -1,4 +1,4 @@
-// Approval cards of every shape, also of kinds that need files, commands or other programs to come about.
+// Approval cards of every shape, also of kinds that would need real files, commands or other programs.
 import type { DiffLine } from '../../app/src/shared/line-diff.ts';
 import type { ApprovalView } from '../../app/src/shared/records/approval.ts';
 
@@ -17,7 +17,7 @@ const inFolder: Partial<ApprovalView> = {
   deny_pattern: folder,
 };
 
-/** Marked lines, numbered from `start` on. */
+/** A part of a change: lines marked "+", "-" or " ", numbered from `start` on. */
 function hunk(start: number, ...marked: string[]) {
   let [o, n] = [start, start];
   const lines = marked.map((line): DiffLine => {

@@ -8,7 +8,7 @@ export interface Scene {
   env?: Record<string, string>;
   /** Brings the view on screen. */
   prepare(app: PracticeApp): Promise<unknown>;
-  /** For what a change of the window's size closes, such as a menu: runs at each size, and again in each language. */
+  /** Runs at each size, and again in each language: opens what a change of the window's size closes, such as a menu. */
   atEachSize?(app: PracticeApp): Promise<unknown>;
   /** For a view in another window than the main one; it is pictured at its own size. */
   window?(app: PracticeApp): Promise<Page>;

@@ -12,7 +12,7 @@ export function builtScreens(): ScreenName[] {
   return screenNames.filter((name) => SCREENS[name].load && wanted.includes(name));
 }
 
-/** Resolves once it is mounted, with its box. */
+/** Resolves with the screen's element once it is mounted. */
 export async function openScreen({ page }: Pick<PracticeApp, 'page'>, name: ScreenName, argument?: unknown) {
   await page.evaluate(`openEmbed('${name}', ${JSON.stringify(argument)})`);
   return page.locator(`#embed-host[data-screen=${name}]`);
@@ -20,7 +20,9 @@ export async function openScreen({ page }: Pick<PracticeApp, 'page'>, name: Scre
 
 export const leaveScreen = ({ page }: Pick<PracticeApp, 'page'>) => page.evaluate('closeEmbed()');
 
-/** Plays one answer to all that a screen can ask; the app's own lifeline stays. Answers what takes it back. */
+/**
+ * Gives one answer to all that a screen can ask, but not to what keeps the app signed in. Call the answer to undo it.
+ */
 export function answerAllCalls({ platform }: Pick<PracticeApp, 'platform'>, answer: PlayedAnswer) {
   const played = [
     platform.answer('* /api/{rest*}', answer),
@@ -33,7 +35,7 @@ export function answerAllCalls({ platform }: Pick<PracticeApp, 'platform'>, answ
 export const rowButton = ({ page }: Pick<PracticeApp, 'page'>, text: string, act: string) =>
   page.locator('#embed-host .panel-row', { hasText: text }).locator(`[data-act=${act}]`);
 
-/** How many rows stand there as they are scrolled through: a long list draws more as its end comes near. */
+/** Scrolls to the last row and counts them: a long list draws more as its end comes near. */
 export async function countScrolled(rows: Locator) {
   await rows.last().scrollIntoViewIfNeeded();
   return rows.count();
@@ -69,7 +71,10 @@ export function profileFilesWith({ computer }: Pick<PracticeApp, 'computer'>, te
 export const press = ({ page }: Pick<PracticeApp, 'page'>, name: string, within = '#embed-host') =>
   page.locator(within).getByRole('button', { name, exact: true }).first().click();
 
-/** As when the owner comes back from the browser a minute later. The driven window always has the focus, so it is told. */
+/**
+ * As when the owner comes back to the window after a minute. The driven window always has the focus, so it is sent the
+ * events.
+ */
 export const returnToWindow = ({ page }: Pick<PracticeApp, 'page'>) =>
   page.evaluate(() => {
     window.dispatchEvent(new Event('blur'));
@@ -79,6 +84,5 @@ export const returnToWindow = ({ page }: Pick<PracticeApp, 'page'>) =>
     performance.now = now;
   });
 
-/** Brings a tab of the open screen to the front. */
 export const openTab = ({ page }: Pick<PracticeApp, 'page'>, id: string) =>
   page.locator(`#embed-host [data-tab=${id}]`).click();

@@ -19,7 +19,7 @@ export async function openLargeBusiness(app: App) {
   await agentRow(app, 'agent-hotel-79').waitFor();
 }
 
-/** From now on the page's clock can be put forward. The answer lets the next refresh of the roster come at once. */
+/** Puts the page's clock under the test's control. Call the answer to move it on until the agents are read again. */
 export async function takeClock(app: App) {
   await app.page.clock.install();
   await reloadPage(app);

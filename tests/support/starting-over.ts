@@ -1,5 +1,5 @@
-// In the main process of the driven app: what lets it serve one test after another. It uses only what the rooms offer
-// each other anyway. Whatever a room keeps in memory beyond the end of a session is forgotten here.
+// In the main process of the driven app: prepares it for the next test. It uses only what the app's modules export
+// anyway. Whatever a module keeps in memory beyond the end of a session has to be cleared here.
 import { setTimeout as pause } from 'node:timers/promises';
 import { ownOrigin, ownPageAddress } from '../../app/src/shared/own-origin.ts';
 import { openWorkPlaces } from '../../app/src/owner-files/place-record.ts';
@@ -14,12 +14,12 @@ import { shell, type ShellWindow } from '../../app/src/shell/index.ts';
 import { mainWindow } from '../../app/src/windows/main-window.ts';
 import { stepTextSize } from '../../app/src/windows/text-size.ts';
 
-/** Of the browser without a display. */
+/** The screen's size in a browser without a display. */
 const screen = { width: 1440, height: 900 };
-/** Of our origin, so that the page keeps its process; the browser shows it as text. */
+/** An address of our own origin, so that the page keeps its process. The browser shows the script as text. */
 const restingPage = `${ownOrigin}/theme.js`;
 
-/** By the page itself: the browser's way would also take the cookie that lets it in. */
+/** Runs in the page itself: clearing through the browser would also delete the cookie that lets the page in. */
 const emptyStorage = `(async () => {
   localStorage.clear();
   sessionStorage.clear();
@@ -30,7 +30,7 @@ const emptyStorage = `(async () => {
 export function prepareStartingOver(connection: Connection) {
   const main = mainWindow()!;
   const others = new Set<ShellWindow>();
-  /** The chooser remembers its last folder for as long as the app runs. */
+  /** The chooser remembers its last folder while the app runs, so an app that has opened one isn't used again. */
   let hasChosen = false;
   const { openWindow } = shell;
   shell.openWindow = (options) => {
@@ -40,14 +40,19 @@ export function prepareStartingOver(connection: Connection) {
     window.on('closed', () => others.delete(window));
     return window;
   };
-  /** Clearing the other partitions takes a process for each, so it is done only when there was a page beside ours. */
+  /**
+   * Pages beside our own. Clearing the other partitions starts a process for each, so it is done only when there was
+   * one.
+   */
   const views = new Set<string>();
   connection.browser.on('Target.targetInfoChanged', ({ targetInfo: { type, targetId } }) => {
     if (type === 'webview') views.add(targetId);
   });
 
   return {
-    /** Ends all that runs for the owner, and empties the pages' storage. False when this app can't serve again. */
+    /**
+     * Ends all that runs for the owner, and empties the pages' storage. False when this app can't serve another test.
+     */
     async rest(dismissDriver: () => Promise<void>): Promise<boolean> {
       if (hasChosen || main.isDestroyed()) return false;
       await main.page.load(restingPage);
@@ -62,7 +67,7 @@ export function prepareStartingOver(connection: Connection) {
       main.show();
       return fillScreen(connection, main);
     },
-    /** On a profile that was emptied and signed in meanwhile. */
+    /** Starts again, on a profile that was emptied and signed in meanwhile. */
     async begin() {
       const profile = shell.app.folder('profile');
       openWorkPlaces(profile);
@@ -73,7 +78,10 @@ export function prepareStartingOver(connection: Connection) {
   };
 }
 
-/** A window that was resized still counts as maximised, so it takes the way over another state. False when that fails. */
+/**
+ * Fills the screen again. A resized window still counts as maximised, so it has to change to another state first. False
+ * when that fails.
+ */
 async function fillScreen({ browser }: Connection, { page }: ShellWindow) {
   const isFull = () => page.run(`innerWidth === ${screen.width} && innerHeight === ${screen.height}`);
   if (await isFull()) return true;
@@ -87,7 +95,7 @@ async function fillScreen({ browser }: Connection, { page }: ShellWindow) {
   ] as const) {
     await browser.send('Browser.setWindowBounds', { windowId, bounds });
   }
-  // on its way the page has the full size for a moment, and then a border again
+  // on the way the page has the full size for a moment and then a border again, so the size has to last
   for (let attempt = 0, inARow = 0; attempt < 300; attempt++) {
     inARow = (await isFull()) ? inARow + 1 : 0;
     if (inARow === 10) return true;

@@ -1,10 +1,11 @@
-// Small screens in the place of real ones. Their functions travel into the page as text, so they use nothing of this file.
+// Small screens in place of real ones. Their functions are sent into the page as text, so they can't use anything else
+// of this file.
 import { screenNames, type LoadScreen, type ScreenName } from '../../app/src/renderer/screens/registry.ts';
 import type { PracticeApp } from './practice-app.ts';
 
 type App = Pick<PracticeApp, 'page'>;
 
-/** Says how often it was built and in which language, and knows a place inside itself. */
+/** Shows how often it was built and in which language, and names a place inside itself. */
 const notes: LoadScreen = async () => ({
   mount(root) {
     const { dataset, lang } = document.documentElement;
@@ -21,7 +22,7 @@ const notes: LoadScreen = async () => ({
   },
 });
 
-/** Comes at the second try. */
+/** Fails to load the first time. */
 const failsOnce: LoadScreen = async () => {
   const { dataset } = document.documentElement;
   if (dataset.tried) return { mount: (root) => root.append('Here after all') };

@@ -1,4 +1,4 @@
-// Somebody else, in a browser of their own.
+// Somebody else than the owner, in a browser of their own.
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { afterAll, onTestFinished } from 'vitest';
 import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';
@@ -6,7 +6,7 @@ import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';
 let outside: Browser | undefined;
 afterAll(() => outside?.close());
 
-/** Until the test ends. */
+/** Opens a page that closes when the test ends. */
 export async function openAsVisitor(address: string): Promise<Page> {
   outside ??= await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] });
   const page = await outside.newPage();

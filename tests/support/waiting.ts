@@ -1,4 +1,4 @@
-// The list of what waits, for journeys, pictures and the bench.
+// The list of "Waiting for you", for journeys, pictures and the bench.
 import { reloadPage } from './sidebar.ts';
 import type { PracticeApp } from './practice-app.ts';
 import { until } from './until.ts';
@@ -10,7 +10,7 @@ export async function openList({ page }: Pick<PracticeApp, 'page'>) {
   await page.locator('.waiting-list > :not(.load-note)').first().waitFor();
 }
 
-/** The ready things wait, and the list shows them without a beat of the watcher. */
+/** Adds the practice platform's waiting things and opens the list, without a round of the watcher. */
 export async function openFullList(app: PracticeApp) {
   const ready = app.platform.addReadyWaiting();
   await reloadPage(app);
@@ -21,7 +21,7 @@ export async function openFullList(app: PracticeApp) {
   return ready;
 }
 
-/** Resolves once the watcher has begun so many beats more, and one after them. */
+/** Resolves once the watcher has begun `count` more rounds, and one after them. */
 export async function beats({ platform }: Pick<PracticeApp, 'platform'>, count = 2) {
   const asked = () =>
     platform.requests('GET /api/agents/approvals').filter(({ query }) => query.limit === '100').length;

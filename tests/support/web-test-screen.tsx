@@ -1,4 +1,4 @@
-// A web screen with all that the host and the kit are to prove.
+// A web screen with all parts of the host and the kit that journeys check.
 import { useState } from 'react';
 import { Link, useLocation } from 'react-router';
 import { webScreen } from '../../app/src/renderer/web-screens/host/index.ts';
@@ -27,7 +27,7 @@ const FailsOnce = deferredFeature(async () => {
   return { default: () => <p className="late">{drawn()}</p> };
 });
 
-/** Until the test says that it can. */
+/** Fails until the test sets `data-can-draw`. */
 function drawn() {
   if (!document.documentElement.dataset.canDraw) throw new Error('It can’t be drawn yet');
   return 'Here after all';

@@ -1,4 +1,4 @@
-// A small server of the owner's, at which webhooks arrive.
+// A small server of the owner's that receives webhooks.
 import { createHmac } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingHttpHeaders } from 'node:http';
@@ -13,7 +13,7 @@ interface Arrived {
   isSignedWith(secret: string): boolean;
 }
 
-/** It answers the `statuses` in turn, and 200 after them. */
+/** Answers with the `statuses` in turn, and with 200 after them. */
 export async function startReceiver(statuses: number[] = []) {
   const arrived: Arrived[] = [];
   const server = createServer(async (request, response) => {

@@ -32,7 +32,7 @@ export const panels: DestinationId[] = [
   'btn-settings',
 ];
 
-/** Resolves with the panel's body once it has read, or failed to. */
+/** Resolves with the panel's body once its data has arrived or failed to. */
 export async function openPanel({ page }: App, id: DestinationId) {
   await page.locator('#chat-title', { hasText: /\S/ }).waitFor({ state: 'attached' });
   await page.evaluate(`destinations.go('${id}')`);

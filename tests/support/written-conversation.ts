@@ -4,7 +4,7 @@ import type { PracticeApp } from './practice-app.ts';
 
 type App = Pick<PracticeApp, 'page' | 'platform' | 'mainView'>;
 
-/** Opens a conversation that holds just these messages. A text alone is a reply of the agent. */
+/** Opens a conversation that holds just these messages. A string is a reply of the agent. */
 export async function openWritten({ page, platform, mainView }: App, written: (string | ChatMessage)[]) {
   const { agentId, conversationId } = readyConversations.hebrew;
   const messages = written.map((message, at) => ({
@@ -19,7 +19,7 @@ export async function openWritten({ page, platform, mainView }: App, written: (s
   await page.locator('[data-message-id="written-0"]').waitFor();
 }
 
-/** Everything a message can hold. */
+/** Messages with everything that one can hold. */
 export const everyKindOfText: (string | ChatMessage)[] = [
   {
     role: 'user',

@@ -1,4 +1,4 @@
-// What can be asked of a running display; `display.mjs` has their help. A command answers with the text to print.
+// The commands of a running display; their help is in `display.mjs`. A command answers with the text to print.
 import { writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -13,7 +13,7 @@ type Commands = Record<string, (...words: string[]) => Promise<string | void>>;
 
 const titleBarHeight = 20;
 
-/** For the app to answer what was done, so that the next command sees it. */
+/** Gives the app time to react, so that the next command sees the result. */
 const settle = () => pause(300);
 
 export const commandsOn = (stage: Stage): Commands => ({
@@ -27,7 +27,7 @@ async function whenThere(stage: Stage, thing: string, seconds = 3): Promise<Plac
     const { process: child } = stage.app();
     const places = await findPlaces(stage, thing).catch(async (failure: unknown) => {
       await settle();
-      if (stage.installation && !child.connected) return []; // it may be restarting itself
+      if (stage.installation && !child.connected) return []; // the app may be restarting itself
       throw failure;
     });
     if (places.length) return places;

@@ -27,7 +27,8 @@ const { socket, ...paths } = JSON.parse(process.env['DISPLAY_PATHS']!) as Record
 >;
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1));
 
-// Until its socket is there `stop` can't reach it, so a start that hangs, or whose caller has gone, ends by itself.
+// `stop` can't reach this process before its socket exists, so a start that hangs, or whose caller has gone, ends
+// itself.
 function giveUp() {
   console.error('The start was cut short, or took too long.');
   process.exit(1);
@@ -54,9 +55,9 @@ const forgotten = setTimeout(() => void carryOut('stop', []).finally(() => proce
 createServer({ allowHalfOpen: true }, (line) => {
   let asked = '';
   line.setEncoding('utf8').on('data', (part: string) => (asked += part));
-  line.on('error', () => {}); // whoever asked has not waited
+  line.on('error', () => {}); // the caller has gone without waiting for the answer
   line.on('end', async () => {
-    if (!asked) return line.destroy(); // killed before it said anything
+    if (!asked) return line.destroy(); // the caller was killed before it sent a command
     forgotten.refresh();
     const [name = '', ...words] = JSON.parse(asked) as string[];
     const answer = await carryOut(name, words).then(

@@ -1,4 +1,4 @@
-// Where things are on the screen. The driver only looks: whatever is done to them is done by real keys and mouse.
+// Finds where things are on the screen. The test driver only looks; clicks and keys are real input.
 import type { Locator, Page } from 'playwright-core';
 import { ownOrigin } from '../../app/src/shared/own-origin.ts';
 import type { Bounds, Point } from '../../app/src/shell/types.ts';
@@ -18,7 +18,7 @@ export interface Place extends Point {
 export const anyControl =
   'css=button, a[href], input, select, textarea, summary, [contenteditable], [tabindex="0"], [role^=menuitem], [role=option], [role=tab]';
 
-/** The middle of each: those in reach first, and of these the top window's. */
+/** The centres of all matches: uncovered ones first, and of these the top window's. */
 export async function findPlaces(stage: Stage, thing: string): Promise<Place[]> {
   const [, wanted = thing, nth] = /^(.+)@(\d+)$/.exec(thing) ?? [];
   const pages = await pagesInSight(stage);
@@ -30,7 +30,7 @@ export async function findPlaces(stage: Stage, thing: string): Promise<Place[]> 
   return [];
 }
 
-/** The whole of a text before a part of one. "#steps" may be a selector or a text. */
+/** Tries exact texts before parts of texts. "#steps" may be a selector or a text. */
 function waysToFind(thing: string): ((page: Page) => Locator)[] {
   const byWords = (exact: boolean) => (page: Page) =>
     page
@@ -80,7 +80,7 @@ async function pagesInSight(stage: Stage): Promise<ShownPage[]> {
     const corner = { x: window.x + border + (view?.x ?? 0), y: window.y + border + (view?.y ?? 0) };
     return [{ page, corner, zoom: size.zoom, layer: layer + (view ? 0.5 : 0) }];
   }
-  const located = await Promise.all(context.pages().map((page) => locate(page).catch(() => []))); // one may just be closing
+  const located = await Promise.all(context.pages().map((page) => locate(page).catch(() => []))); // one may be closing
   return located.flat().sort((one, other) => other.layer - one.layer);
 }
 

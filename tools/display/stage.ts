@@ -38,7 +38,7 @@ export async function openStage(options: StageOptions) {
   installStandIns(computer.programs).signOutProgram('codex');
   computer.changeSettings({ local_mcp_custom: practiceServers(computer.programs) });
   const [bus, screen] = await Promise.all([startPracticeBus(), startPracticeDisplay({ size })]);
-  // however this process ends; the app and the notices end with it by themselves
+  // cleans up however this process ends; the app and the notices end by themselves
   process.on('exit', () => {
     for (const part of [screen, bus]) part?.stop();
     computer.remove();
@@ -77,7 +77,7 @@ export async function openStage(options: StageOptions) {
 
   async function whenShown(started: AppUnderTest) {
     await started.page.locator(firstView).filter({ visible: true }).first().waitFor({ timeout: 60_000 });
-    await inHost('0', started.process); // it is found while it is the only one
+    await inHost('0', started.process); // connects to that page now, while the app has just one window
     return started;
   }
   let app: AppUnderTest = await launch();
@@ -96,7 +96,9 @@ export async function openStage(options: StageOptions) {
     installation,
     inHost,
     app: () => app,
-    /** Not as this process's child: if it comes to stay, it calls back. */
+    /**
+     * Starts the app as a desktop icon would, without a channel to this process. An app that stays open connects back.
+     */
     launchByItself(args: string[]) {
       const own = {
         ...process.env,

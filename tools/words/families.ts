@@ -14,15 +14,18 @@ export interface Family {
   name: string;
   folder: string;
   english: Words;
-  /** Only of texts that stand in the code: their Hebrew, and the file that says each, in the order of the code. */
+  /** Only for texts written in the code: their Hebrew, and the file that uses each, in the order of the code. */
   said?: { hebrew: Words; places: Map<string, string> };
-  /** `languages.json`: how keys begin whose texts only these languages have. The others show them in English. */
+  /**
+   * From `languages.json`: beginnings of keys, each with the only languages that translate them. The others show
+   * English.
+   */
   only?: Record<string, string[]>;
 }
 
 export const languages = LANGUAGES.map(({ code }) => code).filter((code) => code !== 'en');
 
-/** Screens that open inside the window; all other families are the window's own. */
+/** Families of the screens that open inside the window; all others are the window's own. */
 const businessScreens = /^(screens|web-screens|live-team)(\/|$)/;
 export const isOfWindow = (family: string) => !businessScreens.test(family);
 
@@ -53,7 +56,7 @@ function textsInCode(app: string): Family[] {
   return [{ name: 'web-screens/copy', folder, english, said: { hebrew, places } }];
 }
 
-/** "window" and "all" are groups; anything else is a family's name or some of its folders. */
+/** `selector` is a family's name or some of its folders, or one of the groups "window" and "all". */
 export function chosenFamilies(families: Family[], selector: string): Family[] {
   if (selector === 'all') return families;
   if (selector === 'window') return families.filter(({ name }) => isOfWindow(name));
@@ -61,8 +64,8 @@ export function chosenFamilies(families: Family[], selector: string): Family[] {
 }
 
 /**
- * What a language has to say. The team canvas counts as each language does: where English has "agents" and "agents_one",
- * Russian has "agents_few" and "agents_many" too, and Japanese has one form for all.
+ * The texts that a language needs. The team canvas has each language's own plural forms: where English has "agents" and
+ * "agents_one", Russian has "agents_few" and "agents_many" too, and Japanese has one form for all.
  */
 export function textsOf({ name, english, only }: Family, language: string): Words {
   if (only) {
@@ -83,7 +86,7 @@ export function textsOf({ name, english, only }: Family, language: string): Word
   return Object.fromEntries(entries) as Words;
 }
 
-/** A language's forms beside the general one, each with its number if it stands for no other: 2, in Arabic. */
+/** A language's plural forms beside the general one. A form for a single number comes with it, such as 2 in Arabic. */
 function numberForms(language: string): [form: string, only?: number][] {
   const rules = new Intl.PluralRules(language);
   const numbers = Array.from({ length: 200 }, (_, n) => n);
@@ -98,7 +101,7 @@ const fileOf = (family: Family, language: string) => join(family.folder, `${lang
 export const wordsOf = (family: Family, language: string) =>
   (language === 'he' && family.said?.hebrew) || readWords(fileOf(family, language));
 
-/** In the order of the English file. */
+/** Keeps the order of the English file. */
 export function writeWords(family: Family, language: string, words: Words) {
   const entries = Object.keys(textsOf(family, language)).flatMap((key) =>
     words[key] === undefined ? [] : [[key, words[key]]],
@@ -117,8 +120,9 @@ export function writeJson(path: string, value: unknown) {
 }
 
 /**
- * Which English each translation was made of, one file for each language, apart from what the app loads. A family is one
- * text of marks, four characters for each word: a file of keys would be as long as the translations.
+ * Marks of the English texts that the translations were made from, so that a later change shows. Each language has a
+ * file, which the app doesn't load. A family is one string of marks, four characters for each text: a file with keys
+ * would be as long as the translations.
  */
 const markLength = 4;
 const originsFile = (root: string, language: string) =>
@@ -144,8 +148,8 @@ export function originsOf(root: string, language: string) {
 export type State = 'missing' | 'stale' | 'fresh';
 
 /**
- * Hebrew is written by hand together with the English, so only the other languages grow stale; and a text that is its own
- * key is a new one when it changes.
+ * Hebrew is written by hand together with the English, so only other languages grow stale. A text that is its own key
+ * counts as a new one when it changes.
  */
 export function statesOf(root: string, family: Family, language: string): Map<string, State> {
   const words = wordsOf(family, language);

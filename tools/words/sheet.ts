@@ -17,7 +17,7 @@ import {
 } from './families.ts';
 import { faultOf } from './word-check.ts';
 
-/** A line's number is its place in here, from 1. It holds until the next `out` or `read` of the same kind. */
+/** A line's number is its place in this list, from 1. It holds until the next `out` or `read` of the same texts. */
 type Sheet = { family: string; key: string; english: string }[];
 
 const sheetFile = (root: string, selector: string, language: string) =>
@@ -25,14 +25,14 @@ const sheetFile = (root: string, selector: string, language: string) =>
 
 const onOneLine = (text: string) => text.replaceAll('\n', '\\n');
 
-/** Words that decide what happens to the owner's computer, money or data are read first. */
+/** Texts about the owner's computer, money or data, which a second reader gets first. */
 const ofConsequence =
   /\b(allow|approv|den(y|ied)|never|always|delet|remov|eras|undo|undone|restor|replac|overwrit|without asking|password|protect|permission|sign out|stop)/i;
 
-/** `all` lists every text with its translation, for a second reader; else what is missing or stale. */
+/** `all` lists every text with its translation, for a second reader; otherwise only missing and stale ones. */
 export function sheetFor(root: string, selector: string, language: string, all: boolean): string[] {
   const size = ({ english }: Family) => Object.keys(english).length;
-  const largestFirst = families(root, selector).sort((one, other) => size(other) - size(one)); // it sets the terms
+  const largestFirst = families(root, selector).sort((one, other) => size(other) - size(one)); // whose terms the others follow
   const rows = largestFirst.flatMap((family) => {
     const states = statesOf(root, family, language);
     const [words, hebrew, notes] = [language, 'he', 'notes'].map((file) => wordsOf(family, file));
@@ -114,7 +114,10 @@ export function takeBack(root: string, selector: string, language: string, given
   return { bad, added, changed };
 }
 
-/** What a translator should not have to think of, and can't see in a list. Some screens have their own typography. */
+/**
+ * Adds typography that a translator can't see in a list, such as curly apostrophes and fixed spaces. Only for the
+ * window's texts: some screens have their own typography.
+ */
 function inItsForm(language: string, english: string, written: string, ofWindow: boolean): string {
   let text = written
     .trim()

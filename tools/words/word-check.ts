@@ -1,4 +1,4 @@
-/** What can be wrong with a word whatever it says. `npm test` holds every family and language against it. */
+/** Checks of translations that don't depend on what they say. `npm test` runs them on every family and language. */
 import { languageOf, type Script } from '../../app/src/shared/languages.ts';
 import { familiesOf, languages, textsOf, wordsOf, type Words } from './families.ts';
 import sameAsEnglish from './same-as-english.json' with { type: 'json' };
@@ -8,7 +8,7 @@ const alike: Record<string, string[]> = sameAsEnglish;
 
 const placeholder = /\{\{\w+\}\}|\{\w+\}/g;
 const directionMark = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/;
-/** "Ctrl + /" would read "/ + Ctrl" among letters that run the other way. */
+/** Keys inside direction marks. Among right-to-left letters "Ctrl + /" would read "/ + Ctrl" without them. */
 const isolatedKeys = /\u2066(Ctrl[^\u2066-\u2069]*)\u2069/g;
 
 const scripts: Record<Script, RegExp> = {
@@ -21,12 +21,12 @@ const scripts: Record<Script, RegExp> = {
   japanese: /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/gu,
   hangul: /\p{Script=Hangul}/gu,
 };
-/** Between a Hebrew letter and a name, a figure or a placeholder. */
+/** A hyphen between a Hebrew letter and a name, a figure or a placeholder. */
 const hyphen = /\p{Script=Hebrew}-[\w{]/u;
-/** Without the full stop of a sentence that ends in a name. */
+/** A word in Latin letters, without the full stop of a sentence that ends in it. */
 const latinWord = /[A-Za-z](?:[\w.-]*\w)?/g;
 
-/** Written so everywhere but in Hebrew. */
+/** Names that all languages but Hebrew write in Latin letters. */
 const latinName = /^(webhooks?|Claude|Instagram|Facebook|Google|TikTok|Reels)$/i;
 
 const strangers: Record<string, [letters: RegExp, whose: string]> = {
@@ -35,7 +35,7 @@ const strangers: Record<string, [letters: RegExp, whose: string]> = {
   ur: [/[يك]/, 'Arabic'],
 };
 
-/** Empty if nothing is wrong. `hebrew` tells what is a name: names are what it leaves in Latin letters. */
+/** Empty if nothing is wrong. Words that `hebrew` leaves in Latin letters are names, which every language may keep. */
 export function faultOf(language: string, english: string, hebrew: string, text: string): string {
   if (!text.trim()) return 'it is empty';
   const differs = sameInBoth.find(([, of]) => String(of(english)) !== String(of(text)));
@@ -64,7 +64,7 @@ const sameInBoth: [what: string, of: (text: string) => string[]][] = [
   ['the blanks at its ends', (text) => [/^\s*/.exec(text)?.[0] ?? '', /\s*$/.exec(text)?.[0] ?? '']],
 ];
 
-/** Lists that a language has as a whole or not at all, by the beginning of their keys. */
+/** Beginnings of keys whose texts a language has to translate all together or not at all, with the fault's text. */
 const wholeLists: Record<string, string> = { 'phone.': 'Incomplete phone sign-in copy' };
 
 function incompleteLists(english: Words, words: Words, language: string): string[] {
@@ -76,7 +76,7 @@ function incompleteLists(english: Words, words: Words, language: string): string
   });
 }
 
-/** A missing translation is no fault: a new English word never waits for the others. Hebrew comes with it. */
+/** A missing translation is a fault only in Hebrew, which is written with the English. Other languages follow later. */
 export function faultsOf(root: string): string[] {
   return familiesOf(root).flatMap((family) => {
     const hebrew = wordsOf(family, 'he');

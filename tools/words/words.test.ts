@@ -7,7 +7,7 @@ import { familiesOf, statesOf, textsOf } from './families.ts';
 import { sheetFor, takeBack } from './sheet.ts';
 import { faultOf, faultsOf } from './word-check.ts';
 
-/** A busy machine takes its time for 200,000 words. */
+/** Checking 200,000 words takes long on a busy machine. */
 test('no word of any family and language has a fault', { timeout: 180_000 }, () => {
   expect(familiesOf(root).length).toBeGreaterThan(10);
   expect(faultsOf(root)).toEqual([]);
