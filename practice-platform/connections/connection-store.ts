@@ -31,7 +31,7 @@ export interface Saved {
 /** The status of a provider that is connected for the whole account. */
 export type ProviderState = Record<string, unknown> & { connected: boolean };
 
-/** Each kind of connection has its own routes. */
+/** What this kind of connection is called in paths: the `{family}` of `DELETE /api/connections/{family}/{id}`. */
 function familyOf({ provider }: Instance) {
   if (provider === 'imap' || provider === 'gmail_composio') return 'imap';
   return provider.startsWith('composio:') ? 'apps' : 'instances';

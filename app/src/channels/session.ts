@@ -37,7 +37,7 @@ export function registerSessionChannels() {
   });
 }
 
-/** Logged in English, since a terminal without the fonts can't show the language itself. */
+/** The log says it in English, since a terminal without the fonts can't show the language itself. */
 async function tellMissingFonts() {
   const fonts = await missingFonts([currentLang()]);
   if (!fonts.length) return;

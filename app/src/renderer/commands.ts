@@ -10,6 +10,7 @@ interface Command {
   icon?: string;
   /** Where the palette lists it before anything is typed, and more words that find it there. */
   palette?: [place: number, aliases: string];
+  /** New ones are first added to `windowKeys` in `shared/shortcut-keys.ts`. */
   keys?: WindowKey;
   /** Other keys that do the same. */
   also?: WindowKey;

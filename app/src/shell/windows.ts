@@ -109,7 +109,7 @@ export function openWindow(
         ready: openHost,
         found({ id }) {
           systemNumber = id;
-          // not before the window appears: the report would say that the previous window still has the focus
+          // until a hidden window appears, `settle` would report that the previous window has the focus
           if (!place.isUnseen()) ground.keyboard?.settle();
         },
         reported: hear,

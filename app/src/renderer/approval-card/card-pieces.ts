@@ -1,4 +1,5 @@
-// Everything that a card says about its request, in the same order wherever it is shown.
+// Everything that a card says about its request, in the same order wherever it is shown. If no window can show a card,
+// `windows/approval-dialog.ts` asks instead: what the owner must know before answering belongs there too.
 import type { ApprovalView } from '../../shared/records/approval.ts';
 import { changedFile, changedLines } from './changed-lines.ts';
 import { noteKeys, noteLines, riskLines, uncoveredNote } from './risk-lines.ts';

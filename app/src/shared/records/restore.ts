@@ -50,7 +50,7 @@ export interface PlannedFile {
   does: 'replace' | 'recreate' | 'remove';
   /** Identifies the file's version in this plan. If it has changed since, the restore leaves the file alone. */
   seen: string;
-  /** Whether the owner made the change. "maybe": it happened while an agent's program was running. */
+  /** Set if the owner changed the file after the point. "maybe": an agent's program was running at the time. */
   yours?: 'yes' | 'maybe';
 }
 

@@ -20,7 +20,7 @@ export interface WorkView {
   /** Empty if the conversation has no folder. */
   folder: string;
   name: string;
-  /** Whether the folder no longer exists; while a copy is open, whether the copy doesn't. */
+  /** Whether the folder no longer exists, or the copy if one is open. */
   missing: boolean;
   files: { path: string; name: string; missing: boolean }[];
   copy: { path: string } | null;

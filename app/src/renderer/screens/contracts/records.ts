@@ -65,6 +65,7 @@ export interface Field extends Placed {
   id: string;
   /** Empty if nobody is to fill it yet. */
   recipient_id: string;
+  /** One of `FIELD_TYPES` in `tables.ts`, where a new type begins. */
   type: string;
   label: string;
   required: boolean;

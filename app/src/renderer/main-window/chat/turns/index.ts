@@ -24,7 +24,7 @@ export function startTurns() {
   rowActions.fill('turnActions', turnActions);
   turnTail.fill('newestAnswer', () => markNewestAnswer(view));
   onRunChanged(() => markNewestAnswer(view));
-  // the notice's button would look for this business's conversation in another business
+  // the notice's button looks for its conversation in the open business, which is another one now
   onPlace('business', hidePassingNotice);
   onPlace('entered', hideBranchNotice);
   startChapters();

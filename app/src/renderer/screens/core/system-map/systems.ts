@@ -40,7 +40,7 @@ export function openSystems(
   { changed, wanted }: CoreNews,
 ) {
   let list: SystemRow[] = [];
-  /** Results by handoff. Those on the board are read again each time, earlier ones only once. */
+  /** Results by handoff. `load` reads those of handoffs on the board again, those of earlier handoffs only once. */
   const works = new Map<string, { isEarlier: boolean; products: Product[] }>();
   const fresh = new Map<string, number>();
   let isBusy = false;

@@ -47,7 +47,7 @@ export interface PreviewStep {
   /** Whether a contact would be created or updated; undefined where the step isn't about one. */
   updates: boolean | undefined;
   list_ids: string[];
-  /** The mapped fields. Those of a nested map stand among the others. */
+  /** The mapped fields. Those inside a nested map are listed like all others, without the map's name. */
   mapped: [key: string, value: string | number][];
 }
 

@@ -50,7 +50,7 @@ export function readReadiness(answer: unknown): Readiness {
   };
 }
 
-/** When nothing is published. The platform calls it the sleep mode. */
+/** When nothing is published; the platform's sleep mode. `form-view.ts` edits it, and `saved-view.ts` sums it up. */
 export interface QuietHours {
   enabled: boolean;
   start_time: string;
