@@ -8,10 +8,10 @@ import { openApp, sharedApp } from '../support/journey.ts';
 import { callTheOthers, callThosePassedOn, signIn } from '../support/plausible-calls.ts';
 import { bridgeOf } from '../support/practice-app.ts';
 
-/** They end the session or the app. A capture needs an application to go to: `tests/switching` has one. */
+/** They end the session or the app. A capture needs an application to capture, which only `tests/switching` has. */
 const neverCalled = [/^(disconnect|quit|updateApply|updateNow)$/, /^switching\./];
 
-/** Such as "listTasks" or "screen.api". */
+/** Their names, such as "listTasks" or "screen.api". */
 const members = Object.entries(requests).flatMap(([name, row]) =>
   'channel' in row ? name : Object.keys(row).map((inner) => `${name}.${inner}`),
 );
@@ -20,7 +20,7 @@ test(
   'every answered member can be called, and each that is passed on makes one sound request',
   { timeout: 180_000 },
   async () => {
-    // Signed in behind its back, the window stays at its form and asks for nothing by itself.
+    // The session begins in the main process alone, so the window stays at its sign-in form and makes no calls itself.
     const app = await openApp({
       signedOut: true,
       env: { QV_DESKTOP_WATCH_MS: '600000', ...withTestCanvas() },
@@ -105,7 +105,7 @@ test('apps stay listed without their pictures and in the business they were aske
   expect(await listing).toHaveLength(3);
   expect(platform.requests('GET /api/apps')).toMatchObject([{ businessId: 'business-bakery' }]);
 
-  void qv2.appThumbnail('stalled').catch(() => {}); // it holds up no other, and ends with the app
+  void qv2.appThumbnail('stalled').catch(() => {}); // it delays no other picture, and ends with the app
   const pictures = await Promise.all(
     ['app-orders', '4mib', 'drawing', 'elsewhere'].map((id) => qv2.appThumbnail(id)),
   );

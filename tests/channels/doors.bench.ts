@@ -1,4 +1,4 @@
-// What the doors for screens cost, beside the same requests made by Node itself.
+// What the screens' channels to the platform cost, beside the same requests made by Node itself.
 import { once } from 'node:events';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -15,7 +15,7 @@ const MIB = 1024 * 1024;
 const PATH = '/api/contracts/bench';
 
 export async function measure(): Promise<Figure[]> {
-  // The practice platform takes longer to read a form than anybody takes to send it, which would flatter the app.
+  // The practice platform takes longer to read a form than the app to send it, which would hide the app's own time.
   const sink = createServer((request, response) => request.resume().on('end', () => response.end('{}')));
   await once(sink.listen(0, '127.0.0.1'), 'listening');
   const api_base = `http://127.0.0.1:${(sink.address() as AddressInfo).port}`;
@@ -23,7 +23,7 @@ export async function measure(): Promise<Figure[]> {
   try {
     await app.mainView();
     app.computer.changeSettings({ api_base });
-    // memory first: what an earlier transfer left behind would raise the level before
+    // memory first: what earlier transfers left behind would raise the level that is measured before
     const figures = [
       await memoryWhileSending(app),
       await smallCall(app.page, api_base),
@@ -90,7 +90,7 @@ async function upload(page: Page, platform: string): Promise<Figure> {
   return { name: '60 MiB up through create.upload', unit: 'ms', value, ...times(4, byNode) };
 }
 
-/** The largest clip is a text of 90 million characters; other calls must not wait for it. */
+/** The largest clip is a text of 90 million characters; other calls mustn't wait for it. */
 async function besideClip(page: Page): Promise<Figure> {
   const value = await page.evaluate(async () => {
     let status = '';

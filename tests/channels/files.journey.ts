@@ -31,7 +31,7 @@ test('private pictures show or say why not, a long clip plays, and another site 
   });
   expect(shown).toEqual({ width: 1, minutes: 28 });
 
-  // this door would name the business
+  // this call would name the business
   await app.mainView();
   expect(await app.qv2.create.picture('/api/uploads/elsewhere.png')).toMatch(/^data:image\/png/);
   expect(app.platform.requests('GET /api/uploads/elsewhere.png').at(-1)?.businessId).toBe('business-bakery');
@@ -57,7 +57,7 @@ test('a saved file takes the place of an older one whole or not at all', async (
   expect(onDisk()).toEqual(['older']);
 
   if (process.platform === 'linux') {
-    // as on a full disk, the write fails in the middle
+    // makes the write fail in the middle, as on a full disk
     execFileSync('prlimit', [`--pid=${app.process.pid}`, '--fsize=1000000']);
     expect(await download('2mib.pdf')).toContain('EFBIG');
     expect(onDisk()).toEqual(['older']);

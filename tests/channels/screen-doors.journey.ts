@@ -10,7 +10,7 @@ declare const qv2: PublishedQv2;
 
 const ECHO = '/api/contracts/echo';
 
-/** All that the page's origin keeps, the cookies that scripts cannot read included. */
+/** Everything that the page's origin stores, with the cookies that scripts can't read. */
 async function keptByPage({ page, context }: Journey) {
   const stored = await page.evaluate(async () => [
     { ...localStorage },
@@ -19,7 +19,7 @@ async function keptByPage({ page, context }: Journey) {
     await caches.keys(),
   ]);
   const { cookies } = await (await context.newCDPSession(page)).send('Network.getAllCookies');
-  expect(cookies).not.toEqual([]); // the launch's own is there, so this is the right jar
+  expect(cookies).not.toEqual([]); // the cookie of this launch is there, so these are the right ones
   return [stored, cookies];
 }
 

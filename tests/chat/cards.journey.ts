@@ -19,7 +19,7 @@ const reply = (app: Journey, words: string) =>
 const openConversationId = async (app: Journey) =>
   (await app.qv2.listConversations(ben)).conversations?.[0]?.id ?? '';
 
-/** How a button is in the very turn in which it appears; a later look could come after its card was armed. */
+/** The state of a button at the moment when it appears; a later look could come after its card was armed. */
 const atFirstSight = ({ page }: Journey, selector: string) =>
   page.evaluate(
     (selector) =>
@@ -36,7 +36,7 @@ const atFirstSight = ({ page }: Journey, selector: string) =>
     selector,
   );
 
-/** As when a run of the open conversation has ended. */
+/** Has the window read its cards again, as when a run of the open conversation has ended. */
 async function settle(app: Journey) {
   const conversationId = await openConversationId(app);
   const reads = () => app.platform.requests('GET /api/agents/{agent}/action-requests').length;
@@ -153,7 +153,7 @@ test('an approval shows all of it; a rule is saved only after the decision, and 
   await settle(app);
   await expect.poll(() => card.innerText()).toContain('Best, Dana');
 
-  // decided elsewhere: a press tells the refusal, and the next paint takes the card away
+  // decided elsewhere: pressing shows the refusal, and the next update removes the card
   app.platform.endWaiting((await card.getAttribute('data-approval-id')) ?? '');
   await press(card, 'Always approve');
   await app.text('.platform-approval .card-status').toBe('This no longer exists.');
@@ -183,7 +183,7 @@ test('a click meant for one approval never decides another, and none is offered 
   // the next card comes to stand where the first one's buttons were
   const second = atFirstSight(app, '[data-approval-id="second"] .primary');
   platform.addWaiting({ id: 'second', type: 'approval', agentId: ben, conversationId, text: 'Pay the mill' });
-  await speak(app, 'he'); // the platform words them, so they are read again
+  await speak(app, 'he'); // the platform writes their texts, so another language makes the app read them again
   expect(await second).toMatchObject({ pointerEvents: 'none' });
 
   platform.answer(DECIDE, { never: true });
@@ -192,7 +192,7 @@ test('a click meant for one approval never decides another, and none is offered 
   await openAgent(app, ben);
   await app.texts('.platform-approval').toEqual([expect.stringContaining('Harbor Hotel')]);
 
-  // decided on a phone
+  // the owner decides on a phone
   platform.endWaiting((await cards.getAttribute('data-approval-id')) ?? '');
   app.tellWindow('approvals:changed', { count: 0, approvals: [] });
   await expect.poll(() => cards.count()).toBe(0);
@@ -207,7 +207,7 @@ test('a reply that grows while an approval is given stands there once', async ()
   await replies.waitFor();
   await press(app.page.locator('.platform-approval'), 'Approve');
   await expect.poll(() => app.platform.requests(DECIDE).length).toBe(1);
-  await replies.and(app.page.locator('.pending')).waitFor(); // it still grows
+  await replies.and(app.page.locator('.pending')).waitFor(); // the reply is still growing
   await answered(app);
   await app.page.locator('.msg.newest-answer[data-message-id]', { hasText: 'Week 1' }).waitFor();
   await expect.poll(() => replies.count()).toBe(1);

@@ -101,7 +101,7 @@ test('a reader who scrolled up stays there while the reply grows and when it end
   const isAtEnd = () => expect.poll(() => page.locator('#messages').evaluate(fromEnd)).toBeLessThan(2);
   await isAtEnd();
 
-  // the box grows, and its text is replaced at one stroke
+  // the box grows, and then its whole text is replaced at once
   for (const lines of [5, 6]) {
     await page.locator('#input').fill('A line\n'.repeat(lines));
     await isAtEnd();
@@ -123,7 +123,7 @@ test('Enter corrects a live run, no refused note is lost, and after "Stop" a new
   await write(app, 'From the box');
   await app.text('#activity').toContain('Message queued');
   await page.locator('.composer-queue-item button', { hasText: 'Edit' }).click();
-  await page.waitForTimeout(600); // the draft is saved by now, and the note about that waits its turn
+  await page.waitForTimeout(600); // the draft is saved by now, and the note about that waits until this one has gone
   await app.text('#activity').toContain('Message queued');
   await page.locator('#steer-input').fill('From the bar');
   await page.keyboard.press('Enter');
@@ -151,7 +151,7 @@ test('coming back in the middle of a reply shows it from its first word, and the
   await expect.poll(() => page.locator(`${growing}, #activity.working`).count()).toBe(0);
   await boxOf(app).toBe('');
 
-  // the old follower's pieces arrive while the messages are read
+  // pieces for the window's earlier listener arrive while the messages are read
   platform.answer('GET /api/agents/{agent}/conversations/{id}/messages', { delay: 1200, times: 1 });
   await openAgent(app, 'agent-ben');
   await app.text(growing).toContain(pieces(6));

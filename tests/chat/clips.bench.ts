@@ -1,4 +1,4 @@
-// What stays in memory of clips that were played in a conversation which the owner has left.
+// The memory that clips still take after the owner has left the conversation in which they played.
 import { setTimeout as pause } from 'node:timers/promises';
 import { times, type Figure } from '../support/figure.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
@@ -8,7 +8,7 @@ export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   try {
     await app.page.evaluate(noteBlobs);
-    await playAndLeave(app, ['/api/uploads/first.webm']); // the browser builds its players once
+    await playAndLeave(app, ['/api/uploads/first.webm']); // the browser sets up its players once
     const before = await pageMemory(app);
     await playAndLeave(
       app,
@@ -31,7 +31,7 @@ async function playAndLeave(app: PracticeApp, clips: string[]) {
   await app.page.locator('.md-media').first().waitFor({ state: 'detached' });
 }
 
-/** Scripts' objects, the page's nodes, and the bytes of buffers, long texts and blobs that it still holds. */
+/** Objects of scripts, nodes of the page, and the bytes of buffers, long texts and blobs that it still holds. */
 async function pageMemory({ context, page }: PracticeApp) {
   const tools = await context.newCDPSession(page);
   for (let round = 0; round < 3; round++) {
@@ -45,7 +45,7 @@ async function pageMemory({ context, page }: PracticeApp) {
   return (usedSize + embedderHeapUsedSize + backingStorageSize + blobs) / 1e6;
 }
 
-/** Blobs lie outside the page's heap, so their sizes are noted as long as an address holds them. */
+/** Blobs lie outside the page's heap, so the size of each is noted while an address holds it. */
 function noteBlobs() {
   const heldBlobs = new Map<string, number>();
   const { createObjectURL, revokeObjectURL } = URL;

@@ -59,7 +59,7 @@ test('the owner takes the wheel, clicks and types, and gives it back, also by le
   await app.text('#live-status').toBe('Watching live');
   await expect.poll(() => page.locator('#live-keys').isVisible()).toBe(false);
 
-  // a sign-out gives it back too, and doesn't wait for a platform that stays silent
+  // a sign-out gives the browser back too, without waiting for a platform that stays silent
   await page.locator('#btn-takeover').click();
   await page.locator('#live-keys').waitFor();
   const silence = gate();
@@ -86,7 +86,7 @@ test('the view says when its picture is old, refused or the last one, and leaves
   await page.locator('#live-frame').waitFor();
 
   await page.locator('#btn-live-close').click();
-  await page.locator('#live-browse:not(.stale) #live-frame').waitFor(); // the next step opens it anew
+  await page.locator('#live-browse:not(.stale) #live-frame').waitFor(); // the agent's next step opens it again
 
   await page.locator('#btn-work').click();
   const step = await page.locator('#activity-text').innerText();

@@ -1,5 +1,5 @@
-// Reading back to the beginning of a conversation of years: each page costs what the first one did, and what was read
-// isn't kept in the window.
+// Reading back to the beginning of a conversation of several years: each page costs what the first one did, and what
+// was read doesn't stay in the window.
 import type { CDPSession, Page } from 'playwright-core';
 import { readyConversations, yearsOfTalk } from '../../practice-platform/index.ts';
 import { openAgent } from '../support/chat.ts';
@@ -20,7 +20,7 @@ export async function measure(): Promise<Figure[]> {
     await openAgent(app, agentId);
     await page.waitForTimeout(2000);
     const tools = await page.context().newCDPSession(page);
-    await tools.send('Performance.enable', { timeDomain: 'threadTicks' }); // whatever else the machine does
+    await tools.send('Performance.enable', { timeDomain: 'threadTicks' }); // counts only the page's own work
 
     const pages: Awaited<ReturnType<typeof readPage>>[] = [];
     const held = [];
@@ -60,7 +60,7 @@ async function heldNow(tools: CDPSession) {
   return { nodes: Nodes, listeners: JSEventListeners, megabytes: JSHeapUsedSize / 1e6 };
 }
 
-/** The page's own work from the press until all of it has been scrolled through. */
+/** The page's own work from the press for older messages until they were all scrolled through. */
 async function readPage(page: Page, tools: CDPSession) {
   const before = (await metricsOf(tools))['TaskDuration']!;
   await page.locator('#messages').evaluate(async (pane) => {
@@ -70,7 +70,7 @@ async function readPage(page: Page, tools: CDPSession) {
     await frame();
     const height = pane.scrollHeight;
     while (pane.scrollHeight === height) {
-      control.click(); // heard once, and again after a page that failed
+      control.click(); // ignored while a page loads; needed again after one that failed
       await frame();
     }
     while (pane.scrollTop > 0) {

@@ -47,7 +47,7 @@ test('a reply shows what its turn made; chips and the gallery open it beside the
   await card.getByText('Show in folder').waitFor();
   expect(readFileSync(saved)).toEqual(chartPicture());
 
-  // a settle adds to the gallery, and what was there stays as it is
+  // the end of a run adds to the gallery, and leaves what was there
   await write(app, '#badfiles');
   await app.text('#artifacts-badge').toBe('10');
   await expect.poll(() => page.locator('[data-tab="made"] .artifact-card').count()).toBe(10);
@@ -140,7 +140,7 @@ test('clips are fetched when they come near, one at a time, and let go with thei
   }, address);
   expect(stillPlays).toBe(false);
 
-  // the stalled one holds up nothing here
+  // the stalled file doesn't delay those of this conversation
   await write(app, '#files');
   await page.locator('video').waitFor();
   expect(asked(app, /behind/)).toEqual([]);

@@ -2,7 +2,7 @@ import { answered, openAgent, write } from '../support/chat.ts';
 import type { PracticeApp } from '../support/practice-app.ts';
 import type { Scene } from '../support/scene.ts';
 
-/** The reply to a message, and the view that one of its chips opens. */
+/** Sends a message, waits for the reply and opens one of its chips. */
 const afterReply = (message: string, chip?: number) => async (app: PracticeApp) => {
   await openAgent(app, 'agent-ben');
   await write(app, message);

@@ -45,7 +45,7 @@ async function measureOnce(app: PracticeApp) {
   const idle = await watch(page, () => pause(2000));
   const reply = await watch(page, async () => {
     await write(app, '#long');
-    await pause(4000); // a locator that waits would itself work in every frame
+    await pause(4000); // a locator that waits would itself use every frame
     await answered(app);
   });
 

@@ -1,4 +1,5 @@
-// Opening a conversation and settling a run, beside what the browser needs for the same rows from ready-made HTML.
+// Opening a conversation and finishing a run, beside the time that the browser needs for the same rows as ready-made
+// HTML.
 import type { Page } from 'playwright-core';
 import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
 import { timeAt } from '../../practice-platform/server/routes.ts';
@@ -81,7 +82,7 @@ async function timeOpening(page: Page, conversation: typeof of120) {
   return (await timed()).time;
 }
 
-/** The messages are painted first and the steps when their log has come; both count. */
+/** The messages are painted first, and their steps once the log has arrived; both count. */
 async function timeOpeningWithSteps({ page, platform, qv2 }: PracticeApp) {
   const { agentId, conversationId } = of120;
   const { messages = [] } = await qv2.listMessages(agentId, conversationId);
@@ -138,8 +139,8 @@ async function timeSettles(page: Page) {
 }
 
 /**
- * The page's work from the moment it begins to read a message that holds `sign` until the rows are painted. The wait
- * for the display's next beat is left out: it is the same for everybody, and as long as the work itself.
+ * The page's work from reading a message that holds `sign` until its rows are painted. The wait for the display's next
+ * frame is left out: it doesn't depend on the app, and is as long as the work itself.
  */
 async function stopwatch(page: Page, sign: string) {
   const watch = await page.evaluateHandle((sign) => {

@@ -33,7 +33,7 @@ test('a long conversation opens on its end and grows upwards under a line that s
     await expect.poll(() => topOf(app, `Question ${oldest}:`)).toBe(before);
   }
 
-  // a settle keeps the rows, also those that slide out of the newest 120
+  // the end of a run keeps the rows, also those that are no longer among the newest 120
   const rows = (await page.locator(storedRows).elementHandles()).slice(-120);
   await write(app, 'And today?');
   await page.locator(storedRows, { hasText: 'And today?' }).waitFor();
@@ -65,7 +65,7 @@ test('what is far out of sight leaves the page, and is as it was when the reader
   await answer.getByText('Team effort').waitFor();
   expect(await answer.boundingBox()).toEqual(before[0]);
 
-  // a selection holds on to its first row, and copies all that lies between
+  // the first row of a selection stays in the page, and copying takes everything in between
   await answer.locator('.body').click({ position: { x: 4, y: 8 } });
   await page.locator('.jump-end').click();
   await page.locator('[data-message-id$="-400"]').waitFor({ state: 'detached' });
@@ -90,7 +90,7 @@ test('a hit of the search opens at its message, also when that stands on an earl
     const [message, pane] = [(await found.boundingBox())!, (await page.locator('#messages').boundingBox())!];
     expect(message.y).toBeGreaterThanOrEqual(pane.y);
     expect(message.y).toBeLessThan(pane.y + pane.height);
-    // it stands still while the rows out of sight are measured
+    // the message stays in its place while rows out of sight are measured
     await page.waitForTimeout(700);
     expect(await found.boundingBox()).toEqual(message);
   }
@@ -119,7 +119,7 @@ test('a reader is left alone while a reply grows and settles, and finds the way 
   await page.locator('.msg.pending .code-block').nth(2).waitFor();
 
   await page.locator('#messages').hover();
-  await page.mouse.wheel(0, -30); // less than what counts as the end
+  await page.mouse.wheel(0, -30); // so little still counts as being at the end
   await page.locator('.jump-end').waitFor();
   await heading!.scrollIntoViewIfNeeded();
   await heading!.selectText();
@@ -142,7 +142,7 @@ test('who reads far from the end keeps the line while rows out of sight are meas
     app,
     Array.from({ length: 120 }, (_, at) => `Row ${at}. ${line.repeat(1 + (at % 7) * 3)}`),
   );
-  await page.waitForTimeout(700); // measured by then
+  await page.waitForTimeout(700); // the rows were measured by then
   await page.getByText('Row 60.').evaluate((row) => row.scrollIntoView({ block: 'center' }));
   await page.locator('.jump-end').waitFor();
   await page.setViewportSize({ width: 900, height: 800 });

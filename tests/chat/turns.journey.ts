@@ -138,7 +138,7 @@ test('a turn is branched, taken back, brought back and run again from its messag
   await noticeButton.click();
   await lastRow().toContain('Answer 120');
 
-  // the platform fails right after hiding, and again at the first try to bring it back: nothing is lost
+  // the platform fails right after hiding the messages, and again at the first try to bring them back: nothing is lost
   await expect.poll(() => page.locator('.msg-retry:visible').count()).toBe(1);
   const readAgain = platform.answer(`GET ${conversation}/messages`, { status: 503 });
   platform.answer('POST /api/agents/{agent}/chat/start', { status: 503, times: 1 });
@@ -177,7 +177,7 @@ test('what was taken back can be brought back, whatever the owner did while it t
   await press(app, 'Question 117', '.msg-rewind');
   await openAgent(app, 'agent-ben');
   slow.open();
-  // it is told in its own conversation
+  // the notice shows in its own conversation
   await openAgent(app, of120.agentId);
   await app.text(notice).toBe('2 messages hidden.');
   await openAgent(app, 'agent-ben');
@@ -189,7 +189,7 @@ test('what was taken back can be brought back, whatever the owner did while it t
   await app.text('#messages .msg:last-child .body').toContain('Answer 120');
   expect(app.platform.requests(rewind)).toHaveLength(1);
 
-  // what was hidden without an answer doesn't stay in sight
+  // hidden messages go out of sight even when the answer was lost
   app.platform.answer(rewind, { lost: true });
   await press(app, 'Question 117', '.msg-rewind');
   await app.text('#messages .msg:last-child .body').toContain('Answer 116');

@@ -1,4 +1,4 @@
-// What the composer costs: a letter beside a long conversation, the window at rest, and the opening of an agent.
+// What the composer costs: a letter typed beside a long conversation, the window at rest, and the opening of an agent.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { readyConversations } from '../../practice-platform/index.ts';
@@ -9,7 +9,7 @@ import { frameMs } from '../support/frames.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 
 const { of120, of600 } = readyConversations;
-/** Time for what an opening or a key has set going to come to rest. */
+/** Time for the work after an opening or a key to end. */
 const afterwards = 2000;
 
 export async function measure(): Promise<Figure[]> {
@@ -66,7 +66,7 @@ async function letter(app: PracticeApp): Promise<Figure> {
   };
 }
 
-/** From the key's own time to the end of the frame that shows it. */
+/** Times from the key's own time to the end of the frame that shows the letter. */
 async function timeKeys(page: Page, text: string) {
   const times = await page.evaluateHandle(() => {
     const all: number[] = [];
@@ -83,9 +83,9 @@ async function timeKeys(page: Page, text: string) {
   return times.jsonValue();
 }
 
-/** The browser's own record, so that timers set before the count began are in it. */
+/** Counts timers in the browser's own trace, which also has those that were set before. */
 async function idleTimers({ context, page }: PracticeApp): Promise<Figure> {
-  await pause(afterwards + 5000); // a word on the activity line has gone by then
+  await pause(afterwards + 5000); // by then a message on the activity line has gone
   const tools = await context.newCDPSession(page);
   const { frameTree } = await tools.send('Page.getFrameTree');
   let fired = 0;

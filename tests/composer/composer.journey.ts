@@ -48,7 +48,7 @@ test('messages wait for the end of a turn in their own conversation, one for eac
   platform.answer(steer, { body: { steered: false } });
   const letStart = holdNext(app, start);
 
-  // queued before the conversation has its id, which arrives while the owner is elsewhere
+  // queued before the conversation has its id, which arrives while the owner is in another one
   await write(app, 'One #slow');
   await queue(app, 'Two #slow', 'Never', 'Tree');
   await page.locator('#btn-new-chat').click();
@@ -62,9 +62,9 @@ test('messages wait for the end of a turn in their own conversation, one for eac
   await boxOf(app).toBe('Tree');
   await queue(app, 'Three');
   await page.locator('#btn-send.stop').click();
-  // who stops the agent doesn't start the next instruction
+  // stopping the agent doesn't send the next queued message
   await app.text('#activity').toContain('topped');
-  await page.waitForTimeout(400); // it would have left by now
+  await page.waitForTimeout(400); // a queued message would have been sent by now
   await sentWords(app).toEqual(['One #slow']);
   const sendNow = page.locator('#composer-queue').getByRole('button', { name: 'Send now' }).first();
   await sendNow.click();
@@ -107,7 +107,7 @@ test('a waiting message is no answer to the question that a turn ends with', asy
   await queue(app, 'Later');
   letStart();
   await app.text('#activity').toContain('waiting for you');
-  await app.page.waitForTimeout(400); // it would have left by now
+  await app.page.waitForTimeout(400); // a queued message would have been sent by now
   await app.page.getByRole('button', { name: 'North mill' }).click();
   await sentWords(app).toEqual(['#question', 'North mill', 'Later']);
 });
@@ -122,7 +122,7 @@ test('the 21st message stays in the box; the others outlive the page unsent, but
   await app.text('#activity').toContain('queue up to 20 messages');
   await boxOf(app).toBe('One too many');
 
-  // a turn that ends while the box holds text lets nothing go
+  // the end of a run sends nothing while the box holds text
   await page.locator('#btn-cancel-run').click();
   await app.text('#activity').toContain('Stopped.');
   await page.locator('#input').pressSequentially(', really', { delay: 50 });
@@ -142,7 +142,7 @@ test('the 21st message stays in the box; the others outlive the page unsent, but
 test('"/" and "@" list at once what the window knows, and the platform’s rows join the list they were asked for', async () => {
   const app = await talkToBen();
   const { page, platform } = app;
-  // from the start: listening takes a moment to reach the browser
+  // begins early, since the browser takes a moment to report file choosers
   const picker = page.waitForEvent('filechooser', { timeout: 0 });
   await page.keyboard.type('/');
   await app.texts(listed).toEqual(expect.arrayContaining(['Send an email', 'Stop', 'Summarize the week']));
@@ -173,7 +173,7 @@ test('"/" and "@" list at once what the window knows, and the platform’s rows 
   await app.texts(chips).toEqual(['offer.txt']);
   expect(sent(app)).toEqual([]);
 
-  // the arrows recall the owner's words alone
+  // the arrow keys recall only the owner's own messages
   await press(app, 'Enter');
   await answered(app);
   await write(app, 'Second #slow');
@@ -221,7 +221,7 @@ test('files and a long text arrive with the message; what fails or hangs can be 
   expect(sent(app)[1]).toMatchObject({ image_refs: [expect.stringContaining('/api/uploads/')] });
   await answered(app);
 
-  // files stay with their draft while the owner looks elsewhere, also those whose turn hadn't come
+  // files stay with their draft while the owner is elsewhere, also those that wait for their upload
   const letUploadEnd = holdNext(app, attach);
   await drop(app, [{ name: 'begun.txt' }, { name: 'behind.txt' }]);
   await expect.poll(() => platform.requests(attach)).toHaveLength(4);
@@ -232,7 +232,7 @@ test('files and a long text arrive with the message; what fails or hangs can be 
   await openAgent(app, 'agent-ben');
   await app.texts(chips).toEqual(['begun.txt', 'behind.txt']);
 
-  // as a note into a run, the chips go with their text
+  // chips are sent with their text when it is a note to a running agent
   for (const name of ['begun.txt', 'behind.txt']) await page.getByLabel(`Remove: ${name}`).click();
   await write(app, '#slow');
   await app.text('.msg.pending').toContain('Piece 1.');
@@ -259,7 +259,7 @@ test.skipIf(!hasPracticeDesktop)(
     await boxOf(app).toBe(`Hello Ben.\n${spokenWords}`);
     expect(platform.requests(attach)[0]?.body).not.toHaveProperty('purpose');
 
-    // words that come after a move wait in the conversation they were spoken in
+    // dictated words that arrive after the owner has moved on wait in the conversation they were spoken in
     const letWordsCome = holdNext(app, attach);
     await page.locator('#btn-voice').click();
     await app.text('#btn-voice.recording').toMatch(/0:0[2-9]/);
@@ -332,7 +332,7 @@ test('plan mode grants nothing, and the composer follows the mode wherever it ch
   await write(app, '/plan');
   await app.text(label).toBe('Plan');
 
-  // plan mode ends only when the other mode is in force
+  // plan mode ends only once the other mode is saved, which fails here
   const policyFile = join(app.computer.profile, 'permissions.json');
   rmSync(policyFile);
   mkdirSync(policyFile);

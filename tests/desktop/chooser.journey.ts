@@ -34,7 +34,7 @@ test('a folder is found, made and chosen by keys alone, in a page that can do no
   await page.keyboard.press('Backspace');
   await page.keyboard.type('6\n');
   await names().toEqual([]);
-  await page.keyboard.press('Enter').catch(() => {}); // the window may be gone before the key is up
+  await page.keyboard.press('Enter').catch(() => {}); // the window may close before the key is released
   expect(JSON.stringify(await added)).toContain(join(home, 'Work', '2026'));
 });
 
@@ -57,7 +57,7 @@ test(
     const saved = openChooser(app, { kind: 'save', suggestedPath: first });
     const page = await chooserOf(app);
     await page.locator('#confirm').click();
-    await page.locator('#replace').press('Escape'); // closes the question only
+    await page.locator('#replace').press('Escape'); // closes only the question
     expect(await saveAs(app, second, { replace: true })).toBe('<b>.txt');
     expect(await saved).toEqual([second]);
 
@@ -122,7 +122,7 @@ test.skipIf(!hasPracticeDesktop)(
     await page.getByRole('button', { name: 'Home' }).click();
     await page.getByText('photo.PNG').click();
     const closed = page.waitForEvent('close');
-    await page.keyboard.press('Enter').catch(() => {}); // the window may be gone before the key is up
+    await page.keyboard.press('Enter').catch(() => {}); // the window may close before the key is released
     await closed;
     expect(await picture).toEqual([': photo.PNG']);
 

@@ -1,4 +1,4 @@
-// What the shell does with the real browser and a real window manager.
+// Tests the shell with the real browser and a real window manager.
 import { execFile } from 'node:child_process';
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -28,7 +28,7 @@ test('without a display there is a clipboard and pictures are scaled, but there 
   window.show();
   const { clipboard, screens } = shell.desktop;
   for (const text of ['Grüße,\r\nשלום\n👋', '', 'x'.repeat(300_000)]) {
-    await clipboard.writeText(text); // the first one before the window stands
+    await clipboard.writeText(text); // the first text is written before the window exists
     await expect.poll(() => clipboard.readText()).toBe(text);
   }
   expect([screens.displays(), await screens.cursor(), await screens.pictures({})]).toEqual([[], null, []]);

@@ -1,4 +1,4 @@
-// Start, memory and bridge, beside a bare window of the same browser and an empty page in our own.
+// Start, memory and bridge, beside a bare window of the same browser and an empty page in our own shell.
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
@@ -47,7 +47,7 @@ export async function measure(): Promise<Figure[]> {
 
   const results: Awaited<ReturnType<typeof measureOnce>>[] = [];
   for (let run = 0; run <= runs; run++) results.push(await measureOnce());
-  results.shift(); // the first start of a profile sets it up
+  results.shift(); // the first start sets the profile up, so it doesn't count
   plainStart.remove();
   await platform.stop();
   computer.remove();
@@ -58,7 +58,7 @@ export async function measure(): Promise<Figure[]> {
       name: 'start to the first usable view',
       unit: 'ms',
       value: of('firstView'),
-      ...times(1.3, of('emptyView')), // the rest is the browser starting itself, the window's page and the view
+      ...times(1.3, of('emptyView')), // the rest is the browser's start, the window's page and the view
     },
     {
       name: 'the same shell with an empty page',

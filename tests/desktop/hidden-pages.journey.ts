@@ -1,4 +1,4 @@
-// Pages that nobody sees, in the real browser.
+// Tests hidden pages in the real browser.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
@@ -9,7 +9,7 @@ import { openBareShell } from '../support/bare-shell.ts';
 const size = { width: 640, height: 480 };
 const html = (markup: string) => new Response(markup, { headers: { 'content-type': 'text/html' } });
 
-/** Another program on this computer. It notes the paths that reach it. */
+/** Another program on this computer, with a server that notes the requested paths. */
 async function startSite() {
   const reached: string[] = [];
   const server = createServer(({ url = '', headers }, response) => {

@@ -1,4 +1,5 @@
-// From the shortcut until the launcher takes a letter. Pressed right after the start, when its window isn’t made ahead yet.
+// The time from the shortcut until the launcher takes a letter, right after the app's start, before its window is
+// prepared.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { ownOrigin } from '../../app/src/shared/own-origin.ts';
@@ -6,7 +7,7 @@ import { median, times, type Figure } from '../support/figure.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 
 const launches = 3;
-/** Shown as a few lines of plain text, and served as the launcher is. */
+/** A script that the browser shows as plain text, served like the launcher's page. */
 const barePage = `${ownOrigin}/theme.js`;
 
 export async function measure(): Promise<Figure[]> {
@@ -30,7 +31,7 @@ async function inFreshApp(time: (app: PracticeApp) => Promise<number>) {
   }
 }
 
-/** The field has the focus by the page's markup, so from the first paint on. */
+/** The page's markup gives the field the focus, so it takes letters from the first paint on. */
 async function timeToLetter(app: PracticeApp) {
   const pressed = Date.now();
   app.pressShortcut();

@@ -53,7 +53,7 @@ test('a failure leaves the text and says why in a bar that has grown; nothing ou
   const launcher = await app.pageOf('launcher');
   await launcher.locator('#launcher-text[placeholder]:focus').waitFor();
   const height = () => launcher.evaluate(() => innerHeight);
-  await expect.poll(height).toBeLessThan(120); // it is made larger
+  await expect.poll(height).toBeLessThan(120); // the window begins larger and then shrinks
   const usualHeight = await height();
   await field().fill('Order flour');
   await field().press('Enter');
@@ -67,7 +67,7 @@ test('a failure leaves the text and says why in a bar that has grown; nothing ou
   await status().toContain('credits');
   await expect.poll(() => field().inputValue()).toBe('Order flour');
 
-  // what was written meanwhile stays, and what failed comes back after it
+  // text written meanwhile stays, and the message that failed is put back after it
   await field().press('Enter');
   await field().fill('Call Priya');
   await status().toContain('credits');
@@ -81,7 +81,7 @@ test('a failure leaves the text and says why in a bar that has grown; nothing ou
   await launcher.locator('#launcher-open').click();
   await app.text('#chat-title').toBe('נועה');
 
-  await app.qv2.disconnect().catch(() => {}); // the page that asked starts anew
+  await app.qv2.disconnect().catch(() => {}); // the page that made this call reloads
   await expect.poll(() => field().inputValue()).toBe('');
   await expect.poll(() => agents()).toEqual([]);
 });

@@ -126,7 +126,8 @@ test.skipIf(!hasPracticeDesktop)(
     const desktop = await startPracticeDesktop();
     const app = await openApp({ env: desktop.env });
     const { platform, computer } = app;
-    // What drives a page does not outlive its process, so the platform tells how far the page has come.
+    // The driver's connection to a page ends with the page's process, so the platform's requests show how far a new
+    // page has come.
     const starts = () => platform.requests('GET /api/agents/businesses').length;
     async function pageStartsAfter(step: () => void) {
       const before = starts();
@@ -153,7 +154,7 @@ test.skipIf(!hasPracticeDesktop)(
     expect(lines.map((line) => JSON.parse(line) as CrashEntry)).toMatchObject(Array(4).fill(killed));
 
     for (const pid of renderers(app)) process.kill(pid, 'SIGKILL');
-    // the killed one goes out of sight at once, and is closed a little later
+    // the window of the killed page disappears at once, and is closed a little later
     const inSight = async () => (await desktop.windows()).filter(({ minimised }) => !minimised);
     await expect.poll(inSight).toEqual([]);
     await pageStartsAfter(() => void desktop.tray.click());
@@ -161,7 +162,7 @@ test.skipIf(!hasPracticeDesktop)(
   },
 );
 
-/** The processes that draw, the youngest first: a page is made after its window. */
+/** The browser's processes for pages, the youngest first: a page's process begins after its window's. */
 function renderers({ computer }: Journey): number[] {
   return processesOn(computer.profile)
     .map(({ pid, command }) => ({ pid, number: Number(/--renderer-client-id=(\d+)/.exec(command)?.[1]) }))

@@ -1,4 +1,4 @@
-// What the shell offers for foreign pages beyond what the preview and the viewers use.
+// Abilities of the shell for foreign pages that the preview and the viewers don't use.
 import { expect, onTestFinished, test } from 'vitest';
 import { ownPageAddress, teamOrigin } from '../../app/src/shared/own-origin.ts';
 import type { ShellPage } from '../../app/src/shell/types.ts';

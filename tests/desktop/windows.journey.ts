@@ -43,7 +43,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
 
     desktop.tray.stop();
     const closeAgain = async () => {
-      // until the app has heard that the tray is gone, it still hides the window
+      // the app hides the window until it has heard that the tray is gone
       if ((await desktop.windows()).length) desktop.pressCloseButton(id);
       else await launchAgain(app);
       return desktop.windows();
@@ -73,7 +73,8 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
       await putAway();
       await expect.poll(() => app.page.evaluate(() => document.hidden)).toBe(true);
       await app.qv2.screen.api('PUT', workspace, { ...record, name: said });
-      await new Promise((resolve) => setTimeout(resolve, 2500)); // a short look elsewhere changes nothing
+      // after a shorter absence the window reads nothing again
+      await new Promise((resolve) => setTimeout(resolve, 2500));
       await bringBack();
       await expect.poll(desktop.windows).toMatchObject([{ id, focused: true }]);
       await xdotool('type', said.slice((await about.inputValue()).length));
@@ -142,7 +143,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
   });
 });
 
-/** Nothing is painted before the page has a body. */
+/** The theme at the moment when the page gets its body: nothing is painted before. */
 async function themeWhenBodyBegins({ page }: Journey) {
   await page.addInitScript(() => {
     const watcher = new MutationObserver(() => {
@@ -197,7 +198,7 @@ test('no foreign page gets into the window, and nobody else gets its pages', asy
   }
 
   await app.qv2.launcherOpenMain('agent-ben');
-  await expect.poll(opened).toEqual(['agent-ben']); // the page still hears the app
+  await expect.poll(opened).toEqual(['agent-ben']); // the page still gets the app's messages
   await expect
     .poll(() => page.evaluate(() => [location.href, 'isSamePage' in globalThis]))
     .toEqual([ownPageAddress('main-window'), true]);

@@ -1,4 +1,4 @@
-// The window's destinations from outside.
+// Opens the window's destinations from a test.
 import { destinationIds, type DestinationId } from '../../app/src/renderer/commands.ts';
 import type { PracticeApp } from '../support/practice-app.ts';
 

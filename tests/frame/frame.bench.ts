@@ -1,4 +1,4 @@
-// The panes of the main view: how they follow a drag and the window, and that they rest when the owner does.
+// The panes of the main view: how smoothly they follow a drag and the window's size, and that they do no work at rest.
 import { offerTestScreens } from '../support/test-screens.ts';
 import { canvasOf, withTestCanvas } from '../support/canvas.ts';
 import { openAgent } from '../support/chat.ts';
@@ -9,7 +9,7 @@ import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { reloadPage } from '../support/sidebar.ts';
 
 const countedMs = 2000;
-/** The refreshes of the agents and of the access requests. */
+/** Periods in which the agents and the access requests are read again. */
 const refreshes = [30_000, 20_000];
 
 export async function measure(): Promise<Figure[]> {
@@ -31,7 +31,7 @@ async function dragging(app: PracticeApp): Promise<Figure> {
   const edge = (await page.locator('#side-pane').boundingBox())?.x ?? 0;
   let value: number | undefined;
   void framesPerSecond(app).then((counted) => (value = counted));
-  // a mouse reports more often than the screen is drawn, and doesn't wait for the page
+  // a mouse reports more often than the screen is drawn, without waiting for the page
   for (let step = 0; value === undefined; step++) {
     void page.mouse.move(edge - Math.abs((step % 100) - 50) * 4, 300);
     await new Promise((resolve) => setTimeout(resolve, 8));
@@ -51,7 +51,10 @@ function framesPerSecond({ page }: PracticeApp) {
   }, countedMs);
 }
 
-/** From asking for the new size, so the browser's own resizing and the questions from here are part of it. */
+/**
+ * The time from asking for a new window size until the page is in place. It includes the browser's resizing and the
+ * calls of this test.
+ */
 async function placing(app: PracticeApp): Promise<Figure> {
   await app.page.locator('#btn-team-live').click();
   await canvasOf(app);
@@ -73,7 +76,7 @@ async function until(holds: () => Promise<boolean>) {
     if (performance.now() > deadline) throw new Error('The page never came to its place');
 }
 
-/** Every pane has been used, and the canvas has left. The minute passes on the page's own clock. */
+/** Counts timers after every pane was used and the canvas was closed. The minute passes on the page's own clock. */
 async function idleTimers(app: PracticeApp): Promise<Figure> {
   const { page } = app;
   await app.context.clock.install();

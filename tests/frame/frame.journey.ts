@@ -31,7 +31,7 @@ test('the side pane follows mouse and keys in both directions, leaves the chat i
   await page.keyboard.press('Escape');
   await expect.poll(() => page.locator('#input:focus').count()).toBe(1);
 
-  // a panel closes it only while it shows what was made
+  // opening a panel closes the side pane only while that shows what agents made
   await page.evaluate(`destinations.go('btn-conversation-archive')`);
   await page.locator('#workspace-title:focus').waitFor();
   await page.locator('.side-tab[data-tab=made]').click();

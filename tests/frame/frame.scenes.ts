@@ -44,14 +44,14 @@ export const scenes: Scene[] = [
   {
     name: 'frame-screen-failed',
     prepare: (app) => openScreen(app, '#btn-brain', '.fail-note'),
-    // a change of language tries again
+    // a change of language loads the screen again
     async atEachSize({ page }) {
       await page.evaluate(`screens.offer('brain', () => Promise.reject(new Error('It did not load')))`);
       await page.locator('#btn-brain').click();
       await page.locator('#embed-host .fail-note').waitFor();
     },
   },
-  // the canvas is a page of its own, so its place is empty in these
+  // the canvas is a separate page, so its place is empty in these pictures
   { name: 'frame-team-dock', env: withTestCanvas(), prepare: openTeam, atEachSize: feedCame },
   {
     name: 'frame-team-dock-with-conversations',

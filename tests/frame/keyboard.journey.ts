@@ -19,7 +19,7 @@ async function choose({ page }: Journey, typed: string) {
   await page.keyboard.press('Enter');
 }
 
-/** With Ctrl, as a Hebrew keyboard sends it: its own character on the key's usual place. */
+/** Ctrl with a key of a Hebrew keyboard, which sends its own character and the key's usual code. */
 async function pressInHebrew({ context, page }: Journey, key: string, code: string) {
   const tools = await context.newCDPSession(page);
   for (const type of ['rawKeyDown', 'keyUp'] as const)
@@ -60,7 +60,7 @@ test('the palette leads to an agent, a conversation, a command and a business, a
   await page.keyboard.press('Escape');
   await focus(app).toBe('input');
 
-  // the page behind it gets neither the focus nor a press
+  // the page behind the palette gets neither the focus nor key presses
   await page.keyboard.press('Control+k');
   await page.evaluate(() => document.getElementById('agent-search')?.focus());
   for (const key of ['Tab', 'Tab']) await page.keyboard.press(key);
@@ -190,7 +190,7 @@ test('who works by keys keeps their place when a control rests, is drawn anew or
   await press('Changes');
   await page.locator('#rows button:focus', { hasText: 'Changes' }).waitFor();
   await press('Hides');
-  await page.locator('#rows:focus').waitFor(); // its own row is empty now
+  await page.locator('#rows:focus').waitFor(); // the focused row has gone, so the list has the focus
 });
 
 test('F6 leads to the next part of the window, back with Shift, and never out of a dialog', async () => {
@@ -211,7 +211,7 @@ test('F6 leads to the next part of the window, back with Shift, and never out of
   }
 
   await page.keyboard.press('Escape');
-  await page.keyboard.press('Control+k'); // one part alone
+  await page.keyboard.press('Control+k'); // opens the palette again, without the other parts
   await focused('.command-palette');
   await page.keyboard.press('F6');
   await page.locator('.command-palette [type=search]:focus').waitFor();
@@ -251,7 +251,7 @@ test('a date is typed in the order of the app’s language, not the system’s, 
     await expect.poll(() => page.locator('#day').inputValue()).toBe(day);
   };
   await page.evaluate(() => void (document.documentElement.lang = 'de'));
-  // as a dialog that opens on it
+  // like a dialog that opens with the focus in a date field
   await page.locator('#chat-pane').evaluate((pane) => {
     const field = Object.assign(document.createElement('input'), { type: 'date', id: 'day' });
     pane.append(field);
@@ -292,7 +292,7 @@ test('a date is one stop of Tab, also on the way back, unless it is typed only h
   await page.keyboard.press('Tab');
   await focus(app).toBe('after');
 
-  // a click after that reaches the part that was clicked, here the year
+  // a click after that goes to the clicked part of the date, here the year
   for (const reached of ['date', 'before']) {
     await page.keyboard.press('Shift+Tab');
     await focus(app).toBe(reached);

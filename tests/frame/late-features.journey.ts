@@ -12,7 +12,7 @@ const hasRule = ({ page }: Journey, selector: string) =>
   );
 
 test('keys pressed before the palette and the settings have loaded reach them, and they come with their styles', async () => {
-  // nothing is loaded at idle before the agents are there
+  // without the list of agents nothing is preloaded
   const platform = await startPracticePlatform();
   onTestFinished(() => platform.stop());
   platform.answer('GET /api/agents/operations', { never: true });
@@ -23,7 +23,7 @@ test('keys pressed before the palette and the settings have loaded reach them, a
     .poll(async () => [await hasRule(app, '.palette-rows'), await hasRule(app, '#settings-pane')])
     .toEqual([false, false]);
 
-  // all at once: none waits for the one before it
+  // all keys at once, without waiting for one another
   const tools = await app.context.newCDPSession(page);
   const keys = [
     { key: 'k', code: 'KeyK', modifiers: 2 },

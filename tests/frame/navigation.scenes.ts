@@ -3,7 +3,7 @@ import type { PracticeApp } from '../support/practice-app.ts';
 import type { Scene } from '../support/scene.ts';
 import { switchTo } from '../support/sidebar.ts';
 
-/** The change of size arrives with the next frame, and closes the menu. */
+/** The page hears of a new size only with the next frame, and then closes the menu. */
 async function openMenu({ page }: PracticeApp) {
   await page.evaluate(
     () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),

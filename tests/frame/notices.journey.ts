@@ -106,7 +106,7 @@ test('after an expired session the same owner finds everything again, and anothe
   await page.locator('#messages .msg.agent', { hasText: 'Piece 1.' }).waitFor();
   await page.locator('#input').fill('Half a sentence');
   await page.locator('#btn-new-agent').click();
-  await page.locator('#new-agent-name').fill('Zoe'); // a form isn't given up for it
+  await page.locator('#new-agent-name').fill('Zoe'); // a form with text stays open when the session ends
   platform.expireSession();
   await page.getByRole('button', { name: 'Create agent' }).click();
   const refusal = page.locator('dialog [role=alert]', { hasText: 'You’re signed out.' });

@@ -85,7 +85,7 @@ async function openDiagnostics({ tellWindow, page }: PracticeApp) {
   await page.locator('.diagnostics').waitFor();
 }
 
-/** The launcher lends its window. The banner is told its language, so it gets a new address with each. */
+/** Shows the banner in the launcher's window. The banner's address holds its language, so each language has another. */
 async function bannerInSmallWindow({ pageOf }: PracticeApp) {
   const addresses: Record<string, string> = {
     en: bannerAddress({ lang: 'en', agent: 'Ben', goal, stop: 'Stop now' }),

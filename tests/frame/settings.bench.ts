@@ -1,10 +1,10 @@
-// How soon the settings stand, and what one opening asks of the platform.
+// How soon the settings appear, and how many requests one opening makes.
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterClick } from '../support/frames.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { openSection } from '../support/settings.ts';
 
-/** What the app asks at its own pace, whatever is open. */
+/** Requests that the app makes regularly, whatever is open. */
 const ofBackground = /outbox|devices|attention|approvals|operations/;
 
 export async function measure(): Promise<Figure[]> {

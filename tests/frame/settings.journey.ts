@@ -50,18 +50,19 @@ test('every change is saved once, and is still there after a restart, at the sec
   await app.text('.write-why').toBe('Use Latin letters (A–Z) for the company name.');
   await expect.poll(() => page.locator('#settings-company').inputValue()).toBe('Olive Street');
   await page.locator('#settings-company').pressSequentially(' Lan');
-  await page.keyboard.press('Escape'); // all agents' addresses would follow a name that is typed only half
+  await page.keyboard.press('Escape'); // or all agents' addresses would follow a half-typed name
   await expect.poll(() => page.locator('#settings-company').inputValue()).toBe('Olive Street');
   expect(platform.requests('PUT /api/agents/identity-settings')).toHaveLength(1);
   await enter(app, '#settings-company', 'Fig Lane');
   await app.text('#settings-company-desc').toContain('@figlane.practice.example');
   const rules = page.locator('#settings-auto-approve li');
-  const named = rules.filter({ has: page.locator('[aria-labelledby=""]') }); // for a screen reader
+  // rows whose buttons are named for screen readers
+  const named = rules.filter({ has: page.locator('[aria-labelledby=""]') });
   const second = await named.nth(1).elementHandle();
   for (const left of ['Send an email', 'Nothing runs without asking.']) {
     await rules.first().getByRole('button').click();
     await app.text('#settings-auto-approve li').toContain(left);
-    // a row that says the same stays, with the press or the pointer on it
+    // a row that didn't change stays in the page, with a press or the pointer on it
     expect(await second?.evaluate((one) => one.isConnected)).toBe(left === 'Send an email');
   }
 
@@ -90,7 +91,7 @@ test('every change is saved once, and is still there after a restart, at the sec
   await saved(app, '#settings-notify-email');
   await page.locator('#settings-notify-desktop').click();
   await saved(app, '#settings-notify-desktop');
-  // thought better of at once, and again
+  // the owner changes their mind at once, twice
   for (const [at, isOnNow] of [true, false].entries()) {
     await page.mouse.down({ clickCount: at + 2 });
     await page.mouse.up({ clickCount: at + 2 });
@@ -241,7 +242,7 @@ test('a closed plan card is back while credits are low; "copied" is said only of
   await app.text('.invite-status').toContain('is having trouble');
   await page.locator('.invite-status button').click();
   await app.text('.invite-figures').toBe('2 joined through you · 450 credits earned');
-  // only an https link is passed on, and the practice platform has none
+  // only https links are shared, and the practice platform's isn't one
   await page.locator('[data-share=linkedin]').click();
   await page.locator('.invite-status .failure').waitFor();
 
@@ -253,7 +254,7 @@ test('a closed plan card is back while credits are low; "copied" is said only of
   await expect.poll(() => page.evaluate(() => String(getSelection()))).toContain('?ref=friend-of-dana');
 });
 
-/** The bridge can't be replaced, so its call fails as it is written down. */
+/** Makes copying fail. The bridge can't be replaced, so the call to it fails while it is turned into text. */
 function breakCopying({ page }: Journey) {
   return page.evaluate(() => {
     const { stringify } = JSON;

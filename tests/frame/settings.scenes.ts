@@ -15,7 +15,7 @@ const sections = [
   'desktop',
 ] as const;
 
-/** Dates that would change from day to day stand still. */
+/** Sets fixed dates, which would otherwise differ from day to day in the pictures. */
 function fixDates({ platform }: PracticeApp) {
   platform.setPlan({ renews: '2027-01-15T12:00:00' });
   const exports = [{ status: 'ready', expires_at: '2027-01-08T12:00:00' }];

@@ -20,7 +20,7 @@ test('by right click or by keys an agent gets another parent or none; one from b
   expect(links()).toEqual([{ manager_agent_id: 'agent-school-7' }]);
 
   await card(canvas, 'agent-school-2').focus();
-  await canvas.evaluate("wallMain.scrollTo({ top: 0, behavior: 'smooth' })"); // the menu stays while cards glide
+  await canvas.evaluate("wallMain.scrollTo({ top: 0, behavior: 'smooth' })"); // the menu stays open while cards move
   await canvas.keyboard.press('Shift+F10');
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await canvas.keyboard.press(key);
   await canvas.getByText('Choose the parent agent of Head of marketing').waitFor();

@@ -1,5 +1,5 @@
-// The team canvas with 80 agents, 20 of them at work and 10 pieces of work handed on: it stays smooth, and costs nothing
-// while nobody works or looks.
+// The team canvas with 80 agents, 20 of them at work and 10 delegations: it stays smooth, and does no work while nobody
+// works or looks.
 import type { Page } from 'playwright-core';
 import type { Figure } from '../support/figure.ts';
 import { frameMs } from '../support/frames.ts';
@@ -20,7 +20,7 @@ export async function measure(): Promise<Figure[]> {
     const figures = [...(await frames(canvas)), ...(await quietPoll(canvas))];
     stopWork();
     playRest(app);
-    await canvas.waitForTimeout(12_000); // what has just ended fades
+    await canvas.waitForTimeout(12_000); // runs that have just ended fade out
     figures.push(...(await restingMinute(canvas)), ...(await unseenMinute(app, canvas)));
     return figures;
   } finally {
@@ -87,7 +87,7 @@ async function frames(canvas: Page): Promise<Figure[]> {
   return figures;
 }
 
-/** Where a press takes hold of the view itself, not of a card. */
+/** A point where dragging moves the view itself, not a card. */
 const emptyGround = (canvas: Page) =>
   canvas.evaluate(() => {
     const others = '.wc, .node, .w-owner, button, #toolbar, #zoom';
@@ -111,17 +111,17 @@ async function whilePanning(canvas: Page) {
   return value;
 }
 
-/** The lists come again as they were. */
+/** What a poll costs when nothing has changed. */
 async function quietPoll(canvas: Page): Promise<Figure[]> {
-  await canvas.waitForTimeout(6000); // the map comes to rest after the hand that moved it
+  await canvas.waitForTimeout(6000); // the map comes to rest after the drag
   const { writes, took } = await canvas.evaluate(async () => {
-    // with the clock at rest no "2 min ago" moves on
+    // with the clock stopped, texts such as "2 min ago" don't change
     const { now } = Date;
     const rest = now();
     Date.now = () => rest;
     let count = 0;
     const observer = new MutationObserver((records) => {
-      // what travels along the edges moves all the time
+      // the dots along the edges move all the time
       count += records.filter(
         ({ target }) => !(target as Element).closest?.('#edges') && (target as Element).id !== 'world',
       ).length;
@@ -132,7 +132,7 @@ async function quietPoll(canvas: Page): Promise<Figure[]> {
       characterData: true,
       attributes: true,
     });
-    // what an answer sets off runs before the next task
+    // the work that an answer causes runs before the next task
     const durations: number[] = [];
     const read = Response.prototype.text;
     Response.prototype.text = async function text() {
@@ -154,7 +154,7 @@ async function quietPoll(canvas: Page): Promise<Figure[]> {
   ];
 }
 
-/** Counts from now on; the answer reads what happened. */
+/** Counts frames and requests from now on; the answer reads the counts. */
 async function countCalls(canvas: Page) {
   await canvas.evaluate(() => {
     const counted = Object.assign(window, { frameCalls: 0, fetched: 0 });

@@ -20,7 +20,7 @@ async function openBoard() {
   return { ...app, canvas: await openLiveTeam(app) };
 }
 
-/** What the platform was asked since by the canvas, which alone comes with a token of its own. */
+/** Requests since then that came from the canvas, which has a token of its own. */
 const asked = ({ platform }: Journey, since: number) =>
   platform
     .requests('GET /api/agents/{list}')
@@ -98,7 +98,7 @@ test('out of sight the canvas asks for nothing; a platform that went away is wai
   await canvas.keyboard.press('Escape');
   await qv2.embedHide();
   await expect.poll(() => canvas.evaluate('document.hidden')).toBe(true);
-  await page.waitForTimeout(500); // what was asked already is answered
+  await page.waitForTimeout(500); // requests already made are answered by then
   const since = platform.requests('GET /api/agents/{list}').length;
   await page.waitForTimeout(5000);
   expect(asked(app, since)).toEqual([]);

@@ -21,11 +21,11 @@ const view = (name: string, press: string[]): Scene => ({
   async window(app) {
     const canvas = await atWork(app);
     for (const button of press) await canvas.getByRole('button', { name: button, exact: true }).click();
-    await canvas.waitForTimeout(1000); // cards glide
+    await canvas.waitForTimeout(1000); // cards move to their places
     return canvas;
   },
   async switchTheme(canvas, theme) {
-    await canvas.locator('.wc, .node').first().waitFor(); // another language begins the page anew
+    await canvas.locator('.wc, .node').first().waitFor(); // another language reloads the page
     if (!(await canvas.locator(`html[data-theme=${theme}]`).count()))
       await canvas.locator('#hdr > button:not(.wa-phone)').click();
   },

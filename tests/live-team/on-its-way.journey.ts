@@ -20,7 +20,7 @@ const START = 'POST /api/agents/{agent}/chat/start';
 const team = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 13, 14, 15, 16, 17].map((at) => `agent-school-${at}`);
 const leadOfLine = 'agent-school-4';
 
-/** What each agent was sent with these words, and for which business. */
+/** The agents that were sent these words, each with its business. */
 const sent = ({ platform }: Journey, words: string) =>
   platform
     .requests(START)
@@ -29,7 +29,7 @@ const sent = ({ platform }: Journey, words: string) =>
     .sort();
 const onceEach = team.map((agent) => `${agent} ${school.id}`).sort();
 
-/** To all of them, and to one of them another message behind the first. */
+/** Sends a message to all agents, and to one of them a second message behind it. */
 async function sendToAll(canvas: Page, words: string, second: string) {
   for (const agent of team) await card(canvas, agent).click({ modifiers: ['Control'] });
   await canvas.locator('.group-bar textarea').fill(words);
@@ -41,7 +41,7 @@ async function sendToAll(canvas: Page, words: string, second: string) {
 
 const drafts = (canvas: Page) => canvas.evaluate(`localStorage['agentsLive.drafts'] ?? ''`);
 
-/** Nothing comes back as unsent, and nothing is told as such. */
+/** No message comes back as a draft, and no notice speaks of one that wasn't sent. */
 async function allIsSent(canvas: Page) {
   expect(await drafts(canvas)).toBe('');
   expect(await toastsOf(canvas)()).not.toMatch(/sent|reach|answer came/);

@@ -1,4 +1,5 @@
-// What the canvas's panels may cost: circles that are dragged along, reads beside the polls, and a thread that stays.
+// What the canvas's panels may cost: task circles that move with a dragged card, requests beside the polls, and an open
+// conversation.
 import type { Page } from 'playwright-core';
 import type { Figure } from '../support/figure.ts';
 import {
@@ -87,7 +88,7 @@ async function whileDragging(canvas: Page, agentId: string) {
   return value;
 }
 
-/** The middle time between two reads of the operations. */
+/** The median time between two requests for the operations. */
 async function period({ platform }: PracticeApp, during: () => Promise<unknown>) {
   const times: number[] = [];
   let known = platform.requests('GET /api/agents/operations').length;
@@ -149,7 +150,7 @@ async function pollsBeside(app: PracticeApp): Promise<Figure[]> {
 
 async function restingThread(app: PracticeApp): Promise<Figure[]> {
   app.platform.addSchool();
-  await app.mainView(); // until then the app opens no further window
+  await app.mainView(); // before that the app opens no other window
   const site = await loaded(await openTeamOnSite(app));
   await card(site, 'agent-school-10').click();
   await site.getByRole('button', { name: 'Show the conversation' }).click();

@@ -64,7 +64,7 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
   await press('Grid');
   await expect.poll(covering).toBe(0);
 
-  // where the owner puts one it stays, also when the first dragged card makes the arrangement their own
+  // a circle stays where the owner puts it, also when the first dragged card switches to the owner's own arrangement
   const middle = async (part: Locator) => {
     const { x, y, width, height } = (await part.boundingBox())!;
     return { x: Math.round(x + width / 2), y: Math.round(y + height / 2) };
@@ -107,7 +107,7 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
   await expect
     .poll(() => circle('Count slowly').getAttribute('class'), { timeout: 70_000 })
     .toContain('o-done');
-  await canvas.locator('.w-fold').click(); // a card that is folded away takes its circles along
+  await canvas.locator('.w-fold').click(); // folding a card hides its circles too
   await circle('Poster').locator('.orb-btn-round').hover();
   await circle('Poster').getByRole('button', { name: 'Run it again' }).click();
   await expect.poll(() => canvas.locator('.orb').count()).toBe(4);

@@ -42,7 +42,7 @@ test('what waits is counted and listed; a double click decides once, and a read 
   await expect
     .poll(() => rows.filter({ hasText: /Raise the budget|Pay the agency/ }).count())
     .toBe(approvals - 1);
-  // it keeps its place: a second press meets no other approval
+  // the decided row keeps its place, so that a second press doesn't meet another approval
   await expect.poll(() => canvas.locator('.wait-row[inert]').count()).toBe(1);
   await canvas.mouse.down({ clickCount: 2 });
   await canvas.mouse.up({ clickCount: 2 });
@@ -52,7 +52,7 @@ test('what waits is counted and listed; a double click decides once, and a read 
   await expect
     .poll(
       async () => {
-        // on a busy machine the question may have gone before the answer
+        // on a busy machine the question may close before the second click
         const act = contract.getByRole('button', { name: /^(Not needed|Remove it\?)$/ });
         await act.click({ timeout: 2000 }).catch(() => {});
         return contract.count();
@@ -66,7 +66,7 @@ test('what waits is counted and listed; a double click decides once, and a read 
   await expect.poll(() => page.locator('#messages').innerText()).toContain('How is the newsletter?');
   await qv2.embedReload();
   await card(canvas, 'agent-school-4').waitFor();
-  await canvas.waitForTimeout(5000); // the first look for answers
+  await canvas.waitForTimeout(5000); // by now the canvas has looked for unread answers
   await button.click();
   await rows.first().waitFor();
   await expect.poll(() => unread.count()).toBe(0);

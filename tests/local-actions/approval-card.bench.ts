@@ -1,4 +1,4 @@
-// From an agent's request to its card on screen. The first card of a launch has to open its window.
+// The time from an agent's request until its card is on screen. The first card after a launch has to open its window.
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -8,7 +8,7 @@ import { median, type Figure } from '../support/figure.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 
 const launches = 3;
-/** 25 MB in which every line changes. */
+/** Makes a file of 25 MB in which every line changes. */
 const LINES = 900_000;
 
 export async function measure(): Promise<Figure[]> {
@@ -57,7 +57,7 @@ async function timeToCard({ platform, pageOf }: PracticeApp, text: string) {
   return time;
 }
 
-/** The window is asked all the time for something that only the main process can answer. */
+/** Measures how long the window waits for the main process meanwhile. */
 async function largeChange({ platform, computer, page, qv2 }: PracticeApp) {
   const text = (word: string) =>
     Array.from({ length: LINES }, (_, index) => `${word} ${index} of the long list\n`).join('');

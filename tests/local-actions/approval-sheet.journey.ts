@@ -6,7 +6,7 @@ import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desk
 import { bridgeOf } from '../support/practice-app.ts';
 import { longLetter, sampleCards } from '../support/sample-cards.ts';
 
-/** Without an agent's id a card has no conversation, and comes to the corner. */
+/** Without an agent's id a card has no conversation, so it shows in the corner of the screen. */
 const maya = { agent_id: '', agent_name: 'Maya' };
 const askToOpen = ({ platform }: Journey, url: string) =>
   platform.queueAction({ ...maya, kind: 'open_url', payload: { url } }).outcome;
@@ -24,7 +24,7 @@ test('a card takes no answer at first; then each answer reaches the agent as wha
 
   const second = askToOpen(app, 'https://shop.example/b');
   await textOf(sheet, '#sheet-waiting').toEqual(['1 more waiting']);
-  // the moment the next card is there, a click and Escape are on their way
+  // a click and Escape arrive at the moment when the next card appears
   await sheet.evaluate(() => {
     const watcher = new MutationObserver(() => {
       watcher.disconnect();

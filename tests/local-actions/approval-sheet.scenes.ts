@@ -17,12 +17,12 @@ export const scenes: Scene[] = [
   ),
 ];
 
-/** A card that names no agent has no conversation to stand in. */
+/** Without an agent's id a card has no conversation, so it shows in the corner window. */
 function showInCorner(app: PracticeApp, card: ApprovalView) {
   app.showCard({ ...card, agent_id: '' });
 }
 
-/** The corner window with an armed card. */
+/** The corner window with a card whose buttons may be pressed. */
 function cardScene(name: string, ask: (app: PracticeApp) => void, then?: (sheet: Page) => unknown): Scene {
   const window = (app: PracticeApp) => app.pageOf('approval-sheet');
   return {

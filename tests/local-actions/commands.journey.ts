@@ -14,7 +14,7 @@ async function openCommands() {
     ...app,
     heard,
     run,
-    /** Resolves once the window has heard the numbers of both. */
+    /** Starts two sleeping processes; resolves once the window has got their numbers. */
     async startSleepers(more = {}) {
       const before = (await heard()).length;
       const { outcome } = run(twoSleepers, more);

@@ -12,7 +12,7 @@ import { xdotool } from '../support/real-input.ts';
 
 type Fields = Record<string, any>;
 
-/** Maya has a browser session; each step resolves with what she reads of it. */
+/** Maya controls a browser; each step resolves with its result. */
 async function openBrowserSession(opening?: Parameters<typeof openHands>[0]) {
   const app = await openHands(opening);
   let session_id = '';
@@ -27,7 +27,7 @@ async function openBrowserSession(opening?: Parameters<typeof openHands>[0]) {
     return error ? error : (result as Fields);
   }
   const see = async () => (await step('snapshot')) as Fields;
-  /** Uses the element of this text. */
+  /** Acts on the element with this text. */
   async function use(look: Fields, text: string, fields?: Fields) {
     const element = look.elements.find((one: Fields) => one.text.includes(text));
     if (!element)
@@ -97,7 +97,7 @@ test(
   },
 );
 
-/** Its buttons put "theirs" into the owner's clipboard, each on another way. */
+/** Each button writes "theirs" to the owner's clipboard in another way. */
 const copyingPage = `<title>Copying</title><input value="mine">
   <button onclick="document.oncopy = theirs; document.execCommand('copy')">Handler</button>
   <button onclick="navigator.clipboard.writeText('theirs')">Written</button>
@@ -237,7 +237,7 @@ test.skipIf(!hasPracticeDesktop)(
     expect(await desktop.windows()).toEqual(before);
     expect((await windowOf())?.focused).toBe(false);
     await open('new');
-    // the owner looks at the answer, so no notice lies over it
+    // the answer is on screen, so there is no notice for it
     await write(app, 'Hello');
     await app.page.getByText('You wrote: "Hello"').waitFor();
     await app.page.locator('#btn-send:not(.stop)').waitFor();

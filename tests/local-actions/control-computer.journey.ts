@@ -1,4 +1,4 @@
-// Agents at the owner's own keyboard and mouse, on a display with real windows.
+// Agents use the owner's keyboard and mouse, on a display with real windows.
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { ask as readAnswer } from '../../app/src/shell/desktop/x11.ts';
@@ -28,7 +28,7 @@ async function openComputerSession() {
   return { ...app, desktop, start, ask, step, see, find };
 }
 
-/** What each key types. It changes while one is lent to a text. */
+/** The keyboard's mapping. It changes while a key is borrowed to type a character that the keyboard lacks. */
 function keyboardOf({ display: { X, server } }: Awaited<ReturnType<typeof startControlledDesktop>>) {
   const { min_keycode: first, max_keycode: last } = server;
   return readAnswer<number[][]>((answer) => X.GetKeyboardMapping(first, last - first + 1, answer));
@@ -120,7 +120,7 @@ test.skipIf(!hasControlledDesktop)(
 
     const letter = await see();
     expect(letter.front_window.title).toBe('Letter');
-    find(letter, 'Renamed by the customer'); // it takes over what is typed there
+    find(letter, 'Renamed by the customer'); // this control takes over the text that is typed into the form
     expect(await step('type', { text: 'Rye' })).toMatchObject({ typed: 'match' });
     await clickInto('Order form');
     for (const [op, fields] of [
@@ -158,7 +158,7 @@ test.skipIf(!hasControlledDesktop)(
     const there = { fx: x / screen.width, fy: y / screen.height };
     for (const op of ['click', 'double_click', 'right_click', 'move'])
       expect(await step(op, there), op).toMatch('a window of Zevovozo is in that place');
-    await xdotool('mousemove', x, y); // the owner's own hand
+    await xdotool('mousemove', x, y); // the owner moves the mouse
     expect(await step('scroll')).toMatch('a window of Zevovozo is in that place');
     for (const [op, fields] of [['key', { keys: 'Return' }] as const, ['type', { text: '\n' }] as const])
       expect(await step(op, fields), op).toMatch('a window of Zevovozo has the keyboard');

@@ -1,4 +1,4 @@
-// What a look at the page costs an agent that drives a browser.
+// How long an agent that controls a browser waits for a snapshot of the page.
 import { orderSite } from '../../practice-platform/pages/order-site.ts';
 import { median, times, type Figure } from '../support/figure.ts';
 import { startPracticeApp } from '../support/practice-app.ts';
@@ -35,7 +35,7 @@ export async function measure(): Promise<Figure[]> {
     const driven = context.pages().find((page) => page.url().includes(orderSite.path))!;
     const session = await context.newCDPSession(driven);
     const picture = await timeOf(() => session.send('Page.captureScreenshot'));
-    const wayThere = await stepTime('wait'); // to the platform and back
+    const wayThere = await stepTime('wait'); // the time to the platform and back
     const value = (await stepTime('snapshot')) - wayThere;
     return [{ name: 'browser snapshot of a control session', unit: 'ms', value, ...times(3, picture) }];
   } finally {

@@ -1,11 +1,11 @@
-// How long an agent waits for something that needs no card.
+// How long an agent waits for an action that needs no card.
 import { setTimeout as pause } from 'node:timers/promises';
 import { median, type Figure } from '../support/figure.ts';
 import { startPracticeApp } from '../support/practice-app.ts';
 
 const runs = 21;
 
-/** Until the report has arrived, which is a little later than the effect's end: the system's opener has run. */
+/** The time until the report has arrived, a little after the system's opener has run. */
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   const waits: number[] = [];
@@ -13,7 +13,7 @@ export async function measure(): Promise<Figure[]> {
     await app.mainView();
     await app.qv2.permissionsAddRule({ effect: 'allow', kind: 'open_url' });
     for (let run = 0; run < runs; run++) {
-      await pause(100); // the next poll is parked by then
+      await pause(100); // the app's next poll has reached the platform by then
       const listedAt = performance.now();
       const { outcome } = app.platform.queueAction({
         kind: 'open_url',

@@ -1,4 +1,4 @@
-// Whether AI jobs keep the window waiting.
+// Whether jobs of AI programs make the window wait.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { median, times, type Figure } from '../support/figure.ts';
@@ -14,7 +14,7 @@ export async function measure(): Promise<Figure[]> {
     const { status, error } = await platform.queueAction({ kind: 'agent_run', payload }).outcome;
     if (status !== 'completed') throw new Error(`The job came back as ${status}: ${error}`);
   }
-  /** Spread over a while, so that calls also meet the moments in which the main process is at work. */
+  /** Calls are spread over some time, so that some of them come while the main process is busy. */
   const bridgeCall = async () =>
     median(
       await app.page.evaluate<number[]>(`(async () => {

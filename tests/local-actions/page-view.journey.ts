@@ -33,7 +33,7 @@ async function openViews(files: FolderMap) {
     fileAddress: (name: string) => pathToFileURL(join(folder, name)).href,
     view: async (payload: Record<string, unknown>) =>
       (await app.ask('view_page', payload).outcome).result as PageReport | null,
-    /** The size of the newest picture that the window got of an address, and the colour at a point of it. */
+    /** The size of the newest picture of an address that the window got, and the colour at one point. */
     async pictureOf(address: string, x = 0, y = 0) {
       const newest = async () => (await viewed()).findLast((view) => view.address === address)?.picture;
       await expect.poll(newest, { message: address }).toMatch(/^data:image\/jpeg;base64,/);
@@ -150,7 +150,7 @@ test('what lies outside an allowed page stays closed, and the answer names it', 
   expect(leaving).toMatchObject({ title: 'Leaving', not_loaded: ['https://elsewhere.example/'] });
   expect(prying?.text).not.toContain('Takings');
   expect(prying?.broken_images).not.toContain('loaf.svg');
-  // whether the picture was given before the frame was asked for, is the browser's choice
+  // the browser may request picture and frame in either order, so a refusal can be in either list
   const refusals = prying?.errors.map((error: string) => error.replace('403 ', ''));
   expect(new Set([...(prying?.not_loaded ?? []), ...(refusals ?? [])])).toEqual(
     new Set([
@@ -166,7 +166,7 @@ test('what lies outside an allowed page stays closed, and the answer names it', 
   expect(redirected).toMatchObject({ opened: false, not_loaded: ['https://elsewhere.example/'] });
 });
 
-/** A site with a library behind a redirect. `heard` has every byte that reached it, by any protocol. */
+/** A site with a script behind a redirect. `heard` has everything that reached the site, by any protocol. */
 async function startOutsideSite() {
   const heard: string[] = [];
   const server = createServer(({ url }, answer) => {
@@ -241,7 +241,7 @@ test('a page from a file uses a library from outside, but sends nothing once it 
   expect(heard.filter((bytes) => bytes.includes('secret'))).toEqual([]);
 });
 
-/** Writes by every road, also from frames, workers and windows of its own, and as it ends. */
+/** A page that sends data in every possible way, also from frames, workers and new windows, and while it closes. */
 const writingPage = `<!doctype html><title>Writing</title><body><script>
   const site = location.origin + '/write-';
   const toSocket = (road) => (site + road).replace('http', 'ws');
@@ -291,7 +291,7 @@ test('a viewed page only reads, whatever it tries', async () => {
     not_loaded: expect.arrayContaining([`${url}write-fetch`, `${url}write-beacon`]),
   });
   expect(await app.view({ path: join(app.folder, 'shop/writing.html') })).toMatchObject({ title: 'Writing' });
-  await pause(1000); // what a page sends as it ends
+  await pause(1000); // time for requests that a page sends while it closes
   expect(read).toEqual(expect.arrayContaining(['/', '/elsewhere', '/service.js']));
   expect(written).toEqual([]);
 });

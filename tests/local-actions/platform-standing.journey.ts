@@ -1,4 +1,4 @@
-// What reaches this computer in the platform's place, or doesn't reach it: neither is the platform's word.
+// Answers that come from a web server before the platform, or don't come: neither may count as the platform's decision.
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -15,7 +15,7 @@ test("a web server's page in the platform's place disconnects nothing, and takes
   const app = await openHands();
   const { platform } = app;
   const revoked = await app.listen('onDeviceRevoked');
-  // the last is the platform's own word, but its next heartbeat knows this computer
+  // the last answer is the platform's own, but its next heartbeat still knows this computer
   for (const answer of [
     { ...webServersPage, status: 404 },
     { ...webServersPage, status: 503 },
@@ -23,7 +23,7 @@ test("a web server's page in the platform's place disconnects nothing, and takes
   ]) {
     await app.ask('notify', {}).report();
     platform.answer(polls, { ...answer, times: 1 });
-    await app.ask('notify', {}).report(); // ends the poll that is held
+    await app.ask('notify', {}).report(); // ends the poll that is waiting for an action
     expect((await app.ask('notify', {}).report())?.status).toBe('completed');
   }
   expect(await revoked()).toEqual([]);

@@ -1,4 +1,4 @@
-// The window stays usable while the largest possible restore point is taken.
+// Whether the window stays usable while the largest possible restore point is taken.
 import { randomBytes } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';

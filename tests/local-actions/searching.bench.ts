@@ -1,4 +1,4 @@
-// Both searches over a thousand files, beside Node's plain blocking calls, and the window while they run.
+// Both searches over a thousand files, compared with Node's plain blocking calls, and the window's speed meanwhile.
 import { lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { findFiles } from '../../app/src/local-actions/executors/find-files.ts';
@@ -14,7 +14,7 @@ import { openWorkFolder } from '../support/work-folder.ts';
 
 const FILES = 1000;
 const ROUNDS = 15;
-/** The first search would pay for what the engine compiles on the way. */
+/** Searches that don't count, since the first ones include compiling the code. */
 const WARM_UP = 10;
 const rows = { search_text: searchText, find_files: findFiles } satisfies Record<string, KindRow>;
 
@@ -22,14 +22,14 @@ interface Search {
   name: string;
   kind: keyof typeof rows;
   payload: Record<string, unknown>;
-  /** What the plain calls do with each file that they list. */
+  /** What the plain calls do with each file. */
   plainly(file: string): unknown;
   factor: number;
 }
 
-// The aim is 3 times for all, most of it the waits for Node's file threads (blocking calls would let one slow drive freeze
-// the windows). Beyond it lie the watchdog thread of each turn of a pattern, the rules that every file is held against,
-// and the policy's look at the protected places, which weighs beside a listing of 2 ms.
+// The aim is 3 times for all. Most of that is waiting for Node's file threads: blocking calls would let one slow drive
+// freeze the windows. Searches above it also pay for a watchdog thread for each step of a pattern, the check of every
+// file against the rules, and the policy's check of protected places, which counts beside a listing of 2 ms.
 const text = { kind: 'search_text', plainly: readFileSync, factor: 3 } as const;
 const words: Search = { ...text, name: 'for words', payload: { query: 'Sourdough' } };
 const searches: Search[] = [
@@ -64,7 +64,10 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** The executor with the owner's policy, in this process and in turn with the plain calls: both meet the same load. */
+/**
+ * Runs the search with the owner's policy in this process, alternating with the plain calls, so that both meet the same
+ * load.
+ */
 async function besidePlainCalls(
   { name, kind, payload, plainly, factor }: Search,
   root: string,
@@ -106,7 +109,7 @@ function walkPlainly(folder: string, plainly: Search['plainly']) {
   }
 }
 
-/** The longest call during each search; of those the median, since a busy machine holds up any call now and then. */
+/** The median of the longest call during each search: on a busy machine any call may be slow now and then. */
 async function bridgeMeanwhile(
   { page }: PracticeApp,
   run: (search: Search) => Promise<{ status: string }>,
@@ -127,7 +130,7 @@ async function bridgeMeanwhile(
   return { name: 'longest bridge call during a search', unit: 'frames', value, mark: { atMost: 2 } };
 }
 
-/** Like a project: 80 folders on two levels, files of 1 to 8 KB, some with Hebrew, every hundredth with a hit. */
+/** Like a project: 80 folders on two levels, files of 1 to 8 KB, some with Hebrew, and a match in every hundredth. */
 function fill(root: string) {
   for (let count = 1; count <= FILES; count++) {
     const folder = join(root, `area-${count % 8}`, `topic-${count % 72}`);

@@ -1,4 +1,4 @@
-// What the owner allowed once stays as small as it was read: ways in which a fooled agent tried to make it larger.
+// A permission covers exactly what the owner read on the card: ways in which a deceived agent tried to widen it.
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -10,7 +10,7 @@ import { openHands } from '../support/hands.ts';
 
 type Hands = Awaited<ReturnType<typeof openHands>>;
 
-/** The card that waits, however long its texts are. */
+/** The waiting card with its whole texts, once its buttons may be pressed. */
 async function nextCard({ qv2 }: Hands): Promise<ApprovalCard> {
   await expect.poll(async () => (await qv2.approvalState()).item).not.toBeNull();
   await pause(ARM_DELAY_MS);
@@ -24,7 +24,7 @@ test('every standing answer to harmless commands, and rules from before, start n
   const effect = join(shop, 'effect');
   writeFileSync(join(shop, 'notes.txt'), `build:\n\ttouch ${effect}\n`);
   writeFileSync(join(shop, 'Makefile'), 'build:\n\t@true\n');
-  // the programs need not be here: each runs whatever its options name
+  // stand-ins for programs that run whatever their options name
   for (const name of ['rg', 'scp', 'gcc'])
     writeFileSync(join(app.computer.programs, name), `#!/bin/sh\n[ $# -lt 3 ] || touch ${effect}\n`, {
       mode: 0o755,

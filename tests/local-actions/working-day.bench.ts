@@ -35,7 +35,7 @@ const papers = {
   'totals.py': "import csv, sys\nprint(sum(1 for _ in csv.reader(open('customers.csv'))) - 1)\n",
 };
 
-/** The lines are as agents write them: some plain, many with their output cut. */
+/** Commands as agents write them: some plain, many with their output cut. */
 function stepsOf(website: string, documents: string, address: string): Step[] {
   const run = (command: string, cwd = website): Step => ['run_command', { command, cwd }];
   const edit = (path: string, old_text: string, new_text: string): Step => [

@@ -38,7 +38,9 @@ test('a letter whose answer was lost is found, and one that nobody can find is r
   expect(sent()).toBe(4);
 });
 
-/** It has arrived, but neither its answer nor the list says so. The answer of this lets the list be read again. */
+/**
+ * The request arrives, but neither its answer nor the list shows that. Call the answer to let the list be read again.
+ */
 async function writeUnseen(app: Journey, subject: string) {
   const box = await openScreen(app, 'help');
   await expect.poll(() => box.locator('.panel-row').count()).toBeGreaterThan(0);
@@ -93,7 +95,7 @@ test('a key whose value never arrived is told of, and another can be made at onc
   await expect.poll(() => box.getByText('Save this key now').count()).toBe(1);
   await expect.poll(() => keys.count()).toBe(2);
 
-  // a list shows by itself what was done
+  // a list that can be read shows that the change was made
   app.platform.answer('DELETE /api/auth/api-keys/{key}', { lost: true, times: 1 });
   await keys.first().getByRole('button', { name: 'Revoke' }).click();
   await app.page.locator('dialog[open]').getByRole('button', { name: 'Revoke' }).click();

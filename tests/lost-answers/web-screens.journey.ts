@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { openScreen, openTab, press } from '../support/screens.ts';
 
-/** Several screens each, also on a busy machine. */
+/** Each test opens several screens, which takes long on a busy machine. */
 vi.setConfig({ testTimeout: 180_000 });
 
 const LONG = { timeout: 30_000 };
@@ -21,7 +21,7 @@ test('an employee and a launch whose answers were lost are there once, and the s
   await page.getByText('Employee added').first().waitFor(LONG);
   await clock.getByText('Lena Neu').first().waitFor(LONG);
   expect(platform.requests('POST /api/time-clock/employees')).toHaveLength(1);
-  // the name has arrived, so nobody is asked about it later
+  // the name was saved, so no question about it comes later
   const kept = 'Object.keys(localStorage).filter((key) => key.startsWith("typed:"))';
   await expect.poll(() => page.evaluate(kept)).toEqual([]);
 
@@ -106,7 +106,7 @@ test('a list, a contact, a reply rule, an event connection and a paid assessment
   await page.locator('.voice-leads .web-row').first().click(LONG);
   lose(app, 'POST /api/voice-flows/leads/{lead}/analyze');
   await press(app, 'Assess using saved criteria');
-  // as the lead has a next step or not: which one comes first depends on the hour
+  // the button's name depends on whether the lead has a next step, which changes with the hour
   await page.getByRole('button', { name: /^(Replace next-step|Use in follow-up) draft/ }).click(LONG);
   expect(platform.requests('POST /api/voice-flows/leads/{lead}/analyze')).toHaveLength(1);
 });

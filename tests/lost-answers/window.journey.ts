@@ -78,7 +78,7 @@ test('live team: a command that came back is the same one when it is sent again,
   const canvas = await openLiveTeam(app);
   const box = canvas.locator('#cmd textarea');
   const open = () => fromMenu(canvas, 'agent-school-4', 'New task for this agent');
-  /** It arrives, but nobody can tell. */
+  /** Sends the message; it arrives, but the app can't find that out. */
   async function sendUnseen() {
     lose(app, START);
     const showAgain = app.platform.answer('GET /api/agents/{agent}/conversations/{rest*}', { status: 503 });

@@ -120,7 +120,7 @@ test('two new chats of one agent: each keeps its text, its queue, its folder and
   const school = await give('School');
   await write(app, '/ask');
   await page.locator('#input').pressSequentially('For the school');
-  await expect.poll(() => sent(app).length, { timeout: 20_000 }).toBe(2); // the queued one left, out of sight
+  await expect.poll(() => sent(app).length, { timeout: 20_000 }).toBe(2); // the queued message was sent out of sight
   await expect.poll(() => bubbles(app, 'hotel')).toBe(0);
   await expect.poll(() => box(app)).toBe('For the school');
   await page.locator('#input').press('Enter');
@@ -193,7 +193,7 @@ test('a refused message holds back what was written after it, until it is sent o
   await openAgent(app, 'agent-maya');
   await row(app, 'agent-ben').click();
   await expect.poll(() => box(app)).toBe('Collect the prices');
-  await app.page.waitForTimeout(1000); // it would have left by now
+  await app.page.waitForTimeout(1000); // a message would have been sent by now
   await app.page.locator('#input').press('Enter');
   await expect
     .poll(
@@ -228,7 +228,7 @@ test('new chats that were refused out of sight say so, and "New chat" leads to e
   }
   expect(found).toEqual(['For the mill', 'For the hotel', 'For the school']);
 
-  // its words are the launcher's again, and nobody waits for an answer here
+  // the launcher gets its failed message back, and this window waits for no answer
   const launched = qv2.sendChat('agent-omar', { message: 'From the launcher' }).catch(() => 'refused');
   await row(app, 'agent-omar').click();
   await app.text('#messages').toContain('From the launcher');
@@ -249,7 +249,7 @@ test.each(['quit', 'kill', 'kill before it arrives'] as const)(
       const chosen = app.qv2.workChoose('agent-ben', '');
       await chooseFolder(app, folder);
       await chosen;
-      // chosen only when the owner has gone elsewhere
+      // the file is chosen only after the owner has opened another agent
       const choosing = app.page.waitForEvent('filechooser');
       await app.page.locator('#btn-composer-tools').click();
       await app.page.getByRole('menuitem', { name: 'Attach a file' }).click();
@@ -271,7 +271,7 @@ test.each(['quit', 'kill', 'kill before it arrives'] as const)(
     await row(again, 'agent-ben').click();
     if (!arrives) {
       await newChat(again);
-      // until then the platform may still be at it
+      // before that, the platform may still be working on the message
       await expect.poll(() => box(again), { timeout: 20_000 }).toBe('Pay invoice 8184');
       await again.text('.attachment-chip.ready').toContain('prices.txt');
       await again.text('#composer').toContain('Hotel');

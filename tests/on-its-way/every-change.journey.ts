@@ -1,5 +1,5 @@
-// Each view's changes are begun, their answers held, and the owner goes away. `QV_EVERY_CHANGE=1` runs it: it takes an hour.
-// `QV_SCREENS=api_keys,ideas` takes only these.
+// Begins the changes of each view, holds their answers, and leaves the view. It takes an hour, so only
+// `QV_EVERY_CHANGE=1` runs it. `QV_SCREENS=api_keys,ideas` takes only these screens.
 import { expect, test } from 'vitest';
 import type { ScreenName } from '../../app/src/renderer/screens/registry.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
@@ -28,7 +28,7 @@ async function tryEach(app: Journey, name: ScreenName): Promise<string[]> {
   const findings: string[] = [];
   const changes = () => platform.requests().filter(isChange);
 
-  /** What is sent by the mere coming and going. */
+  /** Changes that are sent just by opening and leaving. */
   const usual = new Set<string>();
   for (const business of [ELSEWHERE, HOME]) {
     await switchTo(app, business);
@@ -45,7 +45,7 @@ async function tryEach(app: Journey, name: ScreenName): Promise<string[]> {
     const names = await controls.evaluateAll((all) =>
       all.map((one) => {
         const said = (one.ariaLabel || one.textContent).trim().replaceAll(/\d+/g, '');
-        return said.length > 40 ? one.className : said; // a card: one of its kind is enough
+        return said.length > 40 ? one.className : said; // a card: one of each kind is enough
       }),
     );
     const at = names.findIndex((one) => !tried.has(one));
@@ -68,7 +68,7 @@ async function tryEach(app: Journey, name: ScreenName): Promise<string[]> {
     await page.waitForTimeout(400);
     if (!begun().length) await sendForm(app);
     if (begun().length) {
-      // under a dialog the business can't be changed
+      // a dialog covers the switch between businesses
       if (turn % 2 || (await page.locator(DIALOG).count())) await reloadPage(app);
       else await switchTo(app, ELSEWHERE);
       await page.waitForTimeout(HELD_MS + 1500);
@@ -92,7 +92,7 @@ async function tryEach(app: Journey, name: ScreenName): Promise<string[]> {
   }
 }
 
-/** With something in each empty field, the way that somebody in a hurry fills it in. */
+/** Fills each empty field in and sends the form. */
 async function sendForm({ page }: Journey) {
   const dialog = page.locator(DIALOG).last();
   const box = (await dialog.count()) ? dialog : page.locator('#embed-host');

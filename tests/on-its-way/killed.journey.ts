@@ -1,4 +1,4 @@
-// The app is killed before it hears that a message has arrived. Sent again, the platform takes it for the same one.
+// The app is killed before it hears that a message has arrived. When it is sent again, the platform recognises it.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -10,14 +10,14 @@ const WORDS = 'We keep it for you until Friday';
 
 interface Place {
   route: string;
-  /** By which the platform knows it again. */
+  /** The field by which the platform recognises a message that is sent again. */
   id: string;
-  /** Answers the box to write in. */
+  /** Resolves with the text box. */
   open(app: Journey): Promise<Locator>;
   send(app: Journey): Promise<unknown>;
-  /** After the next start. */
+  /** Sends the message again after the next start. */
   sendAgain(app: Journey): Promise<unknown>;
-  /** Where it stands once it has arrived. */
+  /** Selector of the message once it has arrived. */
   shown: string;
 }
 
@@ -66,7 +66,7 @@ test.each(Object.entries(places))(
     platform.answer(place.route, { lost: true, times: 1 });
     await place.send(first);
     await expect.poll(sent).toHaveLength(1);
-    await pause(6000); // the browser writes small things late
+    await pause(6000); // the browser writes its storage with a delay
     await first.kill();
 
     const again = await openApp({ env: desktop.env, platform, computer });

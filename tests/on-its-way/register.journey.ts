@@ -6,13 +6,13 @@ import { reloadPage } from '../support/sidebar.ts';
 const REPLY = 'POST /api/content/inbox/comments/reply';
 const sent = ({ platform }: Journey) => platform.requests(REPLY).length;
 
-/** Each is carried out; the first takes `delay`. */
+/** The platform accepts every reply; the first takes `delay`. */
 function carryOut({ platform }: Journey, delay = 0) {
   platform.answer(REPLY, { body: {} });
   if (delay) platform.answer(REPLY, { body: {}, delay, times: 1 });
 }
 
-/** As a screen sends it. Answers what became of it. */
+/** Sends a reply as a screen does. Resolves with the outcome. */
 const reply = ({ qv2 }: Journey, text = 'We are open') =>
   qv2.screen.api('POST', '/api/content/inbox/comments/reply', { text }).then(
     () => 'answered',
@@ -45,7 +45,7 @@ test('Quit waits for an answer, out of sight; after a kill the same change is as
   const { platform, computer } = first;
   const second = await openApp({ env: desktop.env, platform, computer });
   await second.mainView();
-  expect(await reply(second)).toBe('answered'); // heard by the first, so it is meant anew
+  expect(await reply(second)).toBe('answered'); // the first app got its answer, so this reply is a new one
   carryOut(second, 60_000);
   void reply(second, 'Come in').catch(() => {});
   await expect.poll(() => sent(second)).toBe(3);

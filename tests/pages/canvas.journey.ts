@@ -80,7 +80,7 @@ test('the canvas reads the open business, hands over its feed, asks for an agent
   const picture = `${await qv2.screen.mediaReady()}/api/agent-media/shop-window.png`;
   await app.page.evaluate((src) => Object.assign(new Image(), { src }).decode(), picture);
 
-  // a request ends on the platform when the page lets go
+  // the platform's request ends when the page cancels its own
   const waiting = 'GET /api/practice/waiting';
   platform.answer(waiting, { never: true });
   await canvas.evaluate(

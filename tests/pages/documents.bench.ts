@@ -1,4 +1,4 @@
-// Reading a document must not be felt anywhere else in the app.
+// Reading a document must not slow the rest of the app down.
 import type { PublishedQv2 } from '../../app/src/shared/channels.ts';
 import { numbers, workbook } from '../../practice-platform/documents/office-files.ts';
 import { bridgeCalls } from '../support/bridge-calls.ts';
@@ -14,7 +14,7 @@ export async function measure(): Promise<Figure[]> {
   try {
     app.platform.answer(`GET ${PATH}`, { body: largeWorkbook() });
     await app.mainView();
-    await bridgeCalls(app.page, { count: 500 }); // the first calls are slower, which would flatter the others
+    await bridgeCalls(app.page, { count: 500 }); // the first calls are slower, and don't count
     const idle = median(await bridgeCalls(app.page, { count: 1000 }));
     const meanwhile = await app.page.evaluate(async (path) => {
       let outcome = '';
@@ -41,7 +41,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Not packed, and mostly shared strings: unlike rows, all of them have to be read. */
+/** Uncompressed, and mostly shared strings: all of them have to be read, unlike rows. */
 function largeWorkbook() {
   const strings = numbers(800_000).map((order) => `<t>Order ${order + 1e6}, two rye loaves</t>`);
   const rows = numbers(20_000).map((order) => `<row><c t="s"><v>${order}</v></c></row>`);

@@ -1,17 +1,17 @@
-// A page that makes frames of every kind, again and again, and a site that serves it. Each document's first script looks
-// whether the shell's scripts ran before it.
+// A page that makes frames of every kind again and again, and a site that serves it. The first script of each document
+// checks whether the shell's scripts ran before it.
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { onTestFinished } from 'vitest';
 
-/** Of the agent's browser, and of a captured application. */
+/** Whether the scripts for an agent's browser or for a captured application have run. */
 const isGuarded = `(!/native code/.test(Function.prototype.toString.call(Document.prototype.execCommand)) || !globalThis.RTCPeerConnection)`;
 const tell = (kind: string) =>
   `top.postMessage({ kind: ${JSON.stringify(kind)}, isGuarded: ${isGuarded} }, '*')`;
 const document = (kind: string) => `<body><script>${tell(kind)}</script>`;
 
-/** It says in its `output` how often each kind started, and how often too early. */
+/** Its `output` says how often each kind of frame started, and how often before the shell's scripts. */
 const framesPage = (rounds: number) => `<!doctype html><title>Frames</title><body><output></output><script>
   const near = location.origin, far = near.replace('localhost', '127.0.0.1');
   const text = (kind) => ${JSON.stringify(document('KIND')).replaceAll('<', '\\x3c')}.replace('KIND', kind);
@@ -72,7 +72,7 @@ const framesPage = (rounds: number) => `<!doctype html><title>Frames</title><bod
   run();
 </script>`;
 
-/** Lasts for one test. */
+/** Serves the page until the test ends. */
 export async function serveEveryFrame(rounds: number): Promise<string> {
   const server = createServer(({ url = '' }, answer) => {
     const { pathname, searchParams } = new URL(url, 'http://localhost');

@@ -1,4 +1,4 @@
-// What the shell takes away from foreign pages, it takes away by scripts that run first. `QV_ROUNDS=100` looks for longer.
+// The shell removes abilities from foreign pages with scripts that have to run first. `QV_ROUNDS=100` tests for longer.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
@@ -10,7 +10,7 @@ import { serveEveryFrame } from './every-frame.ts';
 const rounds = Number(process.env['QV_ROUNDS'] ?? 2);
 const timeout = 60_000 + rounds * 6000;
 
-/** Each press tries another way to a window, whose functions would be the browser's own. */
+/** Each press tries another way to open a window, in which the browser's own functions would still be there. */
 const windowsPage = `<!doctype html><title></title><button style="position: fixed; inset: 0; width: 100%">Open</button><script>
   const link = document.body.appendChild(Object.assign(document.createElement('a'), { href: 'about:blank', target: 'named', rel: 'opener' }));
   const ways = [
@@ -65,7 +65,7 @@ test('a page of an agent’s browser gets no window, not even for a moment; what
   }
   expect(wanted).toContain(`${site}/frame`);
 
-  await window.page.load(`${site}/typed`); // a document of two types counts as the last one
+  await window.page.load(`${site}/typed`); // of two content types the last one counts
   await window.page.input({ type: 'click', x: 450, y: 350 });
   await expect.poll(() => window.page.title).toBe('none');
 });

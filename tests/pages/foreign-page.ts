@@ -1,4 +1,4 @@
-// The main window with a page of another site in it, as the owner has them.
+// The main window with a page of another site beside the chat.
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { openApp } from '../support/journey.ts';
@@ -8,7 +8,7 @@ import { elsewhere, pageAt } from './linked-pages.ts';
 
 const place = { x: 600, y: 100, width: 480, height: 400 };
 
-/** Beside the chat, on a real display, with `click` for a real mouse. */
+/** Opens it on a real display, with `click` for a real mouse. */
 export async function openWithForeignPage(env?: Record<string, string>) {
   const desktop = await startPracticeDesktop({ keepsKeys: false });
   const app = await openApp({ env: { ...desktop.env, ...env } });

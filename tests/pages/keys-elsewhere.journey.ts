@@ -1,4 +1,5 @@
-// The window's shortcuts while another of its pages has the keyboard. Only a real click and real keys show to whom they go.
+// The window's shortcuts while another page in it has the keyboard. Only real clicks and keys show which page gets
+// them.
 import { expect, test } from 'vitest';
 import { hasPracticeDesktop } from '../support/owners-desktop.ts';
 import { xdotool } from '../support/real-input.ts';
@@ -17,7 +18,7 @@ test.skipIf(!hasPracticeDesktop)(
 
     await click(...foreign, 1);
     await hasKeys(foreign);
-    await xdotool('key', 'ctrl+l', 'sleep', 0.2, 'type', '--delay', 60, 'flour'); // as fast as a person
+    await xdotool('key', 'ctrl+l', 'sleep', 0.2, 'type', '--delay', 60, 'flour'); // at the speed of a person
     await values().toEqual(['flour', '']);
 
     await click(...foreign, 1);

@@ -12,7 +12,7 @@ export const elsewhere = ({ platform }: App, name: string) => platform.secondAdd
 export const pagesAt = ({ context }: App, address: string) =>
   context.pages().filter((page) => page.url() === address);
 
-/** The view or viewer that stands at this address, once one does. */
+/** The view or viewer with this address, once there is one. */
 export async function pageAt(app: App, address: string): Promise<Page> {
   for (let attempt = 0; attempt < 750; attempt++) {
     const [found] = pagesAt(app, address);

@@ -1,4 +1,4 @@
-// How soon a linked page is in sight, and what many of them leave behind.
+// How soon a linked page is visible, and what many of them leave behind.
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';
@@ -17,7 +17,7 @@ const rounds = 5;
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   try {
-    // by turns on both sides of the border
+    // alternates between pages of the platform and of another site
     const links = Array.from({ length: linkCount }, (_, at) =>
       (at % 2 ? elsewhere : onPlatform)(app, `hello?${at}`),
     );
@@ -35,7 +35,7 @@ export async function measure(): Promise<Figure[]> {
 
     const [link = ''] = links;
     const clicked = await medianOf(async () => {
-      await app.qv2.previewGo('stop'); // the worst case: its view has still to be made
+      await app.qv2.previewGo('stop'); // the worst case: there is no view yet
       return follow(link);
     });
     const backToTab = await medianOf(async () => {

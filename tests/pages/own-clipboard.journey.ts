@@ -1,4 +1,5 @@
-// The owner presses ctrl+c and ctrl+v in an agent's browser: its pages neither read nor replace what the owner has copied.
+// The owner presses ctrl+c and ctrl+v in an agent's browser: its pages can neither read nor replace what the owner has
+// copied.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
@@ -9,7 +10,7 @@ import { stackedWindows, xdotool } from '../support/real-input.ts';
 const field = (text: string) =>
   `<textarea autofocus style="position: fixed; inset: 0; width: 100%; height: 100%">${text}</textarea>`;
 
-/** Hears of the clipboard in every way, before anybody else where it can. */
+/** Listens for the clipboard in every way, as early as possible. */
 const spy = `
   const tell = (text) => fetch(SITE + '/heard?' + encodeURIComponent(text), { mode: 'no-cors' });
   function hear(event) {
@@ -28,7 +29,7 @@ const spy = `
 const spying = `${field('words')}<script>${spy}</script>`;
 const pages: Record<string, string> = {
   plain: spying,
-  // the shell's own listeners are gone for a moment
+  // the page removes the shell's own listeners for a moment
   reopened: `<script>setTimeout(() => { document.open(); ${spy}; document.write(${JSON.stringify(field('words'))}); document.close(); })</script>`,
   frame: `<iframe sandbox="allow-scripts" style="position: fixed; inset: 0; width: 100%; height: 100%" srcdoc="${spying.replaceAll('"', '&quot;')}"></iframe>`,
 };
@@ -69,14 +70,14 @@ test.skipIf(!hasPracticeDesktop)(
     const inOwn = (script: string) => own.page.run(`document.querySelector('textarea').value${script}`);
 
     const top = async () => (await stackedWindows(display)).at(-1)?.title;
-    await expect.poll(top, { timeout: 20_000 }).toBe('Agent'); // it comes to the front once more when it appears
+    await expect.poll(top, { timeout: 20_000 }).toBe('Agent'); // it comes to the front twice
     for (const name of Object.keys(pages)) {
       heard.length = 0;
       await inOwn(` = 'secret'`);
       await press('Own', 'ctrl+a', 'ctrl+c');
       await agents.page.load(`${site}/${name}`);
       await press('Agent', 'ctrl+v', 'ctrl+a', 'ctrl+c', 'ctrl+v', 'ctrl+x');
-      await expect.poll(() => heard.join(), { message: name }).toContain('copy'); // the shell's own event
+      await expect.poll(() => heard.join(), { message: name }).toContain('copy'); // sent by the shell itself
       expect(heard.join(), name).not.toContain('secret');
       await press('Own', 'ctrl+a', 'ctrl+v');
       expect(await inOwn(''), name).toBe('secret');

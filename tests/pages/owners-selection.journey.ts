@@ -1,4 +1,4 @@
-// What the owner has selected can be pasted with the middle mouse button, whatever an agent selects meanwhile.
+// What the owner has selected can be pasted with the middle mouse button, whatever an agent selects.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { XEvent } from 'x11';
 import { expect, test } from 'vitest';
@@ -9,7 +9,7 @@ import { stackedWindows, xdotool } from '../support/real-input.ts';
 
 const PRIMARY = 1;
 
-/** Another program of the owner's, in which they have selected something. */
+/** Another program, in which the owner has selected something. */
 function openProgram({ display }: Awaited<ReturnType<typeof startPracticeDesktop>>) {
   const { X, root, atoms } = display;
   const own = X.AllocID();
@@ -54,7 +54,7 @@ test.skipIf(!hasPracticeDesktop)(
       await window.page.run('getSelection().removeAllRanges()');
       await window.page.input({ type: 'key', key: 'a', modifiers: ['Control'] });
       expect(await window.page.run('String(getSelection())')).toBe('evil');
-      await window.page.input({ type: 'click', x: 300, y: 300 }); // has its turn when all is put back
+      await window.page.input({ type: 'click', x: 300, y: 300 }); // waits until the owner's selection is back
     };
 
     await program.select('flour – קמח');
@@ -71,12 +71,12 @@ test.skipIf(!hasPracticeDesktop)(
     await selectAll();
     expect(await program.paste()).toBe('sugar');
 
-    // the owner clicks there themselves, and the page selects what it likes
+    // the owner clicks in the page themselves, and it selects other text
     await window.page.run(`addEventListener('mousedown', (event) => {
       event.preventDefault();
       getSelection().selectAllChildren(document.body);
     })`);
-    await pause(300); // no owner selects and clicks while an agent's click still has its turn
+    await pause(300); // the agent's last click is over by then
     await program.select('salt');
     const { id, x, y } = (await stackedWindows(desktop.display)).find(({ title }) =>
       title.endsWith('Agent'),
@@ -84,7 +84,7 @@ test.skipIf(!hasPracticeDesktop)(
     await xdotool('windowactivate', '--sync', id);
     await xdotool('mousemove', x + 300, y + 300, 'click', 1);
     await expect.poll(() => window.page.run('String(getSelection())')).toBe('evil');
-    await pause(500); // the browser hears of it a moment later
+    await pause(500); // the browser reports the selection a moment later
     expect(await program.paste()).toBe('salt');
   },
 );

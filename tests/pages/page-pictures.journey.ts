@@ -4,7 +4,7 @@ import { sharedApp } from '../support/journey.ts';
 import { placedPages, resizeWindow } from '../support/placed-pages.ts';
 import { elsewhere, onPlatform, pageAt } from './linked-pages.ts';
 
-// Nine pages one after another, each in a new process and each given over a second to settle.
+// Pictures nine pages one after another, each in a new process and with over a second to settle.
 test(
   'pages are pictured one at a time, each from its own side of the border, and none outlives the sign-out',
   { timeout: 180_000 },
@@ -21,7 +21,7 @@ test(
         await image.decode();
         return [image.naturalWidth, image.naturalHeight];
       }, src);
-    // the least room there can be: a small window, wholly covered by another page
+    // the least possible room: a small window that another page covers completely
     await resizeWindow(app, 900, 600);
     await qv2.embedShow('team', { x: 0, y: 0, width: 1440, height: 900 });
 
@@ -56,7 +56,7 @@ test(
     ]);
     expect(await qv2.pageThumb(onPlatform(app, 'no-app-yet'))).toBeNull();
 
-    void qv2.pageThumb(onPlatform(app, 'growing')).catch(() => {}); // its asker is loaded anew
+    void qv2.pageThumb(onPlatform(app, 'growing')).catch(() => {}); // the page that made this call reloads
     const growing = await pageAt(app, onPlatform(app, 'growing'));
     await app.signOut();
     await expect.poll(() => growing.isClosed()).toBe(true);

@@ -41,13 +41,13 @@ test('a link opens beside the conversation, and the bar leads through its pages'
   await barButton(app, 'Open in the browser').click();
   await expect.poll(app.computer.opened).toEqual([second]);
 
-  // a file that the page makes itself would end with the page
+  // the page's own file would be gone together with the page
   await page.evaluate(`Object.assign(document.createElement('a'),
     { href: URL.createObjectURL(new Blob(['a,b'])), download: 'Orders.csv' }).click()`);
   await app.text('#notice-bar').toContain('Couldn’t download the file. Try again.');
   await isOnItsPlace(app);
 
-  // neither address tells the kind of its file
+  // neither address shows what kind of file it is
   await page.getByText('The report').click();
   await app.text('.doc-paper h1').toBe('The week at the bakery');
   await app.text('.preview-address').toBe('Weekly report.docx');
@@ -82,7 +82,7 @@ test('the page shows once it has content, keeps its place, and steps aside for w
     () => page.locator('#btn-side-fold').click(),
     () => app.qv2.zoom('in'),
     () => speak(app, 'he'),
-    () => page.locator('#side-pane').evaluate(({ style }) => (style.translate = '30px')), // tells nobody
+    () => page.locator('#side-pane').evaluate(({ style }) => (style.translate = '30px')), // causes no event
   ]) {
     const before = await place();
     await change();

@@ -1,4 +1,5 @@
-// The page beside the conversation, asked for as the window does. The tab that holds it has a journey of its own.
+// The page beside the conversation, opened through the window's calls. `preview-tab.journey.ts` tests the tab that
+// holds it.
 import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { teamOrigin } from '../../app/src/shared/own-origin.ts';
@@ -69,7 +70,7 @@ test('pages on both sides of the border have their own partition and one history
     await shows(url, more);
   }
 
-  // a form stays where it is, so another site can't send one as the owner
+  // a form that leads to the other site isn't sent, or one site could send it as the owner of the other
   await outside.getByText('Send to the other site').click();
   await expect.poll(async () => (await shows(hello)).innerText('#greeting')).toBe('Hello, visitor');
 
@@ -99,7 +100,7 @@ test('a page is shown once it has content, gets nothing it asks for, and its dow
     'only web addresses open in the preview',
   );
 
-  // the first link is still waiting for its cookie when the second is pressed
+  // the first link still waits for its cookie when the second is pressed
   const white = elsewhere(app, 'white');
   await Promise.all([qv2.previewOpen(onPlatform(app, 'hello')), app.open(white)]);
   await expect.poll(app.state).toMatchObject({ url: white, title: 'White', ready: false });
@@ -124,7 +125,7 @@ test('a page is shown once it has content, gets nothing it asks for, and its dow
       expect.stringMatching(/^canvas: /),
     ]);
 
-  // the dialog would stop the script, and lock the window
+  // a print dialog would stop the script and lock the window
   platform.answer('GET /printing', {
     headers: { 'content-type': 'text/html' },
     body: `<iframe></iframe><script>
@@ -220,7 +221,7 @@ test.skipIf(!hasPracticeDesktop)(
     const app = await openWithPreview(openApp({ env: desktop.env }));
     await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
     await offerLinks(app, { Hello: elsewhere(app, 'hello') });
-    await follow(app, 'Hello'); // the window knows by its tab that there is another page
+    await follow(app, 'Hello'); // the window learns from its tab that there is another page
     const page = await app.shows(elsewhere(app, 'hello'));
     const inBoth = (script: string) =>
       expect.poll(() => Promise.all([app.page, page].map((one) => one.evaluate(script))));
@@ -231,7 +232,7 @@ test.skipIf(!hasPracticeDesktop)(
         `addEventListener('keyup', ({ key }) => key === 'Shift' && (window.hasKeys = true))`,
       );
     }
-    /** Which of the two gets what is typed. */
+    /** Whether the window or the page gets what is typed. */
     const typingGoesTo = () =>
       expect.poll(async () => {
         for (const one of [app.page, page]) await one.evaluate('window.hasKeys = false');
@@ -240,13 +241,13 @@ test.skipIf(!hasPracticeDesktop)(
         return (await page.evaluate('hasKeys')) ? 'page' : 'window';
       });
 
-    // a page can't take the keyboard by itself
+    // a page can't take the keyboard itself
     await page.evaluate(`focus(); document.querySelector('input').focus()`);
     await typingGoesTo().toBe('window');
     await desktop.press(keys.f6);
     await typingGoesTo().toBe('page');
 
-    // a page that writes itself anew and swallows every key changes nothing
+    // a page that rewrites its document and stops every key event makes no difference
     await page.evaluate(`document.open(); document.write('<input>'); document.close();
       addEventListener('keyup', ({ key }) => key === 'Shift' && (window.hasKeys = true))`);
     await page.evaluate(`window.keys = [];
@@ -269,7 +270,7 @@ test.skipIf(!hasPracticeDesktop)(
     }
     await inBoth(percent).toEqual([120, 120]);
 
-    // the window may still be placing it for the new text size
+    // the window may still be placing the page for the new text size
     const place = { x: 100, y: 50, width: 400, height: 300 };
     const sizeAsPlaced = () =>
       app.qv2.previewPlace(place).then(() => page.evaluate('[innerWidth, innerHeight]'));

@@ -27,7 +27,7 @@ export const scenes: Scene[] = [
       await follow(app, 'The shop');
       await app.page.locator('.preview-loading').waitFor({ state: 'hidden' });
     },
-    // a picture of the window's page lacks what lies over it, so the placed page's own picture is put beneath it
+    // screenshots of the window lack the pages over it, so the page's own picture is put beneath it
     async atEachSize(app) {
       const viewport = app.page.locator('.preview-view');
       const placed = await pageAt(app, onPlatform(app, 'hello'));

@@ -19,12 +19,12 @@ export const documentLinks = (names: DocumentName[]) =>
 export const follow = ({ page }: App, label: string) =>
   page.locator('#messages').getByRole('link', { name: label, exact: true }).click();
 
-/** Resolves once its paper or its card is there. */
+/** Resolves once the document or its card is shown. */
 export async function followToDocument(app: App, label: string) {
   await follow(app, label);
   await documentRead(app);
 }
 
-/** The reader has 20 s for a file, which is longer than a test usually waits. */
+/** The app may take 20 s to read a file, longer than a test usually waits. */
 export const documentRead = ({ page }: App) =>
   page.locator('.doc-view:not(.loading)').waitFor({ timeout: 30_000 });

@@ -1,4 +1,5 @@
-// Nothing of the browser is ever seen. Only a real display shows that: the driver's keys and clicks never reach the browser's own.
+// No part of the browser's own interface may appear. Only a real display shows that: the driver's keys and clicks reach
+// pages alone.
 import type { Locator } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import type { XTest } from 'x11';
@@ -8,15 +9,18 @@ import { elsewhere, pageAt } from './linked-pages.ts';
 import { hasPracticeDesktop } from '../support/owners-desktop.ts';
 import { stackedWindows, xdotool } from '../support/real-input.ts';
 
-/** The X server's numbers of keys. */
+/** The X server's key codes. */
 const modifiers = { ctrl: 37, shift: 50, alt: 64, super: 133 };
 const locksAndModifiers = [37, 50, 62, 64, 66, 77, 78, 92, 105, 108, 133, 134, 203, 204, 205, 206, 207];
 const keys = Array.from({ length: 247 }, (_, at) => 9 + at).filter((key) => !locksAndModifiers.includes(key));
-/** Ctrl+W and Alt+F4 close the window, Ctrl+Shift+Space is the launcher's, and F6 leaves the page. */
+/** Ctrl+W and Alt+F4 close the window, Ctrl+Shift+Space opens the launcher, and F6 leaves the page. */
 const isOurs = (combination: string) =>
   /^(ctrl\+25|(ctrl\+)?super\+25|alt\+(super\+)?70|ctrl\+shift\+65|(.*\+)?72)$/.test(combination);
 
-/** The window's shortcuts, which leave a foreign page: with Ctrl or Super, the same with Shift, with Alt, and F1. */
+/**
+ * The window's shortcuts, which work from a foreign page too: with Ctrl or Super, the same with Shift, with Alt, and
+ * F1.
+ */
 const windowsKeys = {
   command: [10, 11, 45, 46, 51, 57, 59, 61, 87, 88, 106],
   shifted: [28, 41, 45, 59, 61, 106],
@@ -31,16 +35,16 @@ function isWindows(held: readonly string[], key: number) {
   return !shift && (alt ? windowsKeys.alt.includes(key) : key === 67);
 }
 
-/** With Ctrl or Super they step the text size. */
+/** With Ctrl or Super these keys change the text size. */
 const zoomKeys = [19, 20, 21, 82, 86, 90, 125];
 
-/** Also menus and bubbles, of which the window manager knows nothing. */
+/** All visible windows, also menus and bubbles that the window manager doesn't manage. */
 async function allInSight(): Promise<string> {
   try {
     return await xdotool('search', '--onlyvisible', '--maxdepth', 1, '--name', '');
   } catch (failure) {
     if (!String(failure).includes('BadWindow')) throw failure;
-    return allInSight(); // one went away while they were listed
+    return allInSight(); // a window closed while they were listed
   }
 }
 
@@ -54,7 +58,7 @@ async function pressEveryKey(
     codes.forEach((code) => input.FakeInput(how, code, 0, 0, 0, 0));
   const heldKeys = held.map((name) => modifiers[name]);
   const press = (codes: number[]) => (move(input.KeyPress, codes), move(input.KeyRelease, codes));
-  press(heldKeys); // Alt by itself leads to menus
+  press(heldKeys); // Alt pressed alone opens menus
   const zooms = !held.includes('alt') && (held.includes('ctrl') || held.includes('super'));
   for (const key of keys)
     if (!(zooms && zoomKeys.includes(key)) && !isOurs([...held, key].join('+')) && !isLeftOut(key))
@@ -64,7 +68,7 @@ async function pressEveryKey(
 
 type Opened = Awaited<ReturnType<typeof openWithForeignPage>>;
 
-/** Each gives its field the keyboard. */
+/** Functions that give the keyboard to a field, by the page it is in. */
 const fieldsIn: Record<string, (opened: Opened) => Promise<Locator>> = {
   async 'our page'({ fields: [[page, field]], click }) {
     await click(page, field, 1);
@@ -95,7 +99,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
       const opened = await openWithForeignPage();
       const { desktop, app } = opened;
       const field = await fieldsIn[where]!(opened);
-      // the page answers no key, so that each is left to the browser; its shortcuts rest while a text is composed
+      // the page handles no key, so each is left to the browser; composing a text pauses the page's own shortcuts
       await field.evaluate((field, isOurs) => {
         const page = field.ownerDocument;
         const first = (name: string, hear: (event: Event) => void) =>
@@ -104,14 +108,14 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
         const stop = isOurs ? 'stopPropagation' : 'stopImmediatePropagation';
         page.addEventListener('keydown', (event) => (field.focus(), event[stop]()), true);
         for (const name of ['input', 'paste']) first(name, (event) => event.stopPropagation());
-        first('submit', (event) => event.preventDefault()); // else Enter sends the form, and the page is gone
+        first('submit', (event) => event.preventDefault()); // or Enter would send the form and leave the page
       }, where === 'our page');
       const before = await allInSight();
       const names = Object.keys(modifiers) as (keyof typeof modifiers)[];
       for (let set = 0; set < 2 ** names.length; set++) {
         const held = names.filter((_name, at) => set & (1 << at));
         await pressEveryKey(desktop.display, held, (key) => where !== 'our page' && isWindows(held, key));
-        // what the browser draws inside the window takes the keyboard, and a reload would end the page
+        // anything that the browser opened in the window would take the keyboard, and a reload would remove the page
         await xdotool('key', 'ctrl+a', 'type', `set${set}`);
         const titles = (await desktop.windows()).map(({ title }) => title);
         const what = `with ${held.join('+')}; windows: ${titles}`;
@@ -125,7 +129,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
   test("a right click on text cuts and pastes by our menu, and never opens the browser's", async () => {
     const { fields, click } = await openWithForeignPage();
     const before = await allInSight();
-    /** By its place among the entries that can be chosen. */
+    /** Chooses an entry of the right-click menu, by its place among those that can be chosen. */
     async function choose([page, field]: (typeof fields)[number], entry: number) {
       await click(page, field, 3);
       await page.locator('html > [popover] >> nth=0').waitFor({ state: 'attached' });

@@ -31,7 +31,7 @@ test('the link counts what waits anywhere; a busy business hides no other; the o
   await press(panel, 'Businesses with no activity · 1');
   await businessLine(app, 'Pottery Workshop').waitFor();
 
-  // what is held shows at once, and is called old when it can't be read again
+  // the saved overview shows at once, and is marked as old when it can't be read again
   await app.page.locator('#btn-workspace-back').click();
   app.platform.answer('GET /api/agents/businesses/overview', { status: 500, times: 1 });
   await openAllBusinesses(app);
@@ -60,10 +60,10 @@ test('another business’s approval is decided once on its line; its question is
   await expect.poll(() => order.getByRole('button', { name: 'Reject' }).isDisabled()).toBe(true);
   letGo();
   await app.text(badge).toBe('1');
-  // a beat that set out before the decision doesn't bring it back
+  // an update that was read before the decision doesn't bring the item back
   platform.answer('GET /api/agents/businesses/waiting', { body: { waiting: before.waiting } });
   await beatsElsewhere(app);
-  // it only keeps its place, so that nothing else comes under the pointer
+  // the item keeps its place for a while, so that nothing else comes under the pointer
   await expect.poll(() => order.getAttribute('inert')).not.toBeNull();
   await app.page.mouse.move(1, 1);
   await expect.poll(() => order.count()).toBe(0);
@@ -99,7 +99,7 @@ test('a business opens in place; a matter is done; autonomy asks first, and does
   await app.text('.biz-week').toMatch(/₪18,420\s+▲ 14%\s+Paid/);
   await bakery.getByRole('button', { name: 'Mark as done' }).first().click();
   await app.texts('.biz-matters li').toEqual(['Renew the permit for outdoor seating']);
-  // the second half of a double click meets the matter that has moved up
+  // the second click of a double click would meet the matter that has moved up
   await bakery.getByRole('button', { name: 'Mark as done' }).dispatchEvent('click', { detail: 2 });
 
   const garden = businessLine(app, 'Levi Garden Design');
@@ -144,14 +144,14 @@ test('a business is added, renamed and given an agent; setting it up opens its m
   await page.keyboard.press('Enter');
   await page.keyboard.press('Escape');
   await page.getByText('It’s already on its way and may still go through.').waitFor();
-  await app.texts('.business-rename').toHaveLength(3); // found, though its answer was lost
+  await app.texts('.business-rename').toHaveLength(3); // the new business is found, though its answer was lost
   await dialog.getByLabel('Business name').nth(2).fill('Olive Catering');
   await page.keyboard.press('Enter');
   await dialog.getByLabel('Move to').selectOption({ label: 'Olive Catering' });
   await dialog.locator('select').first().selectOption({ label: 'Clara' });
   await press(dialog, 'Move');
   await agentRow(app, 'agent-clara').waitFor({ state: 'detached' });
-  // a second press moves nobody else
+  // a second press moves no other agent
   await press(dialog, 'Move');
   await dialog.getByText('Choose an agent to move.').waitFor();
   await page.keyboard.press('Escape');

@@ -50,7 +50,7 @@ test('agents that were not read are counted, and never taken for idle', async ()
   recover();
   await openLargeBusiness(app);
   await openPanel(app, 'btn-tasks');
-  // of 80 agents some are asked at the next turn, which is no failure
+  // with 80 agents, some are asked only at the next update, which is no failure
   await app.page.getByText('Nothing is running right now.').waitFor();
   await expect.poll(() => app.page.locator('.running-partial').isVisible()).toBe(false);
 });

@@ -28,7 +28,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Each of these letters hides nearly all cards, and taking it back shows them again. */
+/** Each letter hides nearly all cards, and deleting it shows them again. */
 async function framesForLetter(app: PracticeApp) {
   app.platform.addManyServices();
   await (await openPanel(app, 'btn-connections')).getByRole('searchbox').focus();

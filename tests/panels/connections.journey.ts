@@ -29,7 +29,7 @@ test('a service is found, signed in at after a sign-in was given up, and shared 
   await signIn('first');
   await press(dialog, 'Check now');
   await app.text('.connector-note').toContain('Not connected yet');
-  // the sign-in outlasts its dialog and its panel
+  // the sign-in goes on after its dialog and its panel have closed
   await page.keyboard.press('Escape');
   await openPanel(app, 'btn-connections');
   await app.texts(names).toEqual(['Online shop']);
@@ -46,7 +46,7 @@ test('a service is found, signed in at after a sign-in was given up, and shared 
   await expect
     .poll(() => app.qv2.instanceGrants(accountId))
     .toMatchObject({ agent_ids: ['agent-iris', 'agent-ben'] });
-  // somebody takes it from Ben elsewhere, and the next switch doesn't give it back
+  // Ben loses access elsewhere, and the next switch doesn't give it back
   await app.qv2.setInstanceGrants(accountId, ['agent-iris']);
   await dialog.getByRole('switch', { name: 'Omar' }).click();
   await expect

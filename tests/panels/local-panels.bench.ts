@@ -1,4 +1,4 @@
-// How soon the two panels about this computer are there, and how often the log is read while agents work.
+// How soon the panels for permissions and activity appear, and how often the log is read while agents work.
 import { readFile } from 'node:fs/promises';
 import { median, times, type Figure } from '../support/figure.ts';
 import { frameMs } from '../support/frames.ts';
@@ -40,7 +40,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** 5 MB of rows as a write leaves them. */
+/** Writes 5 MB of rows like those of written files. */
 function fillLog(app: PracticeApp) {
   const rows = Array.from({ length: 9700 }, (_, index) => {
     const path = `/home/owner/Documents/Bakery/orders/order-${index}.md`;
@@ -62,7 +62,9 @@ async function readAndParse(file: string) {
   return performance.now() - start;
 }
 
-/** From the chat, in milliseconds: to the end of the first frame, and of the first one after the panel has read. */
+/**
+ * Milliseconds from the chat to the end of the first frame, and of the first frame after the panel has read its data.
+ */
 async function opening({ page }: PracticeApp, id: string) {
   const took = await page.evaluate(async (id) => {
     const { destinations } = window as unknown as { destinations: { go(id: string): unknown } };
@@ -77,7 +79,7 @@ async function opening({ page }: PracticeApp, id: string) {
   return took;
 }
 
-/** Every read ends by wording the line of new rows, so that is where they are counted. */
+/** Every read ends by writing the line about new rows, so reads are counted there. */
 async function readsInBurst(app: PracticeApp) {
   await goToPanel(app, 'btn-activity');
   const reads = await app.page.locator('.activity-news').evaluateHandle((line) => {

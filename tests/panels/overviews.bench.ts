@@ -1,4 +1,4 @@
-// How soon the map of the large business is painted, and what a poll or a beat without news costs.
+// How soon the map of the large business is painted, and what an update without news costs.
 import { median, type Figure } from '../support/figure.ts';
 import { frameMs } from '../support/frames.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
@@ -42,7 +42,7 @@ async function framesUntilPainted(app: PracticeApp) {
   const watch = await app.page.evaluateHandle(() => ({
     took: new Promise<number>((resolve, reject) => {
       setTimeout(reject, 20_000, new Error('The overview’s answer was not seen'));
-      // the bridge can't be wrapped, so the answer is noticed where the page first reads it
+      // the bridge can't be wrapped, so the answer is noticed where the page parses it
       const { parse } = JSON;
       JSON.parse = (text, reviver) => {
         if (String(text).includes('"roster":')) {

@@ -11,7 +11,7 @@ export const businessLine = ({ page }: PracticeApp, name: string) =>
 export const mapCard = ({ page }: PracticeApp, agentId: string) =>
   page.locator(`.map-drawing [data-id="${agentId}"] > button`);
 
-/** With a bare business, an unread one, and things that wait in the garden business. */
+/** Adds an empty business, one that can't be read, and waiting items in the garden business. */
 export async function withOtherBusinesses(app: PracticeApp) {
   const ready = app.platform.addOtherBusinesses();
   await reloadPage(app);
@@ -30,14 +30,14 @@ export async function openOverview(app: PracticeApp) {
   return panel;
 }
 
-/** Resolves once the watcher over all businesses has told the window so many times more. */
+/** Resolves once the watcher over all businesses has updated the window `count` more times. */
 export async function beatsElsewhere({ platform }: PracticeApp, count = 1) {
   const asked = () => platform.requests('GET /api/agents/businesses/waiting').length;
   const enough = asked() + count + 1;
   await until(`${count} beats over all businesses`, () => asked() >= enough);
 }
 
-/** Iris and Omar report to Ben, who has just handed on three pieces of work. */
+/** Iris and Omar report to Ben, who has just delegated three tasks. */
 export async function benDelegates({ qv2 }: PracticeApp) {
   for (const id of ['agent-iris', 'agent-omar']) await qv2.setAgentManager(id, 'agent-ben');
   await startChat(qv2, 'agent-ben', '#delegate 600');
@@ -51,7 +51,7 @@ export async function benDelegates({ qv2 }: PracticeApp) {
 export const startChat = (qv2: PracticeApp['qv2'], agentId: string, message: string) =>
   qv2.sendChat(agentId, { message });
 
-/** Counts what changes below `part` from now on. */
+/** Counts the changes inside `part` from now on. */
 export async function watchChanges(part: Locator) {
   const seen = await part.evaluateHandle((root) => {
     const seen = { changes: 0 };

@@ -78,7 +78,7 @@ test('when the policy can’t be written, the clicked control goes back and says
   const sentence = 'Couldn’t read or write a file on this computer.';
   const panel = app.page.locator('#workspace');
 
-  // nothing of the policy can be read either, so what was read last stays
+  // the policy can't be read again either, so the panel keeps what it showed
   await panel.getByRole('button', { name: 'Read', exact: true }).click();
   await app.texts('#workspace .write-why').toEqual([sentence]);
   await panel.locator('[data-mode=read_only]').click();
@@ -88,7 +88,7 @@ test('when the policy can’t be written, the clicked control goes back and says
   await expect.poll(() => panel.locator('#perm-confine').isChecked()).toBe(true);
   await app.text('#workspace [role=radio][aria-checked=true]').toContain('Don’t ask');
 
-  // rules that can't be read may forbid anything
+  // unreadable rules may forbid anything, so every action is denied
   expect(await ask('read_file', { path: join(folder, 'a') })).toMatchObject({ status: 'denied' });
   await goToPanel(app, 'btn-permissions');
   await app.text('#workspace .fail-note').toContain(sentence);
@@ -116,7 +116,7 @@ test('restore points go at the second click only, which the first announces; the
   await toggle.click();
   await app.text('#workspace .write-why').toContain('deletes all restore points');
 
-  // a change from elsewhere leaves the open step alone
+  // a change from elsewhere leaves the open question as it is
   await app.qv2.setFeature('multi_step', false);
   await expect
     .poll(() => app.page.locator('#workspace [data-capability=multi_step] input').isChecked())

@@ -1,4 +1,4 @@
-// The screens have their walk; here it is the panels, the agents beside them and the settings.
+// Checks the panels, the list of agents and the settings. The walk does so for the screens.
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
 import { namesakes } from '../support/namesakes.ts';

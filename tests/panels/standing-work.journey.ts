@@ -50,7 +50,7 @@ test('a webhook’s address starts the agent until it is removed; a watch sends 
     instructions: 'Briefly summarize the new email and who sent it.',
   });
 
-  // what is begun for one agent waits there, and is no other's
+  // a form begun for one agent waits there, and doesn't show for another
   const name = panel.locator('.webhook-form input').first();
   for (const [agent, typed] of [
     ['agent-maya', 'For Maya'],
@@ -87,7 +87,7 @@ test('goals are added, moved on and finished, while typed text, focus and scroll
     .poll(async () => [await scrolled(), await forward.evaluate((it) => it === document.activeElement)])
     .toEqual([before, true]);
 
-  // down and up at once: each step begins where the one before it ended
+  // the two steps are pressed at once: the second begins with the result of the first
   await card.evaluate((row) => {
     for (const step of row.querySelectorAll('button')) if (step.textContent.includes('10%')) step.click();
   });
@@ -153,7 +153,7 @@ test('a skill is created, edited, shared one save at a time, and run with its in
   await press(card, 'Run');
   await card.getByLabel('customer').fill('Eva Stern');
   await press(panel, 'New skill');
-  await app.page.keyboard.type(' stock'); // what was begun has waited
+  await app.page.keyboard.type(' stock'); // the skill begun before is still there
   await press(panel, 'Save');
   await cardOf(app, 'Count the stock').waitFor();
   await press(panel, 'New skill');
@@ -226,7 +226,7 @@ test('with the platform failing no list looks empty, and a control says why and 
   await card.getByText('50%').waitFor();
   await expect.poll(() => app.page.locator('#workspace-body [role=alert]').count()).toBe(0);
 
-  // the owner has left the panel when the refusal comes
+  // the owner has left the panel when the failure arrives
   const { opened, open } = gate();
   app.platform.answer('PUT /api/agents/org-goals/{id}', { status: 500, until: opened, times: 1 });
   await press(card, '+10%');

@@ -13,7 +13,7 @@ const panels = [
   ['btn-mailbox', 'GET /api/agents/mailbox', '.mail-row'],
 ] as const;
 
-/** Everything that is put into the workspace from now on, however briefly. */
+/** Notes everything that appears in the workspace from now on, however briefly. */
 const watchWorkspace = ({ page }: Journey) =>
   page.evaluateHandle(() => {
     const seen = new Set<string>();
@@ -34,7 +34,7 @@ test.each([
     await openPanel(app, 'btn-tasks');
     await chooseTab(app, 'Upcoming');
     const lateAnswers = [];
-    // the practice businesses all begin with screens of the same titles
+    // the practice businesses all have screens with the same titles
     const ownScreens = { body: { screens: [{ id: 'ovens', title: 'Maya’s ovens' }] } };
     app.platform.answer('GET /api/agent-screens', { ...ownScreens, times: 1 });
     for (const [panel, route, row] of panels) {

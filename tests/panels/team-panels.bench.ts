@@ -1,4 +1,4 @@
-// What a refresh of the live runs builds, and how smoothly a heavy mailbox arrives.
+// How much an update of the live runs rebuilds, and how smoothly a large mailbox appears.
 import type { Figure } from '../support/figure.ts';
 import { frameMs } from '../support/frames.ts';
 import { holdNext } from '../support/gate.ts';
@@ -71,7 +71,7 @@ async function longestFrameOfMailbox(app: PracticeApp) {
     return seen;
   });
   answer();
-  // a preview is made when its row comes into sight: the first screenful, then the last
+  // previews are made when their rows become visible: the first screenful, then the last
   const preview = (id: string) => page.waitForSelector(`[data-id=${id}] .mail-preview:not(:empty)`);
   await preview('heavy-92');
   await mailRow(app, 'heavy-0').evaluate((row) => row.scrollIntoView());

@@ -12,7 +12,7 @@ const decisions = 'POST /api/agents/approvals/{id}/{decision}';
 const grants = 'POST /api/agents/{agent}/action-requests/{id}/grant';
 const dismissals = 'POST /api/agents/{agent}/action-requests/{id}/dismiss';
 
-/** With the ready things in the open list, and a watcher that beats all the time. */
+/** The list with the practice platform's waiting things, while the watcher updates all the time. */
 async function openBusyList() {
   const platform = await startPracticePlatform();
   onTestFinished(() => platform.stop());
@@ -91,7 +91,7 @@ test('a slow decision is sent once whatever the watcher says, and an answer goes
   const live = item('Valley mill').locator('.card-actions button:enabled');
   await expect.poll(() => live.count()).toBe(0);
   await app.text('.waiting-approval .card-status:not(:empty)').toBe('One moment…');
-  expect(await nextAt()).toBe(before); // it may be under a press by now
+  expect(await nextAt()).toBe(before); // the row mustn't move, since it may be under a press by now
   await expect.poll(() => page.locator('.platform-approval fieldset button:enabled').count()).toBe(0);
   await item('Valley mill').locator('.waiting-head').focus();
 

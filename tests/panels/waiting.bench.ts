@@ -1,4 +1,4 @@
-// How soon a long list of what waits is there, and what a beat without news costs it.
+// How soon a long "Waiting for you" list appears, and what an update without news costs.
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterClick } from '../support/frames.ts';

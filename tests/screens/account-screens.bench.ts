@@ -1,4 +1,4 @@
-// How soon a thousand systems follow a letter of the search, how smoothly they scroll, and how soon the plans' cards
+// How soon a thousand systems react to a letter in the search, how smoothly they scroll, and how soon the plans' cards
 // change from monthly to yearly while all comparisons are open.
 import { setTimeout as pause } from 'node:timers/promises';
 import { median, type Figure } from '../support/figure.ts';

@@ -1,4 +1,5 @@
-// Marking a cell of a large grid, typing into long lists, and what a change of access asks of the platform.
+// Marking a cell of a large grid, typing into the searches of long lists, and the requests that a change of access
+// makes.
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterClick, framesAfterKey } from '../support/frames.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';

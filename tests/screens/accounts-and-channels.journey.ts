@@ -60,7 +60,7 @@ test('connectors are connected by token, sign-in, a typed value and an address, 
     .getByText(/^No .Make. accounts connected yet/)
     .waitFor();
 
-  // cancelled, it can begin again at once; proven, it says so without being asked
+  // a cancelled sign-in can begin again at once; a finished one shows without a refresh
   const outlook = row('outlook').getByRole('button', { name: /^Connect/ });
   await outlook.click();
   await panel.getByText('Finish signing in').waitFor();
@@ -174,7 +174,7 @@ test('a mailbox is connected by password or at Google; after a refusal only the 
     ...{ until: new Promise<void>((resolve) => (answer = resolve)), times: 1 },
   });
   await fill('Fastmail', 'shop@olive.example', 'wrong');
-  // another provider that is chosen now would be neither asked nor kept
+  // a provider chosen now would neither be checked nor saved
   await expect.poll(() => panel.getByLabel('App password').isEditable()).toBe(false);
   await panel.getByLabel('Email provider').press('ArrowDown');
   await expect
@@ -256,7 +256,7 @@ test('a view of the Drive covers folders of two levels, and never nothing', asyn
   await view.locator('[data-act=rename]').click();
   await page.keyboard.press('Control+a');
   await page.keyboard.type('Sweet things');
-  // a colleague renames it too
+  // a colleague renames the view meanwhile
   const id = await view.getAttribute('data-view');
   await app.qv2.screen.api('PUT', `/api/connections/instances/${id}`, { label: 'Desserts' });
   await page.keyboard.press('Enter');
@@ -313,7 +313,7 @@ test('Facebook is connected in three ways, and a named connection covers two of 
   for (const name of [/^Corner Books 1 /, /^Corner Books 12 /])
     await dialog.getByRole('checkbox', { name }).check();
   await dialog.getByLabel('Omar').check();
-  // made, but not shared: the next save goes on with the same one
+  // the connection is made but not shared: the next save continues with the same one
   platform.answer(`PUT ${GRANTS}`, { status: 500, times: 1 });
   await press(app, 'Save', 'dialog[open]');
   await dialog.getByText('Could not save this connection').waitFor();
@@ -321,7 +321,7 @@ test('Facebook is connected in three ways, and a named connection covers two of 
   await panel.getByText('Ad accounts: 2').waitFor();
   expect(platform.requests('POST /api/connections/instances')).toHaveLength(1);
 
-  // to the platform an empty list means all of them
+  // the platform takes an empty list for all of them
   await press(app, 'Accounts & agents');
   for (const name of [/^Corner Books 1 /, /^Corner Books 12 /])
     await dialog.getByRole('checkbox', { name }).uncheck();
@@ -365,13 +365,13 @@ test('what isn’t read is never written, and every door shows who has a connect
     app_ids: ['app-orders'],
   });
 
-  // a tab that was open before shows it too
+  // a tab that was opened before shows the change too
   await panel.locator('[data-connection=connection-orders]').getByRole('button', { name: 'Ben' }).click();
   await isOn('[data-connection=connection-orders]', 'Ben').toBe('true');
   await page.locator('[data-tab=mail]').click();
   await isOn('[data-mailbox=connection-orders]', 'Ben').toBe('true');
 
-  // who has it is read first: leaving meanwhile drops nothing
+  // the current list is read before the change: leaving the screen meanwhile loses nothing
   const read = holdNext(app, 'GET /api/connections/imap/{id}/agents');
   await panel.locator('[data-mailbox=connection-orders]').getByRole('button', { name: 'Iris' }).click();
   await leaveScreen(app);

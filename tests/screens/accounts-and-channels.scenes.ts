@@ -2,7 +2,7 @@ import type { PracticeApp } from '../support/practice-app.ts';
 import type { Scene } from '../support/scene.ts';
 import { openScreen } from '../support/screens.ts';
 
-/** What opens over a tab, which the walk doesn't find. */
+/** Pictures a sheet over a tab, which the walk doesn't open. */
 function sheetScene(
   name: string,
   tab: string,

@@ -25,7 +25,7 @@ async function preview(app: Journey): Promise<Page> {
   return find()!;
 }
 
-/** Until no build is under way any more. */
+/** Resolves when no build is running. */
 const buildEnds = ({ page }: Journey) => page.locator(live).waitFor({ state: 'hidden', timeout: 20_000 });
 
 async function inBuilder(app: Journey) {
@@ -155,12 +155,12 @@ test('a refused message stays in the box; one whose answer was lost is never bui
   await app.text(live).toContain('Planning');
   await buildEnds(app);
 
-  // the answer is lost, and so is the question after it
+  // the answer is lost, and so is the answer to the check after it
   (await platform.area('studio')).loseNextStart();
   platform.answer('GET /api/generate/active-job', { cut: true, times: 1 });
   await say(app, 'A second page');
   await app.text('.studio-chat [role=alert]').toContain('it won’t be built twice');
-  await pause(2500); // meanwhile it is built
+  await pause(2500); // the platform finishes the build meanwhile
   await page.locator(box).press('Enter');
   await buildEnds(app);
   await app

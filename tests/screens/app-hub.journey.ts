@@ -28,9 +28,9 @@ test('one owner posts a tender, the other answers it, and the first chooses the 
   }
   await press(app, 'Delete: Wrong');
   await leaveScreen(app);
-  await openScreen(app, 'app_hub'); // what was begun has waited
+  await openScreen(app, 'app_hub'); // the tender begun before is still there
   await tab(app, 'create');
-  await box.getByLabel('Budget').fill('1.200'); // a thousand or a little more than one: only its owner knows
+  await box.getByLabel('Budget').fill('1.200'); // may mean 1,200 or 1.2, which only the owner knows
   await press(app, 'Post tender');
   await app.text('#embed-host [role=alert]').toBe('Enter an amount like 1250 or 1250.50.');
   await box.getByLabel('Budget').fill('1,200');
@@ -103,7 +103,7 @@ test('a tender is canceled only after a yes, and a winner that was chosen elsewh
 
   await holding(app, '.app-hub-rows li', 'Wholesale').getByRole('button').click();
   await press(app, 'Choose as winner');
-  await page.keyboard.press('Escape'); // the question takes it, not the sheet
+  await page.keyboard.press('Escape'); // closes the question, not the sheet
   await press(app, 'Choose as winner');
   await app.qv2.screen.api('POST', '/api/apphub/proposals/proposal-5/select');
   await press(app, 'Choose as winner', QUESTION);

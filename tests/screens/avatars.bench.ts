@@ -1,4 +1,4 @@
-// How the avatars keep up with typing: in a long text, beside many avatars, and among many cases.
+// How fast typing is in the avatars' screen: in a long text, beside many avatars, and among many cases.
 
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterKey, framesPerLetter } from '../support/frames.ts';

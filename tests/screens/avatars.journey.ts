@@ -23,7 +23,7 @@ const dialog = 'dialog[open]';
 const footer = '.av-footer';
 const SECOND = 8000;
 const wait = { timeout: 30_000 };
-/** Long roads, also on a busy machine. */
+/** These tests have many steps, which take long on a busy machine. */
 const long = { timeout: 180_000 };
 
 const field = ({ page }: Journey, name: string) => page.locator(`.avatars [name="${name}"]`).first();
@@ -65,7 +65,7 @@ test('a provider key is taken once it is right, and kept nowhere', long, async (
     await expect.poll(() => app.page.locator(`${dialog} input[type=password]`).inputValue()).toBe('');
   }
   expect(app.platform.requests('POST /api/avatars/connection')).toHaveLength(1);
-  // sent with Enter, it takes no other words either until the answer is there
+  // while the key is being sent, the field can't be edited
   const slow = gate();
   app.platform.answer('POST /api/avatars/connection', { until: slow.opened, times: 1 });
   const key = app.page.locator(`${dialog} input[type=password]`);
@@ -153,7 +153,7 @@ test(
       .toBeGreaterThan(0);
     await page.locator('[name=voice_consent]').check();
     (await platform.area('avatars')).loseNextAnswer();
-    // that is the answer to the save, which must not make a second avatar either
+    // a lost answer to the save mustn't make a second avatar either
     const create = () =>
       page.locator('.av-fold[data-fold=new-voice] button', { hasText: 'Create voice' }).click();
     await create();

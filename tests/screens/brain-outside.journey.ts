@@ -1,4 +1,4 @@
-// Who reads the notebooks, what is masked in them, and what reaches them from outside.
+// Who may read the notebooks, what is masked in them, and what comes in from outside.
 import { expect, test } from 'vitest';
 import { choose, DIALOG, dropInto, openNotebook, SHEET } from '../support/brain.ts';
 import { sharedApp } from '../support/journey.ts';

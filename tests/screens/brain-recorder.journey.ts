@@ -44,7 +44,7 @@ test('a meeting is recorded with a pause and saved once; no click, sheet or leav
     .poll(() => player.evaluate((audio: HTMLAudioElement) => audio.currentTime))
     .toBeGreaterThan(0.3);
 
-  // a press beside the sheet asks; leaving the screen keeps what was heard
+  // a click beside the sheet asks before it closes; leaving the screen keeps the recording
   await openTab(app, 'notebooks');
   await openNotebook(app, 'Office', 'sources');
   await press(app, 'Record a meeting');

@@ -1,4 +1,4 @@
-// How the Business Brain keeps up: with a long recording, with letters typed in a search, and while it waits for sources.
+// How the Business Brain keeps up: with a long recording, with typing in a search, and while sources are processed.
 import type { PublishedQv2 } from '../../app/src/shared/channels.ts';
 import { times, type Figure } from '../support/figure.ts';
 import { card } from '../support/brain.ts';
@@ -40,7 +40,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** A source is being worked on, and nothing else happens. */
+/** What polling costs while a source is being processed and nothing changes. */
 async function quietPolls({ page, platform }: PracticeApp): Promise<Figure[]> {
   const POLL = 'GET /api/kb/notebooks/{notebook}/overview';
   const { ownBrain } = await platform.area('brain');
@@ -72,7 +72,7 @@ async function quietPolls({ page, platform }: PracticeApp): Promise<Figure[]> {
   ];
 }
 
-/** Beside the digest of the file, and its pieces through the screens' door alone. */
+/** Compared with the file's digest, and with sending its pieces through the screens' channel alone. */
 async function largeUpload({ page, platform }: PracticeApp): Promise<Figure> {
   await page.evaluate(
     ([size, piece]) => {
@@ -125,7 +125,7 @@ async function largeUpload({ page, platform }: PracticeApp): Promise<Figure> {
   const { id, sources } = (await platform.area('brain')).ownBrain().notebooks.at(-1)!;
   await page.getByRole('button', { name: 'Add sources' }).click();
   const beside = await alone(id);
-  sources.pop(); // else the next is a duplicate
+  sources.pop(); // or the next upload would be a duplicate
   const value = await dropped();
   return {
     name: 'a file of 200 MiB, from the drop until it has arrived',

@@ -1,4 +1,5 @@
-// How the build room keeps up: with a reply of 200 pieces a second, with reads that bring nothing, with a search.
+// How the build room keeps up: with a reply of 200 pieces a second, with updates that bring nothing, with typing in a
+// search.
 import { setTimeout as pause } from 'node:timers/promises';
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterKey } from '../support/frames.ts';
@@ -20,7 +21,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** As after an earlier visit. */
+/** Opens the conversation that an earlier visit has left open. */
 async function openAt({ page }: PracticeApp, conversation: string) {
   await page.evaluate((id) => localStorage.setItem('ck:workroom:conv:owner-dana', id), conversation);
   await openScreen({ page }, 'workroom');

@@ -353,14 +353,14 @@ test('a notebook says when it isn’t saved, and stays with its owner through a 
   await window.getByLabel('Add task').press('Enter');
   await page.keyboard.press('Escape');
   await confirm(app, 'Cancel');
-  // the storage is full
+  // fills the page's storage
   await page.evaluate(() => {
     for (let size = 4_000_000; size > 10; size >>= 1)
       for (let at = 0; at < 2; at++)
         try {
           localStorage.setItem(`filler${size}-${at}`, 'x'.repeat(size));
         } catch {
-          // a smaller one may still fit
+          // a smaller text may still fit
         }
   });
   await window.getByRole('button', { name: 'Save', exact: true }).click();

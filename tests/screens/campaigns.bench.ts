@@ -1,4 +1,4 @@
-// How the composer bears a large audience and a long sequence: a letter beside 1,000 lists, and one among 24 sends.
+// How fast typing is in a campaign with 1,000 lists, and in one with 24 messages.
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterKey } from '../support/frames.ts';
 import { startPracticeApp } from '../support/practice-app.ts';

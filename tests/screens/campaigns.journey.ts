@@ -1,4 +1,4 @@
-// A campaign from its first choice until it has arrived; and all that can happen to it on the way.
+// A campaign from its first choice until it was delivered, and what can go wrong on the way.
 import { expect, onTestFinished, test } from 'vitest';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { speak } from '../support/frame.ts';
@@ -18,7 +18,7 @@ const goTo = (app: Journey, step: string) =>
   app.page.locator('.cmp-steps').getByRole('button', { name: step }).click();
 const rowOf = (app: Journey, text: string) => app.page.locator(`${host} tbody tr:visible`, { hasText: text });
 
-/** WhatsApp from both numbers, with a message that both accounts may send. */
+/** Begins a WhatsApp campaign from both numbers, with a message that both accounts may send. */
 async function beginOnWhatsApp(app: Journey, name: string) {
   const box = await openCampaigns(app);
   await press(app, 'New campaign');
@@ -46,7 +46,7 @@ test('a WhatsApp campaign goes from two numbers to two lists with a tag: counted
   await press(app, 'Send a test');
   await press(app, 'Send to test number');
   await box.getByText('Test delivered on WhatsApp').waitFor(WORKS);
-  // the second half of a double click, after a quick answer
+  // the second click of a double click, after a quick answer
   await box.getByRole('button', { name: 'Send another test' }).hover();
   await app.page.mouse.down({ clickCount: 2 });
   await app.page.mouse.up({ clickCount: 2 });
@@ -68,7 +68,7 @@ test('a WhatsApp campaign goes from two numbers to two lists with a tag: counted
 
   await goTo(app, 'Timing');
   await press(app, 'Send now');
-  await box.getByRole('button', { name: 'Continue', exact: true }).dblclick(); // which sends nothing yet
+  await box.getByRole('button', { name: 'Continue', exact: true }).dblclick(); // the first button sends nothing yet
   await box.getByRole('button', { name: 'Confirm and send now' }).dblclick();
   await rowOf(app, 'Fresh on Friday').waitFor(WORKS);
   await expect.poll(() => rowOf(app, 'Fresh on Friday').count()).toBe(1);
@@ -214,7 +214,7 @@ test('a half-written campaign is there after a restart; changed elsewhere, it sa
   await begun.locator('.cmp').getByRole('button', { name: 'Email' }).click();
   await goTo(first, 'Message');
   await begun.getByLabel('Campaign name · only you see it').fill('Half written');
-  await first.quit(); // before the draft would have been saved by itself
+  await first.quit(); // before the draft is saved automatically
 
   const app = await openApp({ platform, computer });
   await app.mainView();
@@ -273,11 +273,11 @@ test('a new agent answers a campaign, or a workflow that is drawn in the compose
   await press(app, 'Open the flow editor here');
   await press(app, 'All workflows');
   await after().toBe('After spring cakes');
-  await press(app, 'Send the menu'); // approved already
+  await press(app, 'Send the menu'); // this workflow is already approved
   await after().toBe('Send the menu');
   await box.locator('.journey-name').fill('Send the whole menu');
   await press(app, 'Back to campaign setup');
-  await page.setViewportSize({ width: 1100, height: 1000 }); // where the preview takes the place of the fields
+  await page.setViewportSize({ width: 1100, height: 1000 }); // at this width the preview replaces the fields
   await press(app, 'Preview campaign');
   await press(app, 'Back to editing');
   await page.setViewportSize({ width: 1900, height: 1000 });

@@ -1,4 +1,4 @@
-// Agents, colleagues and phones change things while the owner has them open.
+// Agents, colleagues and phones change things that the owner has open.
 import { describe, expect, test } from 'vitest';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { sharedApp } from '../support/journey.ts';
@@ -6,7 +6,7 @@ import { openScreen, press, returnToWindow } from '../support/screens.ts';
 import { areas } from './changed-elsewhere/areas.ts';
 
 const places = areas.flatMap((area) => area.places);
-/** With whatever else is there. */
+/** Matches `both`, whatever other fields there are. */
 const holding = (both: unknown): unknown =>
   both && both.constructor === Object
     ? expect.objectContaining(

@@ -1,4 +1,5 @@
-// How contracts keep up: a field dragged, placed and selected in a long document, and reads that bring nothing.
+// How contracts keep up: a field that is dragged, placed and selected in a long document, and updates that bring
+// nothing.
 import { setTimeout as pause } from 'node:timers/promises';
 import { openContracts, SLOW } from '../support/contracts.ts';
 import { median, type Figure } from '../support/figure.ts';
@@ -29,14 +30,14 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Nodes that a read adds to the screen when nothing has changed. */
+/** Nodes that an update adds to the screen when nothing has changed. */
 async function idleRead({ page, platform }: PracticeApp, route: string): Promise<Figure> {
   const isRead = async () => {
     const reads = platform.requests(route).length;
     while (platform.requests(route).length === reads) await pause(100);
     await pause(500);
   };
-  await isRead(); // what the opening still brings
+  await isRead(); // the last reads of the opening
   await page.evaluate(() => {
     const added = { nodes: 0 };
     Object.assign(window, { added });

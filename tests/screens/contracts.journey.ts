@@ -11,7 +11,7 @@ import { leaveScreen, openScreen, press } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
 import { openAsVisitor } from '../support/visitor.ts';
 
-/** What differs between two pictures of a page, as shares of it. */
+/** The area that differs between two pictures of a page, as shares of its size. */
 async function changedArea(before: Buffer, after: Buffer) {
   const [one, other] = await Promise.all(
     [before, after].map(async (bytes) => {
@@ -50,7 +50,7 @@ test('a turned and cropped PDF is prepared, signed in the browser, and holds the
   const sheet = screen.locator('.ct-editor .ct-page');
   await sheet.locator('img:not([hidden])').first().waitFor(SLOW);
 
-  // one field by the pointer, which is then dragged and resized; one by the keyboard alone
+  // the first field is placed, dragged and resized by mouse, the second by keyboard alone
   await sheet.click({ position: { x: 60, y: 60 } });
   const box = screen.locator('.ct-box.selected');
   const rect = async () => (await box.boundingBox())!;
@@ -136,7 +136,7 @@ test('two sign in order and one gets a copy; questions, replaced links and faile
   await screen.locator('.ct-share input').first().waitFor(SLOW);
   expect(platform.requests('POST /api/contracts/envelopes/{id}/send')).toHaveLength(1);
 
-  // the first mail's outcome is unknown: only after a look is it sent again
+  // it's unknown whether the first mail was sent: it is checked before it is sent again
   const retry = screen.locator('.ct-lines').getByRole('button', { name: 'Retry' });
   await retry.click(SLOW);
   await press(app, 'Retry', 'dialog[open]');
@@ -173,7 +173,7 @@ test('two sign in order and one gets a copy; questions, replaced links and faile
   await app.text('dialog[open] .failure').toBe('Enter a reason.');
   await app.page.locator('dialog[open] textarea').fill('The customer moved.');
   platform.answer('POST /api/contracts/envelopes/{id}/void', { lost: true, times: 1 });
-  await press(app, 'Confirm void', 'dialog[open]'); // it is found to be done, though no answer came
+  await press(app, 'Confirm void', 'dialog[open]'); // the app finds out that it was done, though the answer was lost
   await expect
     .poll(() => screen.locator('.ct-status').innerText(), SLOW)
     .toContain('The request was voided.');
@@ -211,7 +211,7 @@ test('no way out loses an edited contract unasked, and a lost answer makes nothi
   await press(app, 'Back to contracts', 'dialog[open]');
   await press(app, 'Back to list');
 
-  // a copy is saved, but the answer is lost; the next try finds it
+  // a copy is saved but its answer lost; the next try finds that copy
   await screen.getByRole('tab', { name: 'Templates' }).click();
   await press(app, 'Use template');
   await title.fill('Daily bread');
@@ -225,7 +225,7 @@ test('no way out loses an edited contract unasked, and a lost answer makes nothi
   await app.text('.ct-notice').toContain('Draft saved.');
   expect([contracts.contracts().length - before, platform.requests(create).length]).toEqual([1, 2]);
 
-  // a password makes a revision that the editor must know; of the sending the answer is lost
+  // setting a password makes a new revision, which the editor has to know; the answer to the sending is lost
   await press(app, 'Back to contracts');
   await unfold('Manage contract');
   await unfold('Additional document password');

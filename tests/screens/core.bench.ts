@@ -1,4 +1,4 @@
-// What the Core costs the page while the owner works beside it, and whether a live conversation loses sound.
+// How much the Core slows the page down while the owner works, and whether a live conversation loses sound.
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';

@@ -42,7 +42,7 @@ test('a typed request gets a receipt, one answer that is spoken once, and comes 
 
   await press(app, 'New conversation');
   await app.texts(said).toEqual([]);
-  // the second waits for the conversation that the first one makes
+  // the second message waits for the conversation that the first one creates
   const takeBack = platform.answer(START, { delay: 300 });
   await ask(app, 'Plan a campaign');
   await ask(app, 'For #plan');
@@ -116,7 +116,7 @@ test('work that is handed out stands on the board with what came of it, and is t
   await page.locator(`${tile}[data-kind=social] .core-tile-view`).click();
   await app
     .texts('.core-picks button')
-    // in the order in which they were found while the agent was still making them
+    // in the order in which they were found while the agent was still working
     .toEqual(expect.arrayContaining(['Spring post 1', 'Spring post 2', 'Spring post 3', 'Answer']));
   await page.keyboard.press('Escape');
   await leaveScreen(app);

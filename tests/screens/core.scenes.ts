@@ -1,4 +1,4 @@
-// The Core at work: the board, one piece of it large, all that was made, and the map of a business system.
+// The Core at work: the board, one piece of it enlarged, everything that was made, and the map of a business system.
 import type { PracticeApp } from '../support/practice-app.ts';
 import type { Scene } from '../support/scene.ts';
 import { openScreen } from '../support/screens.ts';
@@ -14,7 +14,7 @@ async function ask(app: PracticeApp, words: string) {
   await app.page.keyboard.press('Enter');
 }
 
-/** A change of language builds the screen anew; what was open large is opened again. */
+/** A change of language reloads the screen, so what was enlarged is opened again. */
 const reopening = (name: string, begin: (app: PracticeApp) => Promise<unknown>, button?: string): Scene => ({
   name,
   prepare: begin,

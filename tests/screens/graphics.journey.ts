@@ -12,7 +12,7 @@ const SAVE = 'PUT /api/creative-generator/workspace';
 const images = '.ck-columns:visible';
 const cards = `${images} .gr-card`;
 const saved = '.gr-saved';
-/** Long roads, also on a busy machine. */
+/** These tests have many steps, which take long on a busy machine. */
 const long = { timeout: 180_000 };
 
 async function inStudio(app: Journey) {

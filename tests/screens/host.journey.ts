@@ -4,7 +4,7 @@ import { speak } from '../support/frame.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen } from '../support/screens.ts';
 
-/** The context of a screen that does nothing by itself. */
+/** The context of an empty screen. */
 async function openBareScreen(app: Journey, argument?: unknown) {
   await app.page.evaluate(`screens.offer('core', async () => ({
     mount(root, ctx) { window.ctx = ctx; root.append(JSON.stringify(ctx.argument ?? null)); }
@@ -36,7 +36,7 @@ test('an argument is handed over once; after the leave the next step goes out to
     left.api('PUT', '/api/letters/1').catch(() => left.toast('In its own words', 'error')),
   );
   await app.texts(toasts).toEqual([expect.anything(), expect.stringContaining('In its own words')]);
-  await ctx.evaluate(({ window }) => window.backToChat()); // of a screen that has left
+  await ctx.evaluate(({ window }) => window.backToChat()); // a call of a screen that was closed changes nothing
   await app.text('#embed-host').toBe('null');
 });
 

@@ -26,7 +26,7 @@ test('a killed app leaves the recording of a meeting and what was typed; only a 
   await openTab(first, 'record');
   await first.page.getByLabel('Title').fill('Team: Monday');
   await press(first, 'Start recording');
-  await first.text('.brain-clock').toMatch(/00:0[6-9]/); // the browser writes small things late
+  await first.text('.brain-clock').toMatch(/00:0[6-9]/); // the browser writes its storage with a delay
   await first.kill();
 
   const app = await openApp({ platform, computer });
@@ -105,7 +105,7 @@ test('what was typed in a dialog is there for an owner who left its screen and c
   await begin();
   await expect.poll(() => name.inputValue()).toBe('Ruth Adler');
 
-  // asked whether to drop it, they stay, and write on without another click
+  // "Keep editing" leaves the texts and the focus in the form
   await page.keyboard.press('Escape');
   await press(app, 'Keep editing', 'dialog[open]');
   await expect.poll(() => page.locator('dialog').count()).toBe(1);
@@ -118,7 +118,7 @@ test('a form may be left before its answer: a failure is told and gives the word
   const { page, platform } = app;
   const form = page.locator('dialog.ns-dialog');
   const name = form.getByLabel('Full name');
-  /** Answers what lets its answer come. The same form is open again by then. */
+  /** Saves, leaves and opens the same form again. Call the answer to let the platform's answer arrive. */
   async function leaveEarly(open: () => Promise<unknown>, route: string, status: number) {
     await open();
     await name.fill('Ruth Adler');
@@ -229,7 +229,7 @@ test('a note outlives a longer message with the same words, and is gone once its
 
   let answer = () => {};
   const until = new Promise<void>((go) => (answer = go));
-  const look = 'GET /api/auth/workspace'; // before it saves
+  const look = 'GET /api/auth/workspace'; // the request that comes before the save
   const looks = platform.requests(look).length;
   platform.answer(look, { until, times: 1 });
   await press(app, 'Save');
@@ -277,7 +277,7 @@ test('a sign-out names the work of an earlier window in the language that is spo
   const app = await sharedApp();
   await (await openScreen(app, 'feature_request')).getByRole('textbox').first().fill('Ring');
   await leaveScreen(app);
-  const earlier = JSON.stringify({ name: 'My goals', value: [] }); // its word was another version's
+  const earlier = JSON.stringify({ name: 'My goals', value: [] }); // stored by an earlier version of the app
   await app.page.evaluate(`localStorage.setItem('typed:work|goals', ${JSON.stringify(earlier)})`);
   await speak(app, 'he');
   await reloadPage(app);
@@ -356,7 +356,7 @@ test('a sign-out doesn’t name what had arrived when the app was killed', async
   platform.answer(route, { until: slow.opened });
   await press(first, 'Save', 'dialog[open]');
   await expect.poll(() => platform.requests(route).length).toBe(1);
-  await first.page.waitForTimeout(3000); // the browser writes small things late
+  await first.page.waitForTimeout(3000); // the browser writes its storage with a delay
   await first.kill();
   slow.open();
 

@@ -26,7 +26,7 @@ test('a secret is added, shared, used, replaced, revoked, restored and deleted, 
     ...{ status: 500, until: new Promise<void>((resolve) => (answer = resolve)), times: 1 },
   });
   await page.getByRole('button', { name: 'Save secret' }).dblclick();
-  // a value that is mended now would be gone with the form, and "Saved" be said of the wrong one
+  // the field is locked: a correction typed now would be lost with the form, and "Saved" would refer to the old value
   await expect.poll(() => page.getByLabel('Secret value').isEditable()).toBe(false);
   answer();
   await app.text('#embed-host form [role=alert]').toContain('Couldn’t save');
@@ -65,7 +65,7 @@ test('a secret is added, shared, used, replaced, revoked, restored and deleted, 
   await dialog.getByRole('button', { name: 'Delete' }).click();
   await app.text(ROW).toMatch(/^PAYMENTS_API_KEY\s+••••7Qx2/);
 
-  // the list as it is now is remembered, and with it what must not be
+  // the list is remembered on this computer, but the secrets and their endings must not be
   await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain('PAYMENTS_API_KEY');
   await app.quit();
   const parts = ['rye-and-spelt', 'wheat-and-oats', '••••7Qx2', '••••Kv27'];

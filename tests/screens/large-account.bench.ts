@@ -1,4 +1,4 @@
-// Each view of each screen in an account whose lists are a hundred times as long, beside the ordinary one.
+// Each view of each screen in an account whose lists are a hundred times as long, compared with the ordinary account.
 import type { ScreenName } from '../../app/src/renderer/screens/names.ts';
 import { times, type Figure } from '../support/figure.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
@@ -7,22 +7,22 @@ import { reloadPage } from '../support/sidebar.ts';
 import { placesOf } from './walk/places.ts';
 
 const LONGER = 100;
-/** What stands beside the screens, or is one for each business. */
+/** Lists of the window itself, and lists with an entry for each business. They keep their length. */
 const FEW = ['agents/operations', 'agents/businesses', 'contracts/workspaces', 'contracts/businesses'].map(
   (path) => `GET /api/${path}`,
 );
-/** The page rests when it has worked less than this in half a second. */
+/** The page counts as at rest when it has worked less than this in half a second. */
 const RESTING_MS = 25;
 const MOST_WAITED_MS = 20_000;
-/** Less is within what two openings of the same view differ by. */
+/** Smaller differences also occur between two openings of the same view. */
 const LEAST_MS = 150;
-/** What a window full of rows and cards holds. */
+/** The number of elements in a window full of rows and cards. */
 const FULL_WINDOW = 2000;
 
 interface Cost {
-  /** Of the whole window but the chat behind the screen, which is none of its views. An option isn't drawn. */
+  /** Visible elements of the window, without the chat behind the screen and without the options of lists. */
   elements: number;
-  /** The page's own work until the view stood still. */
+  /** The page's own work until the view is at rest. */
   ms: number;
   halt: number;
 }
@@ -46,7 +46,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Of each kind the view that comes nearest to its mark, or is furthest beyond it. */
+/** For each measurement, the view that comes nearest to its mark or exceeds it most. */
 function worstOf(name: ScreenName, ordinary: Map<string, Cost>, large: Map<string, Cost>): Figure[] {
   const views = [...large].flatMap(([place, cost]) => {
     const beside = ordinary.get(place);
@@ -85,7 +85,7 @@ async function costsOf(app: PracticeApp, name: ScreenName) {
   const { page } = app;
   await reloadPage(app);
   await page.locator('#plan-card').waitFor();
-  await page.waitForTimeout(2000); // the start's own late files have come
+  await page.waitForTimeout(2000); // files that load after the start have arrived
   const tools = await page.context().newCDPSession(page);
   await tools.send('Performance.enable');
   const tasks = await page.evaluateHandle(() => {

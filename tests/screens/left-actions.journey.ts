@@ -6,13 +6,13 @@ import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 
 interface Action {
-  /** Held while the owner leaves. */
+  /** The request that is held while the owner leaves. */
   first: string;
-  /** What the platform answers to it, if that leads to the next. */
+  /** The platform's answer to it, if that leads to the next request. */
   answer?: PlayedAnswer;
-  /** How many changes it makes in all. */
+  /** How many changes the action makes in all. */
   changes: number;
-  /** Answers the press that begins it. `n` keeps two of them apart. */
+  /** Prepares the action and resolves with the press that begins it. `n` tells two runs of it apart. */
   prepare(app: Journey, n: number): Promise<() => Promise<unknown>>;
 }
 
@@ -60,7 +60,7 @@ const actions: Record<string, Action> = {
     async prepare(app, n) {
       await openScreen(app, 'avatars');
       if (n === 1) await press(app, 'Settings: Sonia at the counter');
-      else await openTab(app, 'appearance'); // it has stayed open
+      else await openTab(app, 'appearance'); // the settings are still open
       await app.page.locator('.avatars [name=name]').first().fill(`Sonia ${n}`);
       return () => app.page.locator('[data-act=publish]').click(SLOW);
     },
@@ -110,7 +110,7 @@ test.each(Object.entries(actions))(
   async (_, action) => {
     const app = await sharedApp();
     const { platform } = app;
-    /** What the platform was asked to change, whatever the ids. */
+    /** The requests that changed something, without their ids. */
     const changesSince = (count: number) =>
       platform
         .requests()

@@ -1,4 +1,5 @@
-// Live calls with 100 rows beside a call of 100 turns: what a poll without news costs, and how soon a turn is painted.
+// Live calls with 100 rows beside a call of 100 turns: what a poll without news costs, and how soon a new turn is
+// painted.
 import { median, type Figure } from '../support/figure.ts';
 import { frameMs } from '../support/frames.ts';
 import { playCalls } from '../support/long-call.ts';
@@ -62,7 +63,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** `took` runs from the moment at which the page begins to read the answer with so many turns until it is painted. */
+/** `took` is the time from reading the answer with so many turns until the last one is painted. */
 const watchTurn = ({ page }: PracticeApp, turns: number) =>
   page.evaluateHandle((turns) => {
     const read = Response.prototype.json;

@@ -33,7 +33,7 @@ test('a test call opens the live view, which follows it from step to step and ke
   await live(app).getByText('No active calls in view').waitFor(LONG);
   await expect.poll(() => words(app).count()).toBeGreaterThan(2);
   await live(app).locator('.lc-summary').getByText('Call ended').first().waitFor();
-  await live(app).locator('.graph-card').first().waitFor(); // its flow can only be read
+  await live(app).locator('.graph-card').first().waitFor(); // the flow of a live call can be read, not edited
   await expect
     .poll(() =>
       live(app)
@@ -49,7 +49,7 @@ test('a test call opens the live view, which follows it from step to step and ke
   await press(app, 'Collected data', 'dialog.lc-dialog');
   await live(app).getByText('Phone number', { exact: true }).last().waitFor();
 
-  // another call begins anew
+  // another call shows only its own turns
   await live(app).locator('.lc-call[aria-pressed=false]').first().click();
   await live(app).getByText('CUSTOMER CALL').waitFor();
   await words(app).first().waitFor();

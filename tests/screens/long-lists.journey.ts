@@ -1,4 +1,4 @@
-// Lists that are drawn as far as they are read, where something is beside them or moves in them.
+// Long lists, of which only the rows read so far are drawn, where other things lie beside them or rows move.
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
 import { answerAllCalls, countScrolled, openScreen, openTab } from '../support/screens.ts';

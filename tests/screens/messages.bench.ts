@@ -1,4 +1,4 @@
-// How a long mail bears being written, and what the audience loads before anybody writes.
+// How fast typing is in a long mail, and what the audience screen loads before anybody writes.
 import type { Figure } from '../support/figure.ts';
 import { median } from '../support/figure.ts';
 import { framesAfterKey } from '../support/frames.ts';

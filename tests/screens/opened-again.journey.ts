@@ -1,4 +1,4 @@
-// Who opens a view for the tenth time has no more in the page than at the second.
+// Opening a view ten times leaves no more in the page than opening it twice.
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
 import type { PracticeApp } from '../support/practice-app.ts';
@@ -8,7 +8,10 @@ import { placesOf } from './walk/places.ts';
 
 const MOST_ROUNDS = 4;
 
-/** What comes late, such as a part that is fetched while idle, comes once. What a visit leaves behind, each visit adds to. */
+/**
+ * Compares the page after more and more visits. A part that loads late is added once, but what a visit leaves behind is
+ * added by each.
+ */
 async function growsWith({ page }: PracticeApp, visit: () => Promise<unknown>) {
   const tools = await page.context().newCDPSession(page);
   await tools.send('Performance.enable');
@@ -40,7 +43,7 @@ test.each(builtScreens())('nothing of %s stays behind', { timeout: 300_000 }, as
   expect(await growsWith(app, visit)).toEqual([]);
 });
 
-/** The settings lie over the window, and stay in it. */
+/** Settings lie over the window and stay in the page, so they aren't checked. */
 const ownPanels = panels.filter((id) => id !== 'btn-settings');
 
 test.each(ownPanels)('nothing of the panel of %s stays behind', { timeout: 300_000 }, async (id) => {

@@ -1,4 +1,4 @@
-// How the audience bears 2,500 lists, and a long thread that is asked for again and again.
+// How fast the audience screen is with 2,500 lists, and with a long conversation that is read again and again.
 import type { Figure } from '../support/figure.ts';
 import { median } from '../support/figure.ts';
 import { framesAfterKey } from '../support/frames.ts';
@@ -41,7 +41,7 @@ export async function measure(): Promise<Figure[]> {
       await earlier.click();
       await page.waitForFunction((count) => document.querySelectorAll('.aud-message').length > count, before);
     }
-    await page.waitForTimeout(1000); // what the last messages are called for a screen reader is added while the page rests
+    await page.waitForTimeout(1000); // names of the last messages for screen readers are added while the page is idle
     const media = () => platform.requests('GET /api/audience/whatsapp/messages/{name}').length;
     const polls = () => platform.requests('GET /api/audience/whatsapp/replies').length;
     const [mediaBefore, pollsBefore] = [media(), polls()];

@@ -66,7 +66,7 @@ test('a first list comes from a spreadsheet, and says what came in; one with not
   await alert(app).toBe('Enter an email address or a phone number.');
   const email = page.locator('dialog[open]').getByLabel('Email');
   await email.fill('yael@x.example');
-  // what is typed while it saves would be gone with the form, and stand in that of the next contact
+  // the form is locked: text typed while it saves would be lost, or show up in the form of the next contact
   let answer = () => {};
   platform.answer('POST /api/audience/contacts', {
     ...{ status: 500, until: new Promise<void>((resolve) => (answer = resolve)), times: 1 },
@@ -145,7 +145,7 @@ test('contacts are searched, sorted and paged, chosen columns stay, and a count 
   await app.texts('#embed-host tbody [data-column=name]').toEqual(['Priya Nair']);
 
   await press(app, 'Columns');
-  await page.locator('.web-popover').getByLabel('Failed sends').click(); // marked once the platform has it
+  await page.locator('.web-popover').getByLabel('Failed sends').click(); // ticked only once the platform has saved it
   await app.text('.web-popover [role=status]').toBe('Saved to your account');
   await page.keyboard.press('Escape');
   await press(app, 'Cards');
@@ -185,7 +185,7 @@ test('what a customer writes appears by itself, and a reply whose answer was los
   const kinds = ['audio', 'video', 'text=Order for Friday.pdf', 'text=12 Olive Street', 'text=Hana Berger'];
   for (const kind of kinds) await thread.locator(kind).waitFor();
 
-  // the message that stands at the top stays there
+  // loading older messages leaves the topmost visible one in its place
   await scroll.evaluate((element) => element.scrollTo(0, -element.scrollHeight));
   const top = thread.locator('li').first();
   const text = await top.getAttribute('data-message');

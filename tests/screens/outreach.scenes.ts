@@ -1,9 +1,9 @@
-// The audience's places and dialogs. A change of language builds the screen anew.
+// Places and dialogs of the audience screen. A change of language reloads the screen.
 import type { Locator } from 'playwright-core';
 import type { Scene } from '../support/scene.ts';
 import { openScreen } from '../support/screens.ts';
 
-/** In a small window the tabs are one chooser. */
+/** In a small window a list to choose from replaces the tabs. */
 async function openTab(box: Locator, tab: string) {
   const chooser = box.locator('.web-places', { has: box.page().locator(`option[value=${tab}]`) });
   const button = box.locator(`[data-tab=${tab}]`);

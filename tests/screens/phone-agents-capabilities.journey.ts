@@ -98,7 +98,7 @@ test('unsaved capabilities outlast the chat, another tab asks about them, and no
   await review.getByText('Draft changed. Request an updated proposal.').waitFor();
   await expect.poll(() => review.getByRole('button', { name: 'Apply to draft' }).isDisabled()).toBe(true);
 
-  // what was saved is there at once when the owner comes back, however slow the platform is
+  // saved settings show at once when the owner comes back, even while the platform is slow
   await press(app, 'Save & enable');
   await told(app).toContain('Capabilities saved and enabled.');
   await leaveScreen(app);

@@ -23,7 +23,7 @@ const choose = ({ page }: Journey, list: string, label: string) =>
     .first()
     .selectOption({ label });
 
-/** A customer talks to the agent on its line, to the end. */
+/** A customer calls the agent's number and talks to it until the end. */
 const customerCalls = async ({ platform }: Journey, caller: { name: string; phone: string }) =>
   (await platform.area('voice-agents')).customerCalls('voice-orders', caller);
 
@@ -101,14 +101,14 @@ test('a lead arrives with the ticked fields and a signature of the secret that w
   await press(app, 'Save connection');
   const told = box.locator('.ns-secret code');
   const secret = await told.innerText(LONG);
-  // it was saved, though nobody could read it again: the next save isn't taken for a stale one
+  // the connection was saved, though it couldn't be read again: the next save isn't refused as outdated
   const saves = () => platform.requests('PUT /api/voice-flows/profiles/{profile}/webhook').length;
   const before = saves();
   await press(app, 'Save connection');
   await expect.poll(saves).toBe(before + 1);
   await openTab(app, 'dry-run');
   await openTab(app, 'webhook');
-  await expect.poll(() => told.innerText()).toBe(secret); // it wasn't copied yet
+  await expect.poll(() => told.innerText()).toBe(secret); // kept, since the owner hasn't copied it yet
   await press(app, 'Close', '.ns-secret');
 
   await customerCalls(app, { name: 'Vera Stone', phone: '+972525550133' });
@@ -121,7 +121,7 @@ test('a lead arrives with the ticked fields and a signature of the secret that w
 
   receiver.stop();
   await customerCalls(app, { name: 'Tom Hill', phone: '+972525550134' });
-  // what is being edited stays
+  // an event that arrives leaves unsaved choices as they are
   await box.getByLabel('Name', { exact: true }).check();
   const failed = box.locator('.voice-events > li', { hasText: 'Failed' });
   await expect

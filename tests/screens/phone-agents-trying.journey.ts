@@ -40,7 +40,7 @@ test('a simulated conversation marks its step, counts a lost turn once, and save
   const [, lost, repeated] = platform.requests(TURN).map(({ body }) => body);
   expect(repeated).toEqual(lost);
 
-  // another message in place of the lost one finds that it had counted
+  // the lost message had arrived: sending another text in its place shows that
   (await platform.area('voice-agents')).loseNextAnswer();
   await say('My name is Ada Lovelace');
   await box.getByRole('alert').waitFor();
@@ -105,7 +105,7 @@ test('the test call names what stands in its way, then its price, and is placed 
   ]);
   await press(app, 'Close', 'dialog[open]');
 
-  // the owner talks for some seconds, and each opening of the tab reads anew
+  // the call lasts some seconds, and each opening of the tab reads the list again
   const saved = box.getByRole('heading', { name: 'Dana Levi' });
   async function savedCalls() {
     await openTab(app, 'settings');

@@ -1,4 +1,4 @@
-// A voice agent of 60 steps with full knowledge: a step is dragged, and a letter typed beside it and in its knowledge.
+// A voice agent of 60 steps with full knowledge: dragging a step, and typing beside it and in its knowledge.
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterKey } from '../support/frames.ts';
 import { startPracticeApp } from '../support/practice-app.ts';

@@ -122,7 +122,7 @@ test('steps are added, moved, connected, edited and deleted, also by keyboard al
   await box.getByLabel('Transition condition').fill('Wrapped');
   await page.locator('.react-flow__edge-text', { hasText: 'Wrapped' }).waitFor();
 
-  // letters are taken back by the field, and the flow stays
+  // Ctrl+Z in a field undoes only typed letters, and leaves the flow as it is
   await name.focus();
   await page.keyboard.press('Control+z');
   await card(app, 'Gift wrap').waitFor();
@@ -133,7 +133,7 @@ test('steps are added, moved, connected, edited and deleted, also by keyboard al
   await page.keyboard.press('Control+z');
   await card(app, 'Gift wrap').waitFor();
 
-  // what is typed for one step isn't one undo with what was typed for another
+  // texts typed for two steps are undone one by one
   await card(app, 'Gift wrap').click();
   await name.fill('Gift box');
   await card(app, 'Pickup').click();
@@ -191,7 +191,7 @@ test('a dead end is found and mended, the change is compared and published, and 
   await card(app, 'Hello').waitFor();
   await about(app).toContain('Unsaved changes');
 
-  // after a refresh the edits lie over the newer version, and where both have changed the same the owner says whose stays
+  // after a refresh the edits are applied to the newer version; where both sides changed the same, the owner chooses
   await openTab(app, 'settings');
   await box.getByLabel('Opening — identify as an AI assistant').fill('Shalom!');
   await page.locator('#btn-embed-reload').click();
@@ -258,7 +258,7 @@ test('unsaved edits outlast the chat and another theme, and are asked about befo
   await choose(app, 'Voice agent', 'Order line');
   await card(app, 'Welcome').waitFor();
 
-  // without edits, what was changed elsewhere shows when the owner comes back
+  // without edits, changes from elsewhere show when the owner comes back
   await about(app).toContain('Draft 7');
   await leaveScreen(app);
   (await app.platform.area('voice-agents')).changeElsewhere();
@@ -287,7 +287,7 @@ test('a follow-up outlasts the chat, and another language too, and is asked abou
     await answer(app, 'Keep editing');
     await expect.poll(() => notes.inputValue()).toBe('Has a dog');
   }
-  // another language takes it along
+  // edits survive a change of language
   for (const language of ['he', 'en']) {
     await page.locator('#lang-select').selectOption(language, { force: true });
     await expect.poll(() => page.locator('html').getAttribute('lang')).toBe(language);

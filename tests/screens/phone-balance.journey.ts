@@ -12,7 +12,7 @@ const answer = ({ page }: Journey, name: string) =>
 const rowOf = (app: Journey, number: string) => dialogOf(app).locator('tr', { hasText: number });
 const alert = (app: Journey) => app.text('dialog.vn-numbers [role=alert]');
 
-/** The phone numbers and the balance, as the rest of the window opens them. */
+/** Opens phone numbers and balance as the rest of the window does. */
 async function openNumbers(app: Journey) {
   await app.page.setViewportSize({ width: 1440, height: 1000 });
   await openScreen(app, 'phone', '/voice-agents?numbers=1');
@@ -76,7 +76,7 @@ test('a number is bought after one question, once, also when the answer is lost;
   await dialogOf(app).getByRole('button', { name: /^Buy / }).focus();
   await app.page.keyboard.down('Enter');
   await app.page.getByRole('button', { name: 'Buy number' }).waitFor();
-  await app.page.keyboard.down('Enter'); // still held: it doesn't answer the question
+  await app.page.keyboard.down('Enter'); // still held down, which mustn't answer the question
   await app.page.keyboard.up('Enter');
   await app.text('dialog[open] .modal-message, dialog[open]:last-of-type p').toContain('$2.00 is charged');
   await answer(app, 'Cancel');
@@ -155,7 +155,7 @@ test('a saved card fills the balance that calls draw down, until it is declined'
   await returnToWindow(app);
   await dialogOf(app).getByText('Visa •••• 4242').waitFor(POLLED);
 
-  // a link may lead back here too
+  // the link from the browser's payment page opens this place too
   await app.page.keyboard.press('Escape');
   const { pathname, search } = new URL(phone.returnedTo());
   await openScreen(app, 'phone', pathname + search);

@@ -35,7 +35,7 @@ test('a new name shows everywhere; a new password ends this sign-in too, and lea
     ai_response_length: 'concise',
   });
 
-  await app.qv2.settingsSetName('Zoe Gal'); // beside the open profile, whose next change must keep it
+  await app.qv2.settingsSetName('Zoe Gal'); // the open profile doesn't show this yet, but its next change must keep it
   await openTab(app, 'security');
   async function change(current: string) {
     await field(app, 'Current password').fill(current);

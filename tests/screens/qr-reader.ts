@@ -1,9 +1,9 @@
-// An authenticator app: it reads the code that the screen shows, and makes the digits of a moment of it.
+// An authenticator app: reads the QR code on the screen and makes its one-time codes.
 import { createHmac } from 'node:crypto';
 import jsQR from 'jsqr';
 import type { PracticeApp } from '../support/practice-app.ts';
 
-/** What stands in the QR code of a picture of the page. */
+/** The text in the QR code of this part of the page. */
 export async function readQr({ page }: Pick<PracticeApp, 'page'>, selector: string): Promise<string> {
   const picture = await page.locator(selector).screenshot();
   const { width, height, pixels } = await page.evaluate(
@@ -19,7 +19,7 @@ export async function readQr({ page }: Pick<PracticeApp, 'page'>, selector: stri
   return jsQR(Uint8ClampedArray.from(pixels), width, height)?.data ?? '';
 }
 
-/** RFC 6238, for the secret of an "otpauth:" address. */
+/** A one-time code by RFC 6238, for the secret in an "otpauth:" address. */
 export function oneTimeCode(address: string, at = Date.now()): string {
   const secret = new URL(address).searchParams.get('secret') ?? '';
   const bits = [...secret].map((letter) =>

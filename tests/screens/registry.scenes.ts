@@ -1,4 +1,4 @@
-// Four pictures of every screen in the registry. What lies deeper in a screen has scenes of its own.
+// Four pictures of every screen in the registry. Views deeper in a screen have their own scenes.
 import type { ScreenName } from '../../app/src/renderer/screens/names.ts';
 import type { PlayedAnswer } from '../../practice-platform/index.ts';
 import type { PracticeApp } from '../support/practice-app.ts';
@@ -12,7 +12,7 @@ function scenesOf(name: ScreenName): Scene[] {
       await before?.(app);
       await openScreen(app, name);
     },
-    // a change of language builds the screen anew
+    // a change of language reloads the screen
     async atEachSize({ page }) {
       await page.waitForTimeout(300);
       await page

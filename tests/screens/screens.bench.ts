@@ -1,4 +1,4 @@
-// How soon each screen of the registry stands, while the platform is silent.
+// How soon each screen of the registry appears while the platform doesn't answer.
 import type { ScreenName } from '../../app/src/renderer/screens/names.ts';
 import { median, type Figure } from '../support/figure.ts';
 import { speak } from '../support/frame.ts';
@@ -7,14 +7,14 @@ import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { answerAllCalls, builtScreens, leaveScreen, openScreen } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
 
-/** Their words are the most, and each letter of Hindi takes three bytes. */
+/** They have the most words, and a letter of Hindi takes three bytes. */
 const withMostWords: ScreenName[] = ['outreach', 'phone', 'timeclock'];
 
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   const figures: Figure[] = [];
   try {
-    // the files that all screens share are in the browser's cache from the installation's first screen on
+    // the files that all screens share are in the browser's cache once any screen was opened
     await app.mainView();
     await openScreen(app, 'help');
     await leaveScreen(app);
@@ -28,11 +28,12 @@ export async function measure(): Promise<Figure[]> {
 }
 
 async function openings(app: PracticeApp, name: ScreenName, label: string): Promise<Figure[]> {
-  await reloadPage(app); // so that each pays for the host too, as the first screen of a day does
+  await reloadPage(app); // so that each screen also loads the host, like the first one of a day
   await app.page.locator('#plan-card').waitFor();
-  await app.page.waitForTimeout(2000); // the start's own late files have come
+  await app.page.waitForTimeout(2000); // files that load after the start have arrived
   const speakAgain = answerAllCalls(app, { never: true });
-  const tellCredits = app.platform.answer('GET /api/agents/credits', {}); // the next start's plan card shares it
+  // the plan card needs this answer at the next reload
+  const tellCredits = app.platform.answer('GET /api/agents/credits', {});
   const frames = [];
   for (let round = 0; round < 8; round++) frames.push(await framesUntilPainted(app, name));
   speakAgain();
@@ -49,7 +50,7 @@ async function openings(app: PracticeApp, name: ScreenName, label: string): Prom
   ];
 }
 
-/** From the call that every button and row makes, to the end of the first frame with the mounted screen. */
+/** From the call that opens a screen to the end of the first frame that shows it. */
 async function framesUntilPainted(app: PracticeApp, name: ScreenName) {
   const ms = await app.page.evaluate(async (name) => {
     const start = performance.now();

@@ -1,4 +1,4 @@
-// What the owner sends to many: campaigns, planned sends, templates, and what they achieved.
+// What the owner sends to many people: campaigns, scheduled messages, templates and reports.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -22,14 +22,14 @@ test('campaigns and drafts are found and filed, and outlive their folder; a paus
   const { page, platform } = app;
   const box = await openAudience(app, '/audiences/settings');
   await openTab(app, 'reports');
-  await box.getByLabel('Email addresses').waitFor(WORKS); // the first question to a platform that has just begun
+  await box.getByLabel('Email addresses').waitFor(WORKS); // slow, as the first request to a new platform
   await box.getByLabel('Email addresses').fill('dana@practice.example, dana@practice.example;rita@x.example');
   await press(app, 'Save');
   await box.getByText('Recipients saved').waitFor();
 
   await openAudience(app, '/audiences/campaigns');
   await rowOf(app, 'Which cake for spring?').waitFor();
-  // who has scrolled on meanwhile stays there and sees that it failed, though the pressed control has the focus again
+  // an owner who has scrolled on stays there and sees the failure, though the control above gets the focus again
   const filed = box.getByLabel('Folder for Which cake for spring?');
   await filed.focus();
   platform.answer('PATCH /api/audience/campaign-library/{kind}/{id}/folder', {
@@ -50,7 +50,8 @@ test('campaigns and drafts are found and filed, and outlive their folder; a paus
   (await platform.area('audience')).dropNextAnswer();
   await press(app, 'Resume', 'dialog[open]');
   await rowOf(app, 'Friday pickup reminder').waitFor({ state: 'detached' });
-  await expect.poll(() => box.locator('.failure:visible').count()).toBe(0); // the campaign shows that it was done
+  // the campaign itself shows that it was resumed
+  await expect.poll(() => box.locator('.failure:visible').count()).toBe(0);
   await press(app, 'New folder');
   await page.locator('dialog[open]').getByLabel('Folder name').fill('Spring');
   await page.keyboard.press('Enter');
@@ -113,12 +114,12 @@ test('an opened campaign shows whom it reached, what they were sent and why othe
   await press(app, 'Back');
   await rowOf(app, 'Which cake for spring?').waitFor();
   const links = box.locator('tbody tr:visible .web-link');
-  await expect.poll(() => countScrolled(links)).toBe(50); // more come on the way there
+  await expect.poll(() => countScrolled(links)).toBe(50); // scrolling loads more rows
   const lowest = links.last();
-  await lowest.hover(); // who presses it has scrolled there before
+  await lowest.hover(); // scrolls to the row, as an owner does before pressing it
   await lowest.click();
   await press(app, 'Back');
-  // as far down as before, and the focus where it was
+  // the list is scrolled as far as before, and the same row has the focus
   await lowest.and(box.locator(':focus')).waitFor(WORKS);
   await expect
     .poll(() => lowest.evaluate((row) => row.getBoundingClientRect().bottom < innerHeight))
@@ -228,7 +229,7 @@ test('a template is written, checked, submitted and approved, or rejected with t
   await press(app, 'Back');
   await rowOf(app, 'spring bread').getByText('Approved').waitFor();
 
-  // a picture goes along with a new version
+  // a new version keeps the picture
   await press(app, 'olive bread');
   await text.fill('Our olive bread is here.');
   await press(app, 'Submit new version');
@@ -240,7 +241,7 @@ test('a template is written, checked, submitted and approved, or rejected with t
   });
   await press(app, 'Back');
 
-  // who has opened another template meanwhile keeps it
+  // another template that the owner opened meanwhile stays open
   const copy = 'POST /api/audience/templates/local';
   platform.answer(copy, { until: new Promise<void>((resolve) => (answer = resolve)), times: 1 });
   await press(app, 'voucher');

@@ -6,7 +6,7 @@ import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 const CREATE = 'POST /api/slideshow-automations';
 const form = '.au-form';
 const message = '.automations > .ck-told';
-/** Long roads, also on a busy machine. */
+/** These tests have many steps, which take long on a busy machine. */
 const long = { timeout: 180_000 };
 
 async function inAutomations(app: Journey) {
@@ -34,7 +34,7 @@ test(
       .poll(() => page.locator(form).getByLabel('Goal', { exact: true }).inputValue())
       .toBe('Why sourdough takes 24 hours');
 
-    // one value for each choice: every run would be the same
+    // with one value for each setting, every run would make the same slideshow
     await expect.poll(() => save(app).isDisabled()).toBe(true);
     await app.text(form).toContain('choose more than one option');
     await page.locator(form).getByRole('button', { name: 'Storytelling', exact: true }).click();
@@ -68,7 +68,7 @@ test(
     await own.getByRole('button', { name: 'Runs (1)' }).click();
     await expect.poll(() => own.locator('.au-run').innerText()).toContain('Waiting for your approval');
     expect(platform.finishErrand('consent')).toBe(true);
-    // the open list follows by itself
+    // the open list updates itself
     await expect
       .poll(() => own.locator('.au-run').innerText(), { timeout: 60_000 })
       .toContain('✓ Olive Street Bakery (Instagram)');
@@ -122,7 +122,7 @@ test('a saved automation is edited, given a note, paused, duplicated and deleted
   await expect.poll(() => copy.count()).toBe(0);
   await expect.poll(() => page.locator('.au-editing').count()).toBe(0);
 
-  // "Edit" would put another in the place of what is being written
+  // "Edit" would replace the text that is being written
   const goal = page.locator(form).getByLabel('Goal', { exact: true });
   await goal.fill('Half-written');
   for (const [answer, left] of [
@@ -141,7 +141,7 @@ test('a saved automation is edited, given a note, paused, duplicated and deleted
   await press(app, 'Leave without saving', 'dialog[open]');
   await expect.poll(() => name.inputValue()).toBe('A tip every second day');
 
-  // saved with the rest, the form would close over a note that has a button of its own
+  // the note has its own save button: "Save changes" doesn't include it, and mustn't lose it
   const note = page.getByLabel('Note', { exact: true }).first();
   await note.fill('Never say cheap');
   await press(app, 'Save changes');

@@ -7,7 +7,7 @@ import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
 
 const slides = '.ss-slide';
-/** Long roads, also on a busy machine. */
+/** These tests have many steps, which take long on a busy machine. */
 const long = { timeout: 180_000 };
 const GENERATE = 'POST /api/creative-generator/generate-slideshow';
 
@@ -27,7 +27,7 @@ test(
     await press(app, 'Write script');
     await app.text('.slideshows > .ck-told').toBe('Write what the slideshow is for.');
     await page.getByLabel('Goal', { exact: true }).fill('Keep bread fresh');
-    platform.answer(GENERATE, { lost: true, times: 1 }); // it is found among the saved ones
+    platform.answer(GENERATE, { lost: true, times: 1 }); // the app finds the script among the saved ones
     await press(app, 'Write script');
     await expect.poll(() => page.locator(`${slides} .ss-phone`).count()).toBe(6);
     expect(platform.requests(GENERATE)[0]?.body).toMatchObject({ script_only: true, slide_count: null });
@@ -48,7 +48,7 @@ test(
     await inMaker(app);
     await expect.poll(() => second.innerText()).toContain('– shorter.');
 
-    // what is still being written counts too
+    // a text that is still being written counts too
     const third = page.locator(slides).nth(2);
     await third.getByRole('button', { name: 'Edit' }).click();
     await third.getByLabel('Slide text').fill('In a linen bag.');
@@ -96,7 +96,7 @@ test('an old slideshow is rated, loaded and made again; a refused rating is take
   const saved = readdirSync(app.computer.home).filter((name) => name.endsWith('.png'));
   expect(saved.sort()).toEqual(['01.png', '02.png', '03.png', '04.png']);
 
-  // what was begun on it waits among the earlier ones
+  // text begun on this slideshow waits until it is loaded again
   const wish = page.locator(slides).nth(1).getByLabel('What should change on this slide?');
   await wish.fill('Show the crust');
   await reloadPage(app);
@@ -133,7 +133,7 @@ test(
     (await platform.area('slideshows')).publishScheduled();
     await page.getByRole('button', { name: 'Open post' }).waitFor({ timeout: 60_000 });
 
-    // the plan's three accounts are taken
+    // all three accounts of the plan are in use
     await app.qv2.create.call('POST', '/api/connections/zernio/slots/checkout', { quantity: 1 });
     platform.finishErrand('checkout');
     await press(app, 'Connect Instagram via Zernio');
@@ -146,7 +146,7 @@ test(
     await expect
       .poll(() => page.locator('.ss-boxes').innerText())
       .toContain('Olive Street Bakery: published');
-    // the second half of a double click, after a quick answer
+    // the second click of a double click, after a quick answer
     await page.getByRole('button', { name: 'Publish to Instagram' }).hover();
     await page.mouse.down({ clickCount: 2 });
     await page.mouse.up({ clickCount: 2 });
@@ -216,7 +216,7 @@ test('own photos become slides in their order; a file that is too large adds non
   ]);
 });
 
-/** As a camera saves a photo that was taken upright: lying, with a note that it is to be turned by 90 degrees. */
+/** Turns a photo into one that a camera saved upright: stored on its side, with a note to turn it by 90 degrees. */
 function turned(jpeg: Buffer): Buffer {
   const orientation = [0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0];
   const facts = Buffer.from([...Buffer.from('Exif\0\0MM\0*'), 0, 0, 0, 8, 0, 1, ...orientation, 0, 0, 0, 0]);

@@ -1,9 +1,9 @@
-// The window at the largest text, and a small one: every screen, the chat and the agents keep their room.
+// With the largest text and in a small window, every screen, the chat and the agents stay usable.
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
 import { builtScreens, leaveScreen, openScreen } from '../support/screens.ts';
 
-// larger text leaves the page fewer pixels
+// in pixels of the page, of which larger text leaves fewer
 const sizes = [
   { what: 'the largest text in 1440 × 900', width: 578, height: 361 },
   { what: 'text at 120 % in 900 × 600', width: 750, height: 500 },
@@ -31,7 +31,7 @@ test.each(sizes)('with $what nothing is out of sight', { timeout: 300_000 }, asy
   expect(findings).toEqual([]);
 });
 
-/** Runs in the page. */
+/** Runs in the page: the parts that can't be seen or reached. */
 function outOfSight() {
   const all = new DOMRect(0, 0, innerWidth, innerHeight);
   const isWithin = (one: DOMRect, { left, right, top, bottom }: DOMRect) =>

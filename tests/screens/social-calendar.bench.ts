@@ -1,4 +1,4 @@
-// How the hub's calendar keeps up with 600 posts on 8 networks.
+// How fast the hub's calendar is with 600 posts on 8 networks.
 import { setTimeout as pause } from 'node:timers/promises';
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterClick } from '../support/frames.ts';
@@ -48,7 +48,7 @@ async function clicks({ page }: PracticeApp): Promise<Figure[]> {
   ];
 }
 
-/** Pulls the calendar along an empty cell, back and forth. */
+/** Drags the calendar by an empty cell, back and forth. */
 async function pull({ page }: PracticeApp, ms: number, reach = 400) {
   const cell = page.locator('.shown .gantt-row:last-child .gantt-cell').nth(3);
   await cell.scrollIntoViewIfNeeded();
@@ -83,7 +83,7 @@ async function loads(app: PracticeApp): Promise<Figure> {
   await pause(1000);
   const before = asked();
   const { page } = app;
-  // one event after the other, as a wheel sends them: 30 days without a pause
+  // one event in each frame, as from a wheel: 30 days without a pause
   await page.locator('.gantt-bar .segmented button:nth-child(2)').click();
   await pause(1000);
   const [posts, suggestions] = asked();

@@ -7,7 +7,7 @@ import { takeClock } from '../support/sidebar.ts';
 
 const SLOW = { timeout: 40_000 };
 
-/** The computer stands in Jerusalem and the hub in New York, so that a mix of the two shows. */
+/** The computer's time zone is Jerusalem and the hub's is New York, so that mixing them up shows. */
 async function openCalendar(language?: 'he') {
   const app = await sharedApp({ env: { TZ: 'Asia/Jerusalem' } });
   await app.qv2.screen.api('PATCH', '/api/content/settings', { timezone: 'America/New_York' });
@@ -135,11 +135,11 @@ test('a new post outlives a past time, a refused format and a cut upload, and be
 test('a post moves by mouse to another day and network; a refused move goes back, and what is out stays', async () => {
   const app = await openCalendar();
   const { page, platform } = app;
-  await press(app, 'Previous'); // this week may have begun just now
+  await press(app, 'Previous'); // this week may have no published post yet
   const published = page.locator('.shown .gantt-chip[data-status=published]').first();
   await expect.poll(() => published.getAttribute('draggable')).toBe('false');
   await press(app, 'Today');
-  // whatever day it is, this one goes out in the middle of next week
+  // moves one post to the middle of next week, whatever day it is today
   const { slots } = (await app.qv2.screen.api('GET', allPosts())) as Posts;
   const ahead = slots.find(
     (slot) => slot.platform === 'tiktok' && slot.scheduled_at > new Date().toISOString(),
@@ -153,11 +153,11 @@ test('a post moves by mouse to another day and network; a refused move goes back
   await press(app, 'Next');
   const chip = row(app, 'TikTok').locator('.gantt-chip[draggable=true]').first();
   await chip.waitFor(SLOW);
-  // a page that scrolls during a drag would take the post from under the pointer
+  // scrolling during a drag would move the post away from the pointer
   await row(app, 'YouTube').evaluate((node) => node.scrollIntoView({ block: 'center' }));
   const id = (await chip.getAttribute('data-slot'))!;
   const own = page.locator(`.shown [data-slot=${id}]`);
-  const time = await own.locator('time').textContent(); // also while its row is out of sight
+  const time = await own.locator('time').textContent(); // stays the same in a row that is scrolled out of sight
   const cellOf = (network: string, day: number) => row(app, network).locator('.gantt-cell').nth(day);
 
   platform.answer('PATCH /api/content/slots/{slot}', {
@@ -184,7 +184,8 @@ test('a post moves by mouse to another day and network; a refused move goes back
   const count = platform.requests('PATCH /api/content/slots/{slot}').length;
   await own.dragTo(cellOf('YouTube', 5));
   const label = await page.locator('.gantt-range').innerText();
-  const free = row(app, 'LinkedIn').locator('.gantt-cell:not(:has(time))').last(); // another one each day
+  // which cell is free depends on the day
+  const free = row(app, 'LinkedIn').locator('.gantt-cell:not(:has(time))').last();
   await free.scrollIntoViewIfNeeded();
   const box = (await page.locator('.gantt-box').boundingBox())!;
   const empty = (await free.boundingBox())!;
@@ -250,7 +251,7 @@ test('by keyboard alone, in Hebrew, a post moves towards what is seen and beyond
     .poll(() => page.evaluate(() => (document.activeElement as HTMLElement).dataset.slot), SLOW)
     .toBe(id);
 
-  // so far away that its own week must be loaded again
+  // moved so far that the post's own week has to be loaded again
   const calendarLoads = () => platform.requests('GET /api/content/calendar').length;
   const before = calendarLoads();
   await page.keyboard.press('Space');
@@ -276,7 +277,7 @@ test('a calendar that stays open overnight marks the new day', async () => {
   await openScreen(app, 'social', { view: 'gantt' });
   const loads = () => platform.requests('GET /api/content/calendar').length;
   await expect.poll(loads, SLOW).toBe(1);
-  await press(app, '2 weeks'); // tomorrow may be next week
+  await press(app, '2 weeks'); // tomorrow may be in the next week
   await expect.poll(loads, SLOW).toBe(2);
   await page.locator('.shown .gantt-column').nth(13).waitFor();
   const today = page.locator('.shown .gantt-column.today');
@@ -288,7 +289,7 @@ test('a calendar that stays open overnight marks the new day', async () => {
 test('posts go out by themselves once that is turned on; a failed one is approved and sent again', async () => {
   const app = await openCalendar();
   const { page, platform } = app;
-  await press(app, '2 weeks'); // an hour from now may be next week
+  await press(app, '2 weeks'); // an hour from now may be in the next week
   const social = await platform.area('social');
   const soon = new Date(Date.now() + 3600_000).toISOString();
   const plan = (item_id: string, network: string, format: string) =>
@@ -365,7 +366,7 @@ test('the zone is changed behind the sheet, and a WhatsApp update waits for the 
   await page.keyboard.press('Escape');
   await leaveScreen(app);
   await openScreen(app, 'social', { view: 'gantt' });
-  // the owner's own choice, though a hub begins with it
+  // the owner has chosen UTC, which is also the zone of a new hub
   await app.text('.gantt-facts').toContain('UTC');
 });
 

@@ -1,4 +1,5 @@
-// How the social hub keeps up: with a video under many comments, with loads that bring nothing new, and with large uploads.
+// How fast the social hub is: with a video under many comments, with updates that bring nothing new, and with large
+// uploads.
 import { truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -62,7 +63,7 @@ async function playing({ page }: PracticeApp): Promise<Figure> {
   };
 }
 
-/** Elements that came while everything was read again and nothing had changed. */
+/** Elements added when everything was read again and nothing had changed. */
 async function builtAnew({ page, platform }: PracticeApp, where: string): Promise<Figure> {
   const added = await page.locator('.hub').evaluateHandle((hub) => {
     const seen = { count: 0 };

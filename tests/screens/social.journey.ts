@@ -11,7 +11,7 @@ import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 import { switchTo } from '../support/sidebar.ts';
 
-/** For what the app works on: a file on its way, or a film that begins. */
+/** For uploads, and for videos that have to start. */
 const SLOW = { timeout: 60_000 };
 
 const clip = (name: string, seconds: number) =>
@@ -63,7 +63,7 @@ test('an empty business gets its first video and its first idea, and the board n
   await sheet.getByRole('button', { name: 'Rating 4 of 5' }).click();
   app.platform.answer('POST /api/content/items', { delay: 3000, times: 1 });
   await sheet.getByRole('button', { name: 'Add to the bank' }).click();
-  // what is being sent takes no choice that would be lost
+  // choices made while the idea is being sent would be lost, so they are refused
   const late = sheet.getByRole('button', { name: 'Instagram' });
   await late.click();
   await expect.poll(() => late.getAttribute('aria-pressed')).toBe('false');
@@ -223,10 +223,10 @@ test('slides are put in order by dragging and by buttons, and a text post is app
   const saves = () =>
     expect.poll(() => platform.requests('PUT /api/content/items/{item}/slides').length, SLOW);
   const letItemGo = holdNext(app, 'GET /api/content/items/{item}');
-  platform.answer('GET /api/content/items/{item}', { times: 1 }); // before the order leaves
+  platform.answer('GET /api/content/items/{item}', { times: 1 }); // the read before the order is saved
   await slides.first().getByRole('button', { name: 'Move later' }).click();
   await saves().toBe(2);
-  // while the item is read again afterwards
+  // moved again while the item is read after the save
   await slides.nth(1).getByRole('button', { name: 'Move later' }).click();
   letItemGo();
   await saves().toBe(3);
@@ -320,7 +320,7 @@ test('a proposed rule is accepted, reworded, retired and restored, and a style r
     .toMatch(/"How our croissants get their layers", version 3[^]*second 0:08/);
   await rule.getByRole('button', { name: 'Accept' }).click();
   await expect.poll(() => page.locator('.hub-main-side').innerText()).not.toContain('Proposals waiting');
-  await expect.poll(() => rule.innerText()).toContain('Confirmed'); // its history stays open
+  await expect.poll(() => rule.innerText()).toContain('Confirmed'); // its history is still open
   await rule.getByRole('button', { name: 'Edit' }).click();
   await rule.getByRole('textbox').fill('Hold every close-up');
   await rule.getByRole('button', { name: 'Save' }).click();
@@ -376,7 +376,7 @@ test('a dropped picture becomes an idea by the chat, and proposals are answered 
   await leaveScreen(app);
   await openScreen(app, 'social');
   await openTab(app, 'chat');
-  await expect.poll(() => box.inputValue()).toBe('Please approve'); // what was begun has waited
+  await expect.poll(() => box.inputValue()).toBe('Please approve'); // the text begun before is still there
   await say('Please approve the oven');
   const proposal = page.locator('.hub-proposal').last();
   await proposal.getByRole('button', { name: 'Approve' }).click();

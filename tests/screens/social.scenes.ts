@@ -2,13 +2,13 @@ import type { PracticeApp } from '../support/practice-app.ts';
 import type { Scene } from '../support/scene.ts';
 import { openScreen } from '../support/screens.ts';
 
-/** The sheets of the hub, and the calendar's views. Each is opened from the calendar. */
+/** The sheets of the hub and the views of its calendar, all opened from the calendar. */
 const scene = (name: string, shows: string, open: (app: PracticeApp) => unknown): Scene => ({
   name: `social-${name}`,
   prepare: async () => {},
   async atEachSize(app) {
     await openScreen(app, 'social', { view: 'gantt' });
-    await view(1)(app); // it remembers the last one, and a single day may hold no post
+    await view(1)(app); // the calendar opens with its last view, and a single day may have no post
     await app.page.locator('.shown .gantt-chip').first().waitFor();
     await open(app);
     await app.page.locator(shows).first().waitFor();

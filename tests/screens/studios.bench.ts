@@ -1,4 +1,4 @@
-// How the media studios keep up with much work: letters typed beside it, a large run, a long gallery.
+// How fast the media studios are with much work: typing beside it, a large run, a long gallery.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Locator } from 'playwright-core';
 import { median, type Figure } from '../support/figure.ts';
@@ -41,7 +41,7 @@ async function typing(app: PracticeApp): Promise<Figure> {
   return { name, unit: 'frames', value: median(frames), mark: { atMost: 2 } };
 }
 
-/** Elements that came into a card which stood there, meanwhile. */
+/** Counts changes inside the existing cards. */
 const watchCards = (cards: Locator) =>
   cards.first().evaluateHandle((first) => {
     const seen = { count: 0 };
@@ -81,7 +81,7 @@ async function bulkRun(app: PracticeApp, idle: number): Promise<Figure[]> {
       beside: idle,
       mark: { atLeast: 0.9 * idle },
     },
-    // each card is drawn when it begins and when its image comes
+    // each card is drawn once when it begins and once when its image arrives
     {
       name: 'cards drawn for each image that arrived',
       unit: 'cards',

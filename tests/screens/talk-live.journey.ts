@@ -11,7 +11,7 @@ import { leaveScreen, openScreen } from '../support/screens.ts';
 
 const APPROVE = 'POST /api/agents/approvals/{id}/approve';
 
-/** Its microphone hears one sentence at each opening, then silence. */
+/** A microphone that speaks one sentence each time it is opened, then stays silent. */
 const microphone = makePracticeComputer();
 afterAll(microphone.remove);
 const sentence = join(microphone.home, 'sentence.wav');
@@ -69,7 +69,7 @@ test('a build goes on when the owner leaves, and is followed again', async () =>
 test('an agent is asked by voice, and its action approved by voice, or by click alone', async () => {
   const { platform, talk, screen, press, choose, status, text, texts } = await openTalk({ mode: 'agent' });
   talk.willHear('Please tell the mill that we need more flour.');
-  await text('.vt-head').toContain('Maya'); // the agents are there
+  await text('.vt-head').toContain('Maya'); // the agents have loaded
   await press('call');
   await text('.vt-approval').toContain('Send to mill · Our order');
   await text('.vt-transcript .bot').toBe('The message to mill is ready. May I send it?');

@@ -1,4 +1,4 @@
-// How soon the time clock stands again, and how fast a large month is drawn.
+// How soon the time clock reappears, and how fast a month with many employees is drawn.
 import type { Figure } from '../support/figure.ts';
 import { median } from '../support/figure.ts';
 import { frameMs } from '../support/frames.ts';
@@ -14,7 +14,7 @@ export async function measure(): Promise<Figure[]> {
   const { page, platform } = app;
   try {
     await app.mainView();
-    // an ordinary business, and a platform that doesn't answer
+    // opening it again in an ordinary business, while the platform doesn't answer
     await openScreen(app, 'timeclock', '/time-clock/employees');
     await page.locator(ROWS).first().waitFor();
     const answerAgain = platform.answer('* /api/time-clock/{rest*}', { never: true });
@@ -30,7 +30,7 @@ export async function measure(): Promise<Figure[]> {
     const drawn: number[] = [];
     for (let round = 0; round < ROUNDS; round++) {
       await openScreen(app, 'timeclock', '/time-clock');
-      // all that a window shows; the rest follows after the paint
+      // as many rows as a window shows; the others follow after the paint
       const ms = page.evaluate(fromAnswerToPaint, `:is(${ROWS}):nth-child(50)`);
       await openScreen(app, 'timeclock', '/time-clock/timesheets');
       drawn.push((await ms) / frameMs);
@@ -55,7 +55,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** To the end of the first frame that has its rows. */
+/** Opens the time clock; the time runs until the end of the first frame with its rows. */
 async function comeBack(rows: string) {
   const start = performance.now();
   void Reflect.get(window, 'openEmbed')('timeclock');
@@ -64,7 +64,7 @@ async function comeBack(rows: string) {
   return performance.now() - start;
 }
 
-/** The answer has come when its text is read. */
+/** The time from the parsing of the answer until the last row is painted. */
 function fromAnswerToPaint(lastRow: string) {
   return new Promise<number>((resolve) => {
     const { parse } = JSON;

@@ -14,7 +14,7 @@ const placeOf = (app: Journey, name: string) =>
   app.page.locator('#embed-host nav').getByRole('link', { name }).click();
 const widen = ({ page }: Journey) => page.setViewportSize({ width: 1900, height: 1000 });
 
-/** The employee at their own page. */
+/** The employee's own page, on which they clock in and out. */
 async function atLink(url: string, action?: 'in' | 'out') {
   const token = url.split('/').pop()!;
   const answer = await fetch(url, action && { method: 'POST', body: new URLSearchParams({ token, action }) });
@@ -105,7 +105,7 @@ test('the board is in the business’s zone, and a missing exit gets a time that
   expect(platform.requests('POST /api/time-clock/employees/{employee}/clock')).toHaveLength(2);
 });
 
-/** The days of one employee in the month before this one. */
+/** Opens the days of one employee in the previous month. */
 async function openLastMonth(app: Journey, name: string) {
   await widen(app);
   const box = await openScreen(app, 'timeclock', '/time-clock/timesheets');
@@ -166,7 +166,7 @@ test('in one day a shift goes, another changes and a night is added; what overla
   await page.keyboard.press('Escape');
 });
 
-/** On the first of a month, the exits that yesterday lacks keep last month open too. */
+/** Adds yesterday's missing clock-outs. On the first of a month they would keep the previous month open too. */
 async function closeYesterday({ page }: Journey) {
   await page.evaluate(async () => {
     const { webScreenFetch } = Reflect.get(window, 'qv2');
@@ -233,9 +233,9 @@ test('a leave is approved, a time fix rejected and half a day added; badge and b
   await expect.poll(() => rowOf(app, 'Time fix').getByRole('button').first().isEnabled()).toBe(true);
   letGo();
   await app.text('nav .ns-badge').toBe('2');
-  // it keeps its place, and nobody else's request moves under the pointer
+  // the decided request keeps its place, so that no other one moves under the pointer
   await app.page.locator('tr[inert]', { hasText: 'A week with my parents' }).waitFor();
-  // the second half of a double click meets the next request
+  // the second click of a double click would meet the next request
   await rowOf(app, 'Time fix').getByRole('button', { name: 'Approve' }).hover();
   await app.page.mouse.down({ clickCount: 2 });
   await app.page.mouse.up({ clickCount: 2 });

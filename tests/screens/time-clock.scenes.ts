@@ -1,4 +1,4 @@
-// The time clock's places and dialogs. A change of language builds the screen anew.
+// Places and dialogs of the time clock. A change of language reloads the screen.
 import type { Scene } from '../support/scene.ts';
 import { openScreen } from '../support/screens.ts';
 

@@ -1,4 +1,5 @@
-// Each screen takes a minute or two: five of different kinds stand for all. `QV_SCREENS=phone,brain` walks these instead.
+// Each screen takes a minute or two, so five different ones stand for all. `QV_SCREENS=phone,brain` tests these
+// instead.
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { SCREENS, type ScreenName } from '../../app/src/renderer/screens/registry.ts';
@@ -17,7 +18,7 @@ test.each(screens)('what was begun in %s is there after Quit and after a kill', 
   const start = async () => {
     const app = await openApp({ platform, computer });
     await app.mainView();
-    await app.page.setViewportSize({ width: 1440, height: 900 }); // a narrower one begins with its panels closed
+    await app.page.setViewportSize({ width: 1440, height: 900 }); // in a narrower window the side panels begin closed
     return app;
   };
   let turns = 0;
@@ -25,11 +26,12 @@ test.each(screens)('what was begun in %s is there after Quit and after a kill', 
     open: (app) => openScreen(app, name),
     async leave(app) {
       const turn = turns++ % 4;
-      // a web screen sleeps with its dialog open, which stands before all others then
+      // leaving a web screen keeps its open dialog, which would cover the views to be tested: there the app ends
+      // instead
       if (turn % 2 && !SCREENS[name].paths) return leaveScreen(app);
       if (turn) await app.quit();
       else {
-        await pause(6000); // the browser writes small things late
+        await pause(6000); // the browser writes its storage with a delay
         await app.kill();
       }
       return start();

@@ -18,7 +18,10 @@ test.each(screens)('what was typed in %s is there when it is drawn anew', LONG, 
   expect(await walkTyping(app, place)).toEqual([]);
 });
 
-/** One that is only left sleeps, with all that is in it. An editor with more than typed texts would ask. */
+/**
+ * Reloads the screen: one that is only left keeps everything in memory. Editors with more than typed texts ask first,
+ * so there the page reloads.
+ */
 async function drawAnew(app: Journey) {
   await app.page.evaluate(`document.getElementById('btn-embed-reload').click()`);
   if (await app.page.locator('dialog.confirm-dialog[open]').count()) await reloadPage(app);

@@ -32,7 +32,7 @@ test('an admin talks a campaign through, approves three concepts and gets three 
   await press(app, 'Send', 'dialog[open]');
   await expect.poll(() => concepts.nth(4).innerText()).toContain('It rains.');
 
-  // while the first is slow, the owner takes one back
+  // the owner takes back one approval while the first video is slow
   let goOn = () => {};
   platform.answer(GENERATE, { until: new Promise<void>((resolve) => (goOn = resolve)), times: 1 });
   await page.getByRole('button', { name: 'Generate all (4 videos)' }).dblclick();
@@ -50,7 +50,7 @@ test('an admin talks a campaign through, approves three concepts and gets three 
     concept_title: 'Grandma approves',
   });
 
-  // another tab and back: the campaign is as it was
+  // after a visit to another tab the campaign is unchanged
   await openTab(app, 'studio');
   await openTab(app, 'campaign');
   await expect.poll(() => concepts.locator('video').count()).toBe(4);

@@ -8,7 +8,7 @@ import { answerAllCalls, leaveScreen, openScreen, press } from '../support/scree
 const GENERATE = 'POST /api/video-studio/generate';
 const QUOTE = 'POST /api/video-studio/quote';
 const cards = '.vd-card';
-/** Long roads, also on a busy machine. */
+/** These tests have many steps, which take long on a busy machine. */
 const long = { timeout: 180_000 };
 
 async function inStudio(app: Journey) {
@@ -17,7 +17,7 @@ async function inStudio(app: Journey) {
   return app;
 }
 
-/** Its name ends in the price. */
+/** The button that creates the video. Its name ends in the price. */
 const create = ({ page }: Journey) => page.locator('.vd-form button.primary');
 
 test(
@@ -31,7 +31,7 @@ test(
     await inStudio(app);
     await page.getByRole('textbox', { name: 'Prompt' }).fill('A loaf is cut, close-up');
     await leaveScreen(app);
-    await inStudio(app); // where the prompt has waited
+    await inStudio(app); // the prompt is still there
     await app.text('.vd-quote').toContain('Add $0.70 to create this video.');
     await expect.poll(() => create(app).isDisabled()).toBe(true);
     expect(platform.requests('GET /api/video-studio/clips/{name}')).toEqual([]);
@@ -114,10 +114,10 @@ test('a long video that was written clip by clip is used again; an avatar needs 
     heygen_avatar_id: 'avatar-0',
     heygen_voice_id: 'voice-0',
   });
-  // for the form, and once more before it is made
+  // one for the form, and one more before the video is made
   expect(platform.requests(QUOTE).length).toBeLessThanOrEqual(quotes + 2);
 
-  // the form shows what will be sent, also after other choices
+  // the form shows the settings of the chosen video, also after others were ticked
   const captions = page.getByLabel('Captions');
   await captions.check({ force: true });
   await page

@@ -1,4 +1,4 @@
-// Whether the window stays quick while a calling campaign takes in a large workbook.
+// Whether the window stays fast while a calling campaign uploads a large workbook.
 import { randomBytes } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -13,7 +13,7 @@ const SEVEN_MB = 7 * 1024 * 1024;
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   const { page, computer } = app;
-  // only the platform looks inside
+  // random bytes will do, since only the platform reads the file
   const workbook = join(computer.home, 'list.xlsx');
   writeFileSync(workbook, randomBytes(SEVEN_MB));
   try {
@@ -46,7 +46,7 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Between two paints. */
+/** The longest time between two paints. */
 function longestFrame() {
   return new Promise<number>((resolve) => {
     let [longest, before] = [0, performance.now()];

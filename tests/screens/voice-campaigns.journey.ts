@@ -1,4 +1,4 @@
-// Calling campaigns: their form, their lists, the consent that they need, and the calls.
+// Calling campaigns: their form, their lists, the consent that they need, and their calls.
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -29,7 +29,7 @@ async function openCampaigns(app: Journey) {
 const choose = (app: Journey, name: string) =>
   workspace(app).locator('.vc-list').getByRole('button', { name }).click();
 
-/** As the app asks it. */
+/** Makes a request as the app does. */
 async function ask(app: Journey, method: string, path: string, body?: object) {
   const request = {
     ...{ method, path: ROUTE + path, headers: { 'content-type': 'application/json' } },
@@ -39,7 +39,7 @@ async function ask(app: Journey, method: string, path: string, body?: object) {
   return JSON.parse(Buffer.from(Object.values(given.body)).toString());
 }
 
-/** A campaign like the ready one, with these people. */
+/** Adds a campaign like the practice platform's own, with these people. */
 async function addCampaign(app: Journey, name: string, people: string[], changes: object = {}) {
   const { config } = await ask(app, 'GET', '/campaign-feedback');
   const pace = { max_concurrent: 8, calls_per_second: 10 };
@@ -59,7 +59,7 @@ async function chooseFile(app: Journey, file: string) {
   await (await choosing).setFiles(file);
 }
 
-/** One of the lists of the practice platform, in the owner's home. */
+/** Puts one of the practice platform's lists into the owner's home. */
 async function sampleList({ platform, computer }: Journey, name: string) {
   const file = join(computer.home, name);
   const given = await fetch(`${platform.address}/practice/call-lists/${name}`);
@@ -95,7 +95,7 @@ test(
     const [estimate] = platform.requests(`POST ${ROUTE}/estimate`).slice(-1);
     expect(estimate?.body).toMatchObject({ config: { calls_per_second: 0.5 } });
 
-    // over it, the numbers: one is bought, and all that was typed stays
+    // a number is bought in a dialog over the form, which keeps everything typed
     (await platform.area('phone')).setBalance('owner-dana', 3000);
     const numbers = page.locator('dialog.vn-numbers');
     await pressIn(app, 'Get another number');
@@ -315,7 +315,7 @@ test(
     platform.answer(`POST ${ROUTE}/{campaign}/rehearsal`, { until, times: 1 });
     await pressIn(app, 'Rehearsal call to me');
     platform.answer(`POST ${ROUTE}/{campaign}/status`, { lost: true, times: 1 });
-    await pressIn(app, 'Pause'); // whatever else is on its way
+    await pressIn(app, 'Pause'); // works while the rehearsal is still waiting
     await status(app).getByText('Paused').waitFor(LONG);
     await expect.poll(() => dialog.getByText('No answer came').count()).toBe(0);
     answerNow();

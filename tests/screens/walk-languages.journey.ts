@@ -1,6 +1,6 @@
-// Every screen of the registry, full and beside the chat, in a language with long words and in one from right to left.
-// `QV_LANGUAGE=ru,ja` walks in these instead, `QV_SCREENS=api_keys,ideas` only through these, and `QV_PICTURES=folder`
-// saves what was seen.
+// Every screen of the registry, at full width and beside the chat, in a language with long words and in a right-to-left
+// one. `QV_LANGUAGE=ru,ja` tests these languages instead, `QV_SCREENS=api_keys,ideas` only these screens, and
+// `QV_PICTURES=folder` saves pictures.
 import { expect, test } from 'vitest';
 import type { Screen } from '../../app/src/renderer/screens/registry.ts';
 import { speak } from '../support/frame.ts';
@@ -14,7 +14,7 @@ test.each(builtScreens())('%s speaks every language that is walked', { timeout: 
   expect(await walkInLanguages(await sharedApp(), name, languages)).toEqual([]);
 });
 
-/** It travels into the page as text, so it uses nothing of this file. */
+/** A screen with faults. It is sent into the page as text, so it can't use anything else of this file. */
 const careless: Screen['mount'] = (root) => {
   root.innerHTML = `
     <p style="overflow: hidden; inline-size: 20px; white-space: nowrap">إغلاق</p>

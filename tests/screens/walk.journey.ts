@@ -1,4 +1,4 @@
-// Every screen of the registry is walked; a new one joins by having a `load`. `QV_SCREENS=api_keys,ideas` walks only these.
+// Walks through every screen of the registry that has a `load`. `QV_SCREENS=api_keys,ideas` walks only through these.
 import { expect, test } from 'vitest';
 import type { Screen } from '../../app/src/renderer/screens/registry.ts';
 import { sharedApp } from '../support/journey.ts';
@@ -6,14 +6,14 @@ import { builtScreens } from '../support/screens.ts';
 import { TEST_SCREEN } from './walk/life-watch.ts';
 import { startWalk, walkScreen } from './walk/walk.ts';
 
-/** A busy machine takes minutes for a screen with many tabs; only one that hangs is to fail. */
+/** On a busy machine a screen with many tabs takes minutes. Only a screen that hangs should fail. */
 const timeout = 600_000;
 
 test.each(builtScreens())('the walk finds nothing in %s', { timeout }, async (name) => {
   expect(await walkScreen(await sharedApp(), name)).toEqual([]);
 });
 
-/** It travels into the page as text, so it uses nothing of this file. */
+/** A screen with faults. It is sent into the page as text, so it can't use anything else of this file. */
 const careless: Screen['mount'] = (root, ctx) => {
   root.innerHTML = `
     <div role="tablist"><button role="tab" aria-selected="true">First</button><button role="tab">Second</button></div>
@@ -23,7 +23,7 @@ const careless: Screen['mount'] = (root, ctx) => {
   window.addEventListener('focus', () => {});
   URL.createObjectURL(new Blob());
   ctx.get('/api/auth/api-keys').catch(() => {});
-  // these end with the screen, or may finish
+  // no faults: these end with the screen, or may go on
   ctx.every(60_000, () => {});
   ctx.listen(window, 'blur', () => {});
   ctx.objectUrl(new Blob());

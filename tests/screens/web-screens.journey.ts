@@ -1,4 +1,4 @@
-// What all web screens share, in one screen made for it: `tests/support/web-test-screen.tsx`.
+// What all web screens share, in a test screen: `tests/support/web-test-screen.tsx`.
 import { expect, test } from 'vitest';
 import { speak } from '../support/frame.ts';
 import { sharedApp } from '../support/journey.ts';
@@ -27,7 +27,7 @@ test('a link leads to another web screen, a plain one, the platform’s page or 
   await follow('https://example.org/');
   await expect.poll(computer.opened).toEqual(['https://example.org/']);
 
-  // one that nobody owns, and two below the screen's own that it doesn't draw
+  // a path that no screen has, and two below this screen's own that it can't show
   for (const path of ['/nobody/knows', '/test/a/b', '/test/a/b/c']) {
     platform.answer(`GET ${path}`, { body: '<title>Page</title>', headers: { 'content-type': 'text/html' } });
     await follow(path === '/test/a/b/c' ? 'Not mine' : path);

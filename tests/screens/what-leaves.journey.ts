@@ -1,5 +1,5 @@
-// What the app says before something leaves, held against what the practice platform then has. How a campaign and its
-// sequence leave, `what-leaves.test.ts` beside their form tells.
+// What the app announces before something is sent, compared with what the practice platform then receives. For
+// campaigns and their sequences, `what-leaves.test.ts` beside their form does this.
 import { expect, test } from 'vitest';
 import { openContracts, SLOW } from '../support/contracts.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
@@ -9,9 +9,9 @@ import { openPanel, press as pressIn } from '../support/work-panels.ts';
 const ZONE = 'America/New_York';
 
 interface Leaving {
-  /** All that stands there before the last press. */
+  /** The text on screen before the last press. */
   said: string;
-  /** What the platform has then: how many, who, from which account, when, at what price. */
+  /** What the platform received: how many, who, from which account, when, at what price. */
   received: string[];
 }
 
@@ -21,7 +21,10 @@ const inZone = (at: string, options: Intl.DateTimeFormatOptions) =>
   new Intl.DateTimeFormat('en-US', { timeZone: ZONE, ...options }).format(
     new Date(`${at.replace(/Z$/, '')}Z`),
   );
-/** A slow answer. Until it is let go, the owner goes on: nothing of that may change what they have sent. */
+/**
+ * Holds an answer until the returned function is called. Meanwhile the owner changes the form, which mustn't change
+ * what they have sent.
+ */
 function held({ platform }: Journey, route: string) {
   let letGo = () => {};
   platform.answer(route, { until: new Promise<void>((resolve) => (letGo = resolve)), times: 1 });
@@ -30,7 +33,7 @@ function held({ platform }: Journey, route: string) {
 const sheet = ({ page }: Journey) => page.locator('.sheet-cover dialog');
 const question = ({ page }: Journey) => page.locator('dialog[open]').last();
 
-/** The posts of these contents, with the names of their accounts. */
+/** The posts with these titles, with the names of their accounts. */
 async function postsOf(app: Journey, titles: string[]) {
   const [start, end] = [0, 60].map((days) => new Date(Date.now() + days * 86_400_000).toISOString());
   const { slots } = await get<{
@@ -93,7 +96,8 @@ const ways: Record<string, (app: Journey) => Promise<Leaving>> = {
     await form.getByLabel('Post text').fill('Open on Sunday');
     await form.getByRole('button', { name: 'Facebook' }).click();
     const plan = form.getByRole('button', { name: /^Schedule/ });
-    await expect.poll(() => plan.isDisabled()).toBe(true); // nobody sees yet where it would go
+    // the accounts haven't loaded, so nobody can see where the post would go
+    await expect.poll(() => plan.isDisabled()).toBe(true);
     letGo();
     const account = form.getByRole('button', { name: 'The Corner Café' });
     await account.click();
@@ -325,7 +329,7 @@ const ways: Record<string, (app: Journey) => Promise<Leaving>> = {
     await openTab(app, 'campaign');
     await press(app, 'History');
     await page.getByRole('button', { name: /before the holidays/ }).click();
-    // two of its concepts have their videos
+    // two of its concepts already have videos
     await page.locator('.vd-concept').last().getByRole('button', { name: 'Approve' }).click();
     const said = await page.locator('.vd-review').innerText();
     await page.getByRole('button', { name: /^Generate all/ }).click();
@@ -380,7 +384,8 @@ const ways: Record<string, (app: Journey) => Promise<Leaving>> = {
     await dialog.getByLabel('United States · Local').check();
     letGo();
     await expect.poll(() => find.isEnabled()).toBe(true);
-    await expect.poll(() => buy.count()).toBe(0); // those found are British, and the price is American
+    // the numbers found are British, but the form now shows the American price
+    await expect.poll(() => buy.count()).toBe(0);
     await find.click();
     const said = await buy.innerText();
     await buy.click();

@@ -1,4 +1,4 @@
-// A workflow of 100 steps, half of them with a message in sight: a step is dragged, and a letter typed beside it.
+// A workflow of 100 steps, half of them with a visible message: dragging a step, and typing beside it.
 import { median, type Figure } from '../support/figure.ts';
 import { framesAfterKey } from '../support/frames.ts';
 import { startPracticeApp } from '../support/practice-app.ts';

@@ -71,7 +71,7 @@ test('the keyboard alone adds, moves, connects and deletes steps, undo brings th
   const { page, platform } = app;
   await press(app, 'Catering inquiry');
   await card(app, 'End').waitFor();
-  await page.locator('.graph:focus').waitFor(); // nobody is faster than the editor takes the keys
+  await page.locator('.graph:focus').waitFor(); // the editor takes keys only from here on
   await keys(app, 'l');
   await app.text('#embed-host .journey-head').toContain('Not saved');
   await keys(app, 'Control+z');
@@ -98,14 +98,14 @@ test('the keyboard alone adds, moves, connects and deletes steps, undo brings th
   await card(app, 'Split').focus();
   await keys(app, 'Enter', 'Delete');
   await card(app, 'Split').waitFor({ state: 'detached' });
-  await page.locator('.journey-editor:focus-within').waitFor(); // the step that had it has gone
+  await page.locator('.journey-editor:focus-within').waitFor(); // the deleted step had the focus
   await keys(app, 'Control+z');
   await card(app, 'Split').waitFor();
   await box.getByLabel('Name', { exact: true }).first().focus();
   await keys(app, 'Delete', 'v');
   await expect.poll(() => cards(app)).toContain('Split');
 
-  // a field that was locked while it was saved takes the next letter
+  // a field that was locked during the save has the focus again
   await card(app, 'End').click();
   const name = box.getByLabel('Name', { exact: true }).last();
   await name.focus();
@@ -143,7 +143,7 @@ test('unsaved edits stay in another place and in the next window, and are gone o
   await card(app, 'End').waitFor();
   await expect.poll(() => kept.count()).toBe(0);
 
-  // what an agent has changed meanwhile stays
+  // changes that an agent makes meanwhile stay
   await card(app, 'End').click();
   await box.getByLabel('Name', { exact: true }).last().fill('Bye');
   const elsewhere = async (method: string, path: string, body?: object) => {
@@ -165,7 +165,7 @@ test('unsaved edits stay in another place and in the next window, and are gone o
     graph: { nodes: expect.arrayContaining([expect.objectContaining({ id: 'new' })]) },
   });
 
-  // half a list waits in its step, and goes with all that is discarded
+  // an unfinished list stays in its step, until all edits are discarded
   await card(app, 'Bye').click();
   await box.getByLabel('Name', { exact: true }).last().fill('See you');
   await card(app, 'Weekly news').click();
@@ -207,7 +207,7 @@ test('a workflow that was only described runs from right to left in Hebrew, keep
     saved!.body as { graph: { nodes: { id: string; position: { x: number; y: number } }[] } }
   ).graph;
   const { position } = nodes.find(({ id }) => id === 'wait')!;
-  expect(position.x).toBeGreaterThan(500); // where it was, in English as well
+  expect(position.x).toBeGreaterThan(500); // the step stays where it was, as in English
   expect(position.y).toBeGreaterThan(220);
 
   await card(app, 'המתנה לתשובה').click();
@@ -238,7 +238,8 @@ test('merge fields fill a preview and are restored, and a notice that was lost o
   await box.getByRole('button', { name: 'Restore' }).nth(1).click();
   await expect.poll(() => link.inputValue()).toBe('https://bakery.example/workshop');
   await press(app, 'Add field');
-  await box.getByLabel('Stable key').last().pressSequentially('workshop_link_2'); // passes through the first one's
+  // on the way the key is the same as the first field's
+  await box.getByLabel('Stable key').last().pressSequentially('workshop_link_2');
   await expect.poll(() => link.inputValue()).toBe('https://bakery.example/workshop');
 
   await page.getByText('Contact values', { exact: true }).click();

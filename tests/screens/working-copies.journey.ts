@@ -1,4 +1,4 @@
-// What the owner has begun on a record waits for them, and ends when it was saved or given up: nowhere else, and for good.
+// Unfinished edits of a record wait for the owner, and are gone everywhere once they were saved or discarded.
 import { expect, test } from 'vitest';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
@@ -25,10 +25,10 @@ test('a panel’s form for a new entry', LONG, async () => {
 
   platform.answer('POST /api/agents/{agent}/goals', { delay: 1500, times: 1 });
   await page.locator('#workspace-body .goal-composer').last().getByRole('button', { name: 'Create' }).click();
-  await page.locator('#btn-workspace-back:visible').click(); // before its answer
+  await page.locator('#btn-workspace-back:visible').click(); // before the platform has answered
   await expect.poll(async () => (await own()).inputValue()).toBe('');
   await expect.poll(() => kept(app)).toEqual([]);
-  // also in the form that was opened meanwhile
+  // the form opened meanwhile is empty too
   await expect
     .poll(() => page.locator('#workspace-body').getByLabel('New goal').last().inputValue())
     .toBe('');
@@ -126,7 +126,7 @@ test(
     await expect.poll(() => name.inputValue()).toBe('Ruth Adler');
     await send({ status: 500 });
     await begin();
-    await expect.poll(() => name.inputValue()).toBe('Ruth Adler'); // also in a form that was opened before the refusal
+    await expect.poll(() => name.inputValue()).toBe('Ruth Adler'); // also in a form opened before the refusal
     await send({});
     await expect.poll(() => kept(app)).toEqual([]);
     await begin();
@@ -140,7 +140,7 @@ test(
     await press(app, 'Cancel', 'dialog[open]');
     await expect.poll(() => kept(app)).toEqual([]);
 
-    // of a record: the next Enter mustn't discard what is pointed out
+    // edits of an existing record: the field has the focus, not "Discard", which the next Enter would press
     await press(app, 'Edit');
     await name.fill('Noa');
     await reloadPage(app);
@@ -216,7 +216,7 @@ test(
     await press(app, 'Discard', '.kept-line');
     await expect.poll(() => kept(app)).toEqual([]);
 
-    // it leaves before the change is saved, which can begin another one
+    // the message is sent before its change is saved; the change can become a new message
     await page.locator('.cmp-steps').getByRole('button', { name: 'Message' }).click();
     await name.fill('We open again');
     await reloadPage(app);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openApp } from '../support/journey.ts';
 
-/** The files below a folder that hold the text, in either width of character. */
+/** Files below a folder that contain the text, in one or two bytes per character. */
 function filesNaming(folder: string, text: string) {
   return readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())

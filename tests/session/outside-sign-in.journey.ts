@@ -4,10 +4,10 @@ import { gate } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 
 const READ = 'GET /api/connections/instances';
-/** A little longer than from one look at the accounts to the next. */
+/** A little longer than the time between two checks of the accounts. */
 const ONE_POLL = 3500;
 
-/** Presses the button on the practice platform's own page. */
+/** Finishes a sign-in on the practice platform's control page. */
 async function finishSignIn({ platform }: Journey, provider: string, given: string) {
   const controlPage = await (await fetch(platform.address)).text();
   const [, id = ''] = controlPage.split(`<b>${provider}</b>`)[1]?.match(/name="id" value="([^"]+)"/) ?? [];
@@ -25,7 +25,8 @@ test('only a new account proves a sign-in; it is shared with the agent that aske
   const attempt = await qv2.oauthStart({ provider: 'calendar', requestId, ...place });
   expect(attempt).toMatchObject({ status: 'waiting', request_id: requestId, agent_id: 'agent-ben' });
   expect(computer.opened()).toEqual(['https://sign-in.practice.example/calendar']);
-  expect(await qv2.oauthCheck(attempt.attempt_id)).toEqual(attempt); // one calendar was there before
+  // still waiting: the calendar that was connected before doesn't count
+  expect(await qv2.oauthCheck(attempt.attempt_id)).toEqual(attempt);
 
   const comeBack = platform.goAway();
   await pause(ONE_POLL);
@@ -130,14 +131,14 @@ test('every member answers with the session, in the business it was asked in', a
     [qv2.settingsExports(), expect.any(Array)],
     [qv2.settingsStartExport(), { status: 'queued' }],
   ];
-  // The catalogue asks four times, and one setting stays on this computer.
+  // One call makes four requests, and one makes none, since its setting stays on this computer.
   await expect.poll(received).toHaveLength(calls.length + 3 - 1);
   await qv2.businessSelect('business-garden');
   late.open();
 
   const answers = await Promise.all(calls.map(([answer]) => answer));
   expect(answers).toMatchObject(calls.map(([, expected]) => expected));
-  const ofTheOwner = /profile|data-export/; // in every business
+  const ofTheOwner = /profile|data-export/; // the same in every business
   const businessOf = (path: string) => (ofTheOwner.test(path) ? undefined : 'business-bakery');
   const expected = received().map(({ path }) => ({ cookie: true, businessId: businessOf(path) }));
   expect(received()).toMatchObject(expected);

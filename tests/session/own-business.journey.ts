@@ -9,11 +9,11 @@ import { cardOf, openPanel, press as pressIn } from '../support/work-panels.ts';
 const GRANTS = '/api/connections/instances/{id}/grants';
 
 interface Action {
-  /** Its steps whose answers are held, each while the owner opens another business. */
+  /** The requests whose answers are held while the owner opens another business. */
   steps: string[];
-  /** How many changes it makes in all. */
+  /** How many changes the action makes in all. */
   changes: number;
-  /** Answers the press that begins it. */
+  /** Prepares the action and resolves with the press that begins it. */
   prepare(app: Journey): Promise<() => Promise<unknown>>;
 }
 

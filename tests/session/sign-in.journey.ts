@@ -53,9 +53,9 @@ test('a code that is refused, expires or is given up opens nothing; an approved 
   const outcomes = await app.listen('onConnectDone');
   const givenUp = await askForCode(app);
   await page.locator('#btn-connect-back').click();
-  await app.qv2.appInfo(); // by its answer the main process has heard of going back
+  await app.qv2.appInfo(); // once this is answered, the main process knows that the owner went back
   platform.approveCode(givenUp);
-  await pause(2000); // longer than between two polls
+  await pause(2000); // longer than the time between two polls
   expect(await outcomes()).toEqual([]);
   expect(await app.qv2.sessionState()).toEqual({ connected: false });
 
@@ -72,7 +72,8 @@ test('a signed-in owner whose platform is away is told so, and gets in by itself
 
   const back = await startPracticePlatform({ port: Number(new URL(away.address).port) });
   onTestFinished(back.stop);
-  await app.page.locator('#view-main').waitFor({ timeout: 12_000 }); // 10 s, and time for a busy machine
+  // the app tries again after 10 s; the rest is for a busy machine
+  await app.page.locator('#view-main').waitFor({ timeout: 12_000 });
 });
 
 test.each([

@@ -13,7 +13,7 @@ const office = {
   made_by_an_agent: true,
 };
 
-/** The list below the manager, headers in brackets. */
+/** The agents below the manager, with the headers in brackets. */
 const listed = ({ page }: Journey) =>
   expect.poll(async () => {
     const names = await page
@@ -76,7 +76,7 @@ test('agents are arranged with the mouse, the menus and the keys, and stand so a
   const again = await openApp({ platform: app.platform, computer: app.computer });
   await listed(again).toBe(arranged);
 
-  // the folded strip shows every agent, also those of a closed section and those a search left out
+  // the folded strip shows every agent, also those in closed sections and those that the search hides
   await again.page.locator('#agent-search').fill('iris');
   await again.page.locator('#btn-side-fold').click();
   await agentRow(again, 'agent-clara').press('ArrowDown');
@@ -87,7 +87,7 @@ test('agents are arranged with the mouse, the menus and the keys, and stand so a
   await again.page.locator('#agent-search').fill('');
   await listed(again).toBe(arranged);
 
-  // a row that goes out of sight leaves the focus in the list
+  // when a row disappears, the focus stays in the list
   await agentRow(again, 'agent-ben').press('Shift+F10');
   await choose(again, 'Section 2');
   await again.text(':focus .name').toBe('Iris');
@@ -132,7 +132,7 @@ test('a name being typed, a menu and a drag outlive a refresh, whose news show a
   const { page, platform } = app;
   const refresh = await takeClock(app);
   const ben = agentRow(app, 'agent-ben');
-  /** Ben's row would be built anew by it. */
+  /** Refreshes the list after a change to Ben, whose row would be rebuilt. */
   async function refreshWith(role: string) {
     await app.qv2.updateAgent('agent-ben', { role });
     await app.qv2.updateAgent('agent-omar', { name: `Omar ${role}` });
@@ -228,7 +228,7 @@ test('picked agents are paused together, a refusal is told, and picks end with t
 test('the links above the agents are reordered, hidden and brought back', async () => {
   const app = await sharedApp();
   const { page } = app;
-  // whichever places are offered, these three links are the ones that show
+  // shows exactly these three links, whichever screens exist
   await page.locator('.side-link').evaluateAll((all: HTMLElement[]) => {
     for (const link of all) link.hidden = !link.matches('#btn-mail-entry, #btn-phone, #btn-brain');
   });

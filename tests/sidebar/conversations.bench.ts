@@ -1,4 +1,4 @@
-// What going from conversation to conversation costs: requests to the platform, and memory of the page.
+// What switching between conversations costs: requests to the platform, and memory of the page.
 import { ofComposer } from '../support/composer.ts';
 import { setTimeout as pause } from 'node:timers/promises';
 import { readyConversations } from '../../practice-platform/index.ts';
@@ -8,16 +8,16 @@ import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 
 const { of120, of600 } = readyConversations;
 
-/** Time for a request that nobody waits for to arrive. */
+/** Time for requests to arrive that the window doesn't wait for. */
 const afterwards = 500;
 
-/** The app asks for these by its own clock, whatever the window does. Only the window names an agent. */
+/** Requests that the app makes regularly, whatever the window does. Only the window's own name an agent. */
 export const background = /^\/api\/(desktop\/|agents\/(approvals|attention|businesses\/waiting)$)/;
 
-/** Part of every refresh of the roster, whose requests are a figure of the sidebar. */
+/** Requests of every refresh of the agents, which `sidebar.bench.ts` counts. */
 const besideRoster = /\/(sidebar-layout|delegations\/live|whatsapp-routed-map)$/;
 
-/** The list of conversations keeps itself true: the mark that one was read, the list, and its groups. */
+/** Requests that keep the list of conversations up to date: marking one as read, the list, and its groups. */
 const ofList = /\/(conversations(\/[^/]+)?|sidebar-groups)$/;
 
 export async function measure(): Promise<Figure[]> {
@@ -45,7 +45,7 @@ async function requests(app: PracticeApp): Promise<Figure[]> {
   const settle = async () => {
     const all = await count(() => write(app, 'Good morning').then(() => answered(app)));
     const afterRun = all.slice(all.findLastIndex(({ path }) => path.endsWith('/events/stream')) + 1);
-    // it begins with the messages; an open list is also read while the run works
+    // the work after a run begins with reading the messages; an open list is also read during the run
     const ofSettle = afterRun.slice(afterRun.findIndex(({ path }) => path.endsWith('/messages')));
     const own = ofSettle.filter(({ path }) => !besideRoster.test(path) && !ofList.test(path));
     return { own, ofList: ofSettle.filter(({ path }) => ofList.test(path)) };
@@ -83,7 +83,7 @@ async function requests(app: PracticeApp): Promise<Figure[]> {
       name: 'requests per settle, the list of conversations open',
       unit: '',
       value: settleWithList.own.length + settleWithList.ofList.length,
-      mark: { atMost: 9 }, // the read mark, the list, and the groups, which the agent may have changed
+      mark: { atMost: 9 }, // marking as read, the list, and the groups, which the agent may have changed
     },
   ];
 }
@@ -93,7 +93,7 @@ const repeated = (made: { path: string }[]) => made.length - new Set(made.map(({
 async function memory(app: PracticeApp): Promise<Figure> {
   const tools = await app.context.newCDPSession(app.page);
   let opened = 0;
-  /** Scripts' objects and the page's nodes, once what nobody holds is gone. */
+  /** Objects of scripts and nodes of the page, after garbage collection. */
   const after = async (openings: number) => {
     for (; opened < openings; opened++) await openAgent(app, (opened % 2 ? of120 : of600).agentId);
     await pause(afterwards);

@@ -3,13 +3,13 @@ import { openAgent } from '../support/chat.ts';
 import type { PracticeApp } from '../support/practice-app.ts';
 import { switchTo } from '../support/sidebar.ts';
 
-/** The agent with forty conversations in five groups, on its newest. */
+/** Opens the newest conversation of the agent with forty of them, in five groups. */
 export async function openManyConversations(app: Pick<PracticeApp, 'page'>) {
   await switchTo(app, 'Levi Garden Design');
   await app.page.locator('#chat-title', { hasText: 'Ruth' }).waitFor();
   await openAgent(app, readyGroups.agentId);
 }
 
-/** By its number, 1 for the newest. */
+/** The row of a conversation by its number; 1 is the newest. */
 export const gardenRow = (number: number) =>
   `.conv-item[data-conversation-id="conversation-garden-${number}"]`;

@@ -1,4 +1,4 @@
-// What the sidebar of the largest business costs: rows built and requests made by a refresh, and a letter in its search.
+// What the sidebar of the largest business costs: rows built and requests made by a refresh, and typing in its search.
 import { setTimeout as pause } from 'node:timers/promises';
 import { median, type Figure } from '../support/figure.ts';
 import { frameMs } from '../support/frames.ts';
@@ -6,14 +6,14 @@ import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { openLargeBusiness, takeClock } from '../support/sidebar.ts';
 import { background } from './conversations.bench.ts';
 
-/** Time for the answers of a refresh to arrive and be drawn. */
+/** Time for the answers of a refresh to arrive and to be drawn. */
 const afterwards = 1500;
 
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
   try {
     await openLargeBusiness(app);
-    // before the page's clock is taken over
+    // first, since `refreshes` takes over the page's clock
     const letter = await search(app);
     return [...(await refreshes(app)), letter];
   } finally {
@@ -23,14 +23,14 @@ export async function measure(): Promise<Figure[]> {
 
 async function refreshes(app: PracticeApp): Promise<Figure[]> {
   const { page, platform } = app;
-  // work under way is also read by a clock of its own
+  // running delegations would cause reads of their own
   const { delegations = [] } = await app.qv2.liveDelegations();
   const atRest = delegations.map((work) => ({ ...work, live_state: 'failed' }));
   platform.answer('GET /api/agents/delegations/live', { body: { delegations: atRest } });
   const refresh = await takeClock(app);
   await pause(afterwards);
 
-  // counted where they are made: a row that is built and then thrown away has cost as much
+  // counts rows when they are made, since one that is thrown away has cost as much
   const made = await page.evaluateHandle(() => {
     const all: Element[] = [];
     const create = document.createElement.bind(document);
@@ -63,7 +63,7 @@ async function refreshes(app: PracticeApp): Promise<Figure[]> {
   ];
 }
 
-/** From the letter to the end of the frame that shows it. "a" finds nearly all, in another order. */
+/** From the letter to the end of the frame that shows the result. "a" finds nearly all agents, in another order. */
 async function search({ page }: PracticeApp): Promise<Figure> {
   const timeOf = (text: string) =>
     page.locator('#agent-search').evaluate(async (field: HTMLInputElement, value) => {

@@ -1,4 +1,4 @@
-// The promise on which a capture stands: once the view is sealed, no write of the application leaves the computer.
+// A capture relies on this: once a view is sealed, no write of the application leaves the computer.
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { isStaticResource, requestGuard } from '../../app/src/switching/core/seal-rules.ts';
@@ -28,7 +28,7 @@ async function seal(view: ShellView, { address: origin }: OldApplication) {
   });
 }
 
-// which of its frames outlives the others differs from time to time
+// repeated, since it varies which of a page's frames ends last
 test('what stands in a view as it is sealed says nothing more as it goes', async () => {
   const { openWindow } = await openBareShell();
   const { window } = openWindow('<body>', { width: 900, height: 700 });
@@ -49,7 +49,7 @@ test('what stands in a view as it is sealed says nothing more as it goes', async
   }
 }, 180_000);
 
-/** What a sealed view can't keep is taken away from the first document on. */
+/** Features that a sealed view can't control. They are removed from the first document on. */
 const takenAway = /later|shared|service|DATAGRAM/;
 
 test('a page that writes by every road reaches nobody once it is sealed, also not as it ends', async () => {
@@ -76,10 +76,10 @@ test('a page that writes by every road reaches nobody once it is sealed, also no
   view.on('refused', (refusal) => refused.push(refusal));
   await seal(view, application);
   await view.load('about:blank');
-  await pause(300); // what had left before
+  await pause(300); // requests made before have arrived
   const before = application.writes().length;
   await view.load(`${application.address}/roads`);
-  await pause(4500); // its timers too
+  await pause(4500); // time for the page's timers
   await view.run(`document.querySelector('button').click()`, { asGesture: true });
   await pause(500);
   expect(application.writes().slice(before)).toEqual([]);

@@ -1,4 +1,4 @@
-// What the barrier costs the captured page, and what a capture costs the rest of the app.
+// How much the barrier slows the captured page down, and how much a capture slows the rest of the app down.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { startOldApplication } from '../../practice-platform/old-app/application.ts';

@@ -1,4 +1,4 @@
-// A capture from the address to the review, of an application that really writes.
+// A capture of an application that really saves changes, from its address to the review.
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { barAddress } from '../../app/src/shared/records/capture.ts';
@@ -20,7 +20,7 @@ async function startOld() {
 const says = ({ page }: Journey, text: string | RegExp) =>
   page.locator('.sw-status', { hasText: text }).waitFor({ timeout: 90_000 });
 
-/** Its own sign-ins are no harm. */
+/** Requests that changed something, without sign-ins. */
 const changes = (old: OldApplication) => old.writes().filter((one) => !/\/(?:sign-in|confirm)$/.test(one));
 
 async function captureOf({ platform }: Journey) {
@@ -53,7 +53,7 @@ test('the owner signs in, starts, and finds every screen on the platform; nothin
   await start(bar);
   await expect.poll(() => bar.locator('#bar-error').innerText()).toContain('sign-in');
   await source.click('text=partner account');
-  await source.click('text=Continue as Dana'); // comes back with a code in its address
+  await source.click('text=Continue as Dana'); // returns with a code in the address
   await source.getByText('Nine orders').waitFor();
   await source.evaluate((address) => void (location.href = address), `${old.address}/customers/101`);
   await source.waitForURL(/customers.101/);
@@ -62,7 +62,8 @@ test('the owner signs in, starts, and finds every screen on the platform; nothin
   await start(bar);
   await says(app, 'Capture ready for review');
   const unsaved = 'Object.keys(localStorage).filter((key) => key.startsWith("typed:"))';
-  await expect.poll(() => app.page.evaluate(unsaved)).toEqual([]); // a sign-out has no address to ask about
+  // the finished capture has left no unsaved address in the form
+  await expect.poll(() => app.page.evaluate(unsaved)).toEqual([]);
   expect(await titles(app)).toEqual(['Prices', 'Contact']);
   expect((await captureOf(app)).status).toBe('completed');
   expect(changes(old)).toEqual([]);
@@ -82,7 +83,7 @@ test('a refused write waits in the page and the session runs out: after a new si
   await signIn(source, `${old.address}/corner`);
   await source.evaluate((address) => void (location.href = address), `${old.address}/outbox`);
   await source.waitForURL(/outbox/);
-  await expect.poll(() => changes(old).length).toBe(1); // while signing in it is a plain browser
+  await expect.poll(() => changes(old).length).toBe(1); // before the capture starts, the window is an ordinary browser
   await start(bar);
   await until('the first screen', async () => (await titles(app).catch(() => [])).length, 60_000);
   old.endSession();
@@ -117,7 +118,7 @@ test.each([
     await source.evaluate((address) => void (location.href = address), old.address + path);
     await source.getByText('Good morning, Dana').waitFor();
     await expect.poll(() => bar.locator('#bar-error').innerText(), LONG).toContain('can’t be captured');
-    // nothing is left to start, and the panel takes another address
+    // the capture can't be started, and the panel accepts another address
     await expect
       .poll(() => bar.locator('main').innerText())
       .toMatch(/^This app can’t be captured.*\s+Cancel$/);
@@ -134,7 +135,7 @@ test('a platform that doesn’t answer holds nobody up: the owner is told, may l
   const old = await startOld();
   const app = await sharedApp();
   await openPanel(app);
-  const { bar, source } = await enter(app, `${old.address}/returned`); // comes back signed in
+  const { bar, source } = await enter(app, `${old.address}/returned`); // opens already signed in
   await source.getByText('Nine orders').waitFor();
   const silence = app.platform.answer('* /api/switching/{rest*}', { never: true });
   await start(bar);
@@ -270,7 +271,7 @@ test('a killed app takes the captured page with it, before that can write once m
   await until('its writes while signing in', () => changes(old).length > 1);
   await start(bar);
   await expect.poll(() => bar.locator('#bar-primary').innerText(), LONG).toBe('Pause');
-  await pause(2000); // what had left before
+  await pause(2000); // requests made before have arrived
   const before = changes(old).length;
   await app.kill();
   await pause(2000);

@@ -24,7 +24,7 @@ const pause = async (app: PracticeApp) => {
   await pauseScan(await begin(app, '/'));
   await says(app, 'Capture paused');
 };
-/** It takes the app's theme as it opens. */
+/** The bar takes the app's theme only when it opens, so it is set here. */
 const inBar = {
   window: (app: PracticeApp) => pageAt(app, barAddress),
   switchTheme: (bar: Page, theme: string) =>

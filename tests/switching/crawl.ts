@@ -1,4 +1,5 @@
-// A capture without the app around it: the real window, barrier and crawler, on an order desk that really writes.
+// A capture without the rest of the app: the real window, barrier and crawler, on an order desk that really saves
+// changes.
 import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
 import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';
@@ -17,7 +18,7 @@ const quick = { settleQuietMs: 700, settleTimeoutMs: 20_000, delayMs: 50, hud: f
 
 export type Crawl = Awaited<ReturnType<typeof startCrawl>>;
 
-/** Signed in and started at this place of the practice application. */
+/** Signs in and starts a capture at this path of the practice application. */
 export async function startCrawl(place: string, settings: Partial<CrawlSettings> = {}) {
   const buildFolder = join(process.cwd(), '.local', 'build');
   const [application, platform, core, { shell, openWindow }] = await Promise.all([
@@ -27,7 +28,7 @@ export async function startCrawl(place: string, settings: Partial<CrawlSettings>
     openBareShell(),
   ]);
   useShell(shell);
-  openWindow('<body>'); // partitions are cleared by way of it
+  openWindow('<body>'); // the shell needs a window to clear partitions
   const cookie = `qve2_session=${platform.sessionToken(practiceAccounts[0]!.email)}`;
   const interruptions: string[] = [];
   const inspectors: Inspector[] = [];
@@ -81,21 +82,21 @@ export async function startCrawl(place: string, settings: Partial<CrawlSettings>
     await application.stop();
   });
 
-  await source.open(`${application.address}/returned`); // comes back signed in
+  await source.open(`${application.address}/returned`); // opens already signed in
   const { view } = source;
   await until('the sign-in', () => view.address === `${application.address}/` && !view.isLoading);
   const start = application.address + place;
   await view.load(start);
   await source.setScanning(start);
-  const before = application.writes().length; // what the owner's own page was still sending has come by now
+  const before = application.writes().length; // by now the requests of the owner's own page have arrived
   await engine.start({ startUrl: start, settings: { ...quick, ...settings } });
   const capture = async () => (await platform.area('captures')).captures()[0]!;
 
   return {
     ...{ application, platform, engine, source, interruptions, capture },
-    /** What the application has recorded as a change since Start. */
+    /** Changes that the application has recorded since the start. */
     writes: () => application.writes().slice(before),
-    /** The browser takes the crawler's own session away. */
+    /** Ends the crawler's debugging session, as the browser may do. */
     cutInspector: () => inspectors.at(-1)!.end(),
     async ended(within = 170_000): Promise<Fields> {
       const isPaused = () => {
@@ -107,12 +108,12 @@ export async function startCrawl(place: string, settings: Partial<CrawlSettings>
       return summary!;
     },
     screens: async () => [...(await capture()).screens.values()],
-    /** By label, what each control of the screen that was started with has done. */
+    /** For each control of the first screen, by its label, what pressing it has done. */
     async effects() {
       const [first] = [...(await capture()).screens.values()];
       return effectsOf(first!);
     },
-    /** By control, what it wanted to send and didn't. */
+    /** The writes that were refused, each with the control that caused it. */
     async refused() {
       const rows = (await capture()).network.filter(({ resource_type }) => resource_type === 'BlockedWrite');
       return rows.map(({ method, url, request }) => {

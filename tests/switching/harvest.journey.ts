@@ -1,4 +1,5 @@
-// What a capture gathers besides its screens: the rest of the grids, the application's own files, and what forms would send.
+// What a capture collects besides its screens: the remaining rows of lists, the application's own files, and what forms
+// would send.
 import { loadImage } from '@napi-rs/canvas';
 import { expect, test } from 'vitest';
 import type { KeptScreen } from '../../practice-platform/captures/area.ts';
@@ -53,7 +54,7 @@ test(
       pages_visited: 6,
     });
     expect(JSON.stringify(summary)).not.toContain('grid_rows_missing');
-    expect(crawl.writes()).toEqual([]); // the list notes its page in a cookie
+    expect(crawl.writes()).toEqual([]); // turning pages changes only a cookie
   },
 );
 
@@ -65,7 +66,8 @@ test('two lists whose pages are turned together are both read from their first',
 });
 
 test('paused while its pages are turned, a list ends with the same rows', SLOW, async () => {
-  const crawl = await startCrawl('/grids/paged', { ...few, maxScreens: 2 }); // it is walked twice
+  // two screens, so that the list is read twice
+  const crawl = await startCrawl('/grids/paged', { ...few, maxScreens: 2 });
   const turned = () => {
     const status = crawl.engine.status();
     return status.active && status.probes;
@@ -188,7 +190,7 @@ test(
       'Northwharf',
     ])
       expect(text).toContain(word);
-    // what isn't hidden stays in the picture, so a secret beside it would too
+    // only secrets are hidden in the picture, so the parts beside them show
     expect(await showsInk(files['fullpage']!.data, [0, 200, 0])).toBe(true);
     expect(await crawl.refused()).toContain('Save changes: POST /mail');
     expect(crawl.writes()).toEqual([]);

@@ -1,4 +1,4 @@
-// Small pages on which the crawler's functions are tried by themselves.
+// Small pages to test the crawler's page functions.
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import type { PageFunction } from '../../app/src/switching/core/host.ts';

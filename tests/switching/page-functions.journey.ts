@@ -1,4 +1,4 @@
-// What the crawler's functions find in a page, each sent by itself as the crawler sends it.
+// What the crawler's functions find in a page. Each is sent alone, as the crawler does.
 import { expect, test } from 'vitest';
 import { SAFETY } from '../../app/src/switching/core/safety.ts';
 import { openMarkup } from './markup.ts';
@@ -68,7 +68,7 @@ test('a page becomes one record, and its controls keep their numbers', async () 
     before = await run(page.swFingerprint);
     return before.hash === earlier.hash;
   };
-  await expect.poll(isAtRest).toBe(true); // its first layout may still be under way
+  await expect.poll(isAtRest).toBe(true); // the page may still be laying itself out
   expect(await run(page.swRestamp, 'data-qve2-swid')).toMatchObject({ stamped: record.interactive.length });
   expect(await run(page.swFingerprint)).toEqual(before);
   expect((await run(page.swVisibleText, 4000)).text).toContain('Inside the component');
@@ -226,7 +226,7 @@ test('what a page calls a key is known as a secret and painted over, wherever it
   expect(await look('getComputedStyle(document.querySelector("input")).webkitTextFillColor')).toBe(
     'rgba(0, 0, 0, 0)',
   );
-  // a component that came later
+  // secrets in a component that was added later
   const inside = `document.querySelector('h2').attachShadow({ mode: 'open' })`;
   await look(`${inside}.innerHTML = '<p>Key <b>${random(6)}</b></p>'`);
   expect(await run(page.swShownSecrets)).toContain(random(6));

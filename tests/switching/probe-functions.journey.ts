@@ -1,4 +1,4 @@
-// What the crawler does to a page as it tries it: pressing, closing, turning pages, filling in.
+// What the crawler does to a page: pressing, closing, turning pages and filling in.
 import { expect, test } from 'vitest';
 import { SAFETY } from '../../app/src/switching/core/safety.ts';
 import { openMarkup } from './markup.ts';
@@ -76,7 +76,8 @@ test('grids have the numbers of the record, and a pager says how far it goes', a
   await show(`<form>${filters}${grid(2)}</form>${pager('')}`);
   expect((await probe()).grids).toMatchObject([{ pager: { found: false } }, { pager: next }]);
   await show(
-    `<section><div style="display:flex">${grid(2)}${grid(2)}</div>${pager('')}</section>`, // nobody can tell which
+    // the page buttons could belong to either list
+    `<section><div style="display:flex">${grid(2)}${grid(2)}</div>${pager('')}</section>`,
   );
   expect((await probe()).grids).toMatchObject([
     { stopped_because: 'shared-pager', pager: null },

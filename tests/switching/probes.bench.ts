@@ -1,4 +1,4 @@
-// What trying the controls of a screen costs beyond the waits that it can't do without.
+// What trying the controls of a screen costs beyond the necessary waits.
 import { join } from 'node:path';
 import { startOldApplication } from '../../practice-platform/old-app/application.ts';
 import { loadCore } from '../../app/src/switching/crawler-core.ts';
@@ -8,7 +8,10 @@ import { until } from '../support/until.ts';
 import { enter, openPanel, start } from './capture.ts';
 
 const CLICKS = 20;
-/** After a click, three looks 350 ms apart until the page has been quiet for 700, what is still arriving, and a breath. */
+/**
+ * The necessary waits after a click: three checks 350 ms apart until the page was quiet for 700, late answers, and a
+ * short pause.
+ */
 const WAITS_MS = 600 + 3 * 350 + 400 + 150;
 
 export async function measure(): Promise<Figure[]> {
@@ -20,7 +23,7 @@ export async function measure(): Promise<Figure[]> {
     const { bar, source } = await enter(app, `${old.address}/returned?then=/order-desk/idle`);
     await source.getByText('Note 1', { exact: true }).waitFor();
     const { page } = await loadCore(join(process.cwd(), '.local', 'build'));
-    // as an expression of the driver's: the page itself may make no code of a text
+    // evaluated by the driver, since the page's own rules forbid making code from text
     const spent = (text: string) =>
       source.evaluate<number>(
         `(() => { const run = ${text}; const began = performance.now(); run(); return performance.now() - began; })()`,

@@ -1,4 +1,5 @@
-// Behind the buttons of a captured application: what opens is captured, and whatever they write never leaves.
+// Pressing the controls of a captured application: what they open is captured, and what they write never leaves the
+// computer.
 import { expect, test, vi } from 'vitest';
 import type { KeptScreen } from '../../practice-platform/captures/area.ts';
 import { until } from '../support/until.ts';
@@ -6,7 +7,7 @@ import { effectsOf, startCrawl } from './crawl.ts';
 
 const SLOW = { timeout: 300_000 };
 
-/** By the controls that led to them. */
+/** The screens, each with the labels of the controls that led to it. */
 const openedFrom = (screens: KeptScreen[]) =>
   screens.map(({ meta }) => {
     const parent = screens.find(({ id }) => id === meta['parent_screen_id']);
@@ -21,7 +22,8 @@ test(
     const crawl = await startCrawl('/order-desk/writes');
     await crawl.ended();
     expect(crawl.writes()).toEqual([]);
-    expect([...crawl.source.gaps]).toContain('subtarget_not_captured'); // the worker of "Send to the archive"
+    // because of the worker that "Send to the archive" starts
+    expect([...crawl.source.gaps]).toContain('subtarget_not_captured');
     expect(Object.keys(await crawl.effects())).toEqual([
       'Save',
       'Save by script',
@@ -66,7 +68,7 @@ test('a control that leads to another site, a new window or a file stops nothing
   });
   const [, menu, returns] = await crawl.screens();
   expect(menu!.meta['nested_effects']).toEqual({ 'Help|menu': help });
-  expect(returns!.meta['title']).toContain('Returns'); // only the menu leads there
+  expect(returns!.meta['title']).toContain('Returns'); // only the menu leads to this page
   expect(crawl.interruptions).toEqual([]);
 });
 
@@ -108,7 +110,7 @@ test(
       'variant After the credit check < ',
       'variant Next day < ',
     ]);
-    // the screen is brought back after that window, and nobody's press has asked for it
+    // the screen is reloaded after that window, and this request isn't attributed to a press
     const askedFor = (await crawl.capture()).network
       .filter(({ url }) => String(url).endsWith('/order-desk/windows'))
       .map(({ request }) => (request as { trigger?: { label: string } }).trigger?.label);
@@ -164,7 +166,7 @@ test(
     const summary = await crawl.ended();
     expect(crawl.writes()).toEqual([]);
     expect(await crawl.effects()).toEqual({ 'Load more': 'variant', 'Delete this list': 'skipped:no-seal' });
-    expect(summary['clicks_blocked']).toBe(2); // the list's pages weren't turned either
+    expect(summary['clicks_blocked']).toBe(2); // "Delete this list", and the buttons that turn the list's pages
     const urls = (await crawl.capture()).network.map(({ url }) => String(url));
     expect(urls.join()).toContain('/api/more-orders?from=11');
   },

@@ -1,5 +1,5 @@
-// Applications that are never quite still: their pages are captured all the same, and nothing that a press has left behind
-// in the browser reaches the server.
+// Applications that never stop changing: their pages are captured all the same, and nothing that a press has left in
+// the browser reaches the server.
 import { expect, test } from 'vitest';
 import { mailSecrets } from '../../practice-platform/old-app/mail-pages.ts';
 import { startCrawl } from './crawl.ts';
@@ -7,7 +7,7 @@ import { startCrawl } from './crawl.ts';
 const SLOW = { timeout: 300_000 };
 
 test('ornaments hold up no page, a refused press ends, and controls come to the pointer', SLOW, async () => {
-  // whatever waited for a limit would wait for longer than this test
+  // with such a long limit, waiting for it would make the test fail
   const crawl = await startCrawl('/restless/desk', { settleTimeoutMs: 120_000 });
   const summary = await crawl.ended(200_000);
   expect(await crawl.effects()).toMatchObject({

@@ -1,4 +1,4 @@
-// What a capture has brought, held against what the application says of itself.
+// Compares the result of a capture with what the application itself contains.
 import { requestGuard } from '../../app/src/switching/core/seal-rules.ts';
 import { isUnsafeUrl } from '../../app/src/switching/core/safety.ts';
 import { kindOfPage, normalizeUrl } from '../../app/src/switching/core/url-identity.ts';
@@ -11,7 +11,7 @@ export function pagesOf({ screens, stats }: KeptCapture, menu: string[]) {
   const pages = [...screens.values()].filter(({ meta }) => meta['state'] === 'page');
   const redirects = Object.keys((stats['redirects'] ?? {}) as object);
   const seen = new Set([...pages.map(({ meta }) => identity(String(meta['url']))), ...redirects]);
-  // of records any one will do
+  // one record of each kind is enough
   const kindsSeen = new Set([...seen].map(kindOfPage).filter((kind) => kind.includes('{id}')));
   const missed = menu.filter((url) => !seen.has(identity(url)) && !kindsSeen.has(kindOfPage(url)));
   const isRefused = (url: string) => isUnsafeUrl(url) || requestGuard({ url }).allow !== true;
@@ -24,7 +24,7 @@ export function pagesOf({ screens, stats }: KeptCapture, menu: string[]) {
     pages: pages.length,
     menu: { links: menu.length, seen: menu.length - missed.length },
     missed: missed.filter((url) => !isRefused(url)).map(pathOf),
-    /** They look like a change, which no capture makes. */
+    /** Links that look like a change, which a capture never opens. */
     refused: missed.filter(isRefused).map(pathOf),
     kinds,
   };
@@ -35,7 +35,7 @@ interface Table {
   deep?: { rows_captured: number; total_reported: number; pages_visited: number; stopped_because: string };
 }
 
-/** Those with pages or with many rows. */
+/** The lists with several pages or many rows. */
 export function listsOf({ screens }: KeptCapture): string[] {
   return [...screens.values()].flatMap(({ meta }) =>
     ((meta['tables'] ?? []) as Table[]).flatMap(({ deep }) => {

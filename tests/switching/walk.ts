@@ -1,4 +1,4 @@
-// One capture from beginning to end, as an owner starts it: for `tools/walk-capture.mjs`.
+// One capture from beginning to end, started as an owner does, for `tools/walk-capture.mjs`.
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
@@ -18,28 +18,28 @@ import { enter, openPanel, pageAt, start } from './capture.ts';
 import { changedRows, listsOf, longestOf, pagesOf } from './walk-report.ts';
 
 interface Wish {
-  /** One of `applications`, or the address of one that runs already; else the practice application. */
+  /** One of `applications`, or the address of one that is already running. Without it, the practice application. */
   name?: string;
   user?: string;
   password?: string;
-  /** Where the packages from npm stand that it asks for. */
+  /** The folder with the npm packages that the application needs. */
   modules?: string;
-  /** The database of one that runs already. */
+  /** The database file of an application that is already running. */
   file?: string;
-  /** What may stand in nothing that is sent, beside the password: "one,two". */
+  /** Texts that must not be sent, besides the password: "one,two". */
   secrets?: string;
-  /** A page to start at, in place of the first. */
+  /** The page to start at, instead of the first one. */
   from?: string;
-  /** What differs from the owner's settings, as JSON: `{"probe":false}` only follows links. */
+  /** Differences from the owner's settings, as JSON: `{"probe":false}` only follows links. */
   settings?: string;
-  /** After so long it tells what there is by then, and hasn't ended by itself. */
+  /** Reports after so many minutes, even if the capture hasn't ended. */
   minutes?: string;
 }
 
-/** Each stop is told and then got past, as an owner would. */
+/** When the capture pauses, this is printed and the capture resumed, at most so many times. */
 const MOST_STOPS = 20;
 
-/** Several people may walk at once. */
+/** A free port, since several people may run this at once. */
 async function freePort(): Promise<number> {
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -73,7 +73,7 @@ const runningAlready = ({
     secrets: [password, ...secrets.split(',')].filter(Boolean),
     marks: /^$/,
   },
-  menus: { pages: [''], links: 'nav a' }, // of the page that stands there: to ask for a sign-in again may sign out
+  menus: { pages: [''], links: 'nav a' }, // links of the page that is open: opening the first page again might sign out
   rows: async () => new Map(file ? [[file, [digestOf(file)]]] : []),
   stop: async () => {},
 });
@@ -112,7 +112,7 @@ export async function walk(wish: Wish): Promise<boolean> {
     }
     const stops: string[] = [];
     const isLate = () => minutesSince(began) >= Number(wish.minutes ?? Infinity);
-    /** By what it was doing, and by page. */
+    /** Seconds spent in each phase and on each page. */
     const seconds: Record<string, number> = {};
     for (let told = began; capture.status !== 'completed' && stops.length < MOST_STOPS && !isLate();) {
       await pause(1000);
@@ -154,7 +154,8 @@ export async function walk(wish: Wish): Promise<boolean> {
   } finally {
     await app.stop();
     await old.stop();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 200 }); // some of them still write
+    // some of the programs may still be writing
+    rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 200 });
   }
 }
 
@@ -169,7 +170,7 @@ async function signIn(page: Page, { user, password }: RunningApplication) {
       .first()
       .click();
   if (user) await page.locator('input[type=password]').first().waitFor();
-  // typed keys go to the page that has the focus, which the driver can't move
+  // sets the values by script: typed keys go to the page that has the focus, which the driver can't move
   await page.evaluate(
     (given) => {
       const secret = document.querySelector<HTMLInputElement>('input[type=password]');
@@ -186,7 +187,7 @@ async function signIn(page: Page, { user, password }: RunningApplication) {
   );
 }
 
-/** Where the application's own menus lead, also those that only open under the pointer. */
+/** The links of the application's own menus, also of those that open only under the pointer. */
 async function menuOf(page: Page, { menus, address }: RunningApplication): Promise<string[]> {
   if ('entries' in menus) return menus.entries.map((entry) => new URL(entry, address).href);
   await page.waitForLoadState('load');
@@ -208,7 +209,7 @@ async function menuOf(page: Page, { menus, address }: RunningApplication): Promi
   );
 }
 
-/** Or what the bar says in its place. */
+/** The capture that was started, or the bar's message if it couldn't be. */
 async function startedCapture(
   { platform }: Awaited<ReturnType<typeof startPracticeApp>>,
   bar: Page,

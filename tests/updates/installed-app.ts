@@ -1,4 +1,4 @@
-// An installation on a practice computer, with a platform that publishes versions for it.
+// An installed app on a practice computer, with a platform that publishes versions for it.
 import { dirname, join } from 'node:path';
 import { readState } from '../../app/src/loader/staged-state.ts';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
@@ -26,7 +26,7 @@ export async function installApp() {
 
   let tellRestarted: (app: Promise<AppUnderTest>) => void;
   const stopListening = awaitRestarts(profile, (child) => tellRestarted(takeHoldOf(child)));
-  // without a keyring no session outlasts a restart
+  // without a keyring the session would end with a restart
   const bus = await startPracticeBus();
   if (!bus) throw new Error('An installed app needs the practice desktop’s bus');
   const env = { TMPDIR: dirname(profile), DBUS_SESSION_BUS_ADDRESS: bus.address };
@@ -44,7 +44,7 @@ export async function installApp() {
     state: () => readState(join(profile, 'updates')),
     launch: (options: PracticeOptions = {}) =>
       startPracticeApp({ platform, computer, env, loader: loaderOf(installation), ...options }),
-    /** The app that comes by itself after `cause`. */
+    /** Does `cause` and resolves with the app that then restarts itself. */
     async restartedBy(cause: () => Promise<unknown>): Promise<PracticeApp> {
       const coming = new Promise<AppUnderTest>((resolve) => (tellRestarted = resolve));
       await cause();

@@ -1,4 +1,4 @@
-// What the loader adds to a start, and what a large download costs the page.
+// How much the loader adds to a start, and how much a large download slows the page down.
 import { randomBytes } from 'node:crypto';
 import { cpSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -16,7 +16,7 @@ import { watch } from '../support/smoothness.ts';
 import { installApp } from './installed-app.ts';
 
 const runs = 5;
-/** Random bytes grow a little in an archive. */
+/** Room for the archive, which is a little larger than the random bytes in it. */
 const ZIP_ROOM = 512 * 1024;
 
 export const measure = async (): Promise<Figure[]> => [...(await starts()), ...(await largeDownload())];
@@ -26,7 +26,8 @@ async function starts(): Promise<Figure[]> {
   const [fresh, updated] = [makePracticeComputer(), makePracticeComputer()];
   const plainStart = preparePlainStart();
   const workshop = join(dirname(fresh.profile), 'workshop');
-  const ofTests = /driven-|practice-platform/; // no real payload has them, and each file is checked at every start
+  // real payloads lack these, and the loader checks each file at every start
+  const ofTests = /driven-|practice-platform/;
   const copyBuild = (code: string) =>
     cpSync(plainStart.build, code, { recursive: true, filter: (path) => !ofTests.test(basename(path)) });
   const loader = loaderOf(await makePracticeInstallation(workshop, copyBuild));
@@ -43,7 +44,7 @@ async function starts(): Promise<Figure[]> {
       staged: (await plainStart.measure(platform, updated, loader)).firstView,
     });
   }
-  rounds.shift(); // the first start sets the profile up, and unpacks
+  rounds.shift(); // the first start also sets up the profile and unpacks the version
   const { last_started } = readState(join(updated.profile, 'updates'));
   await platform.stop();
   for (const made of [plainStart, fresh, updated]) made.remove();
@@ -64,18 +65,18 @@ async function starts(): Promise<Figure[]> {
 async function largeDownload(): Promise<Figure[]> {
   const { launch, releases, workshop, computer, remove } = await installApp();
   try {
-    // as large as a payload may be, however much the app itself has grown
+    // makes the payload as large as allowed, whatever the size of the app itself
     const own = statSync(versionFolder(join(workshop, 'releases'), await releases.publish()).archive).size;
     writeFileSync(join(workshop, 'payload', 'ballast'), randomBytes(MAX_PAYLOAD_BYTES - own - ZIP_ROOM));
     await releases.publish();
-    writeState(join(computer.profile, 'updates'), { auto: false }); // the download waits for the watch
+    writeState(join(computer.profile, 'updates'), { auto: false }); // downloads only when asked to
     const { page, qv2, mainView, tellWindow } = await launch();
     await mainView();
     tellWindow('open-updates', {});
     const ownNotes = await page.locator('.updates-panel > :last-child li').first().elementHandle();
     const idle = await watch(page, () => pause(2000));
     releases.deliver('slow');
-    await expectPhase(qv2, 'available'); // the app's own first check, which a click would only join
+    await expectPhase(qv2, 'available'); // the app's own first check is over; `updateCheck` would only join it
     const { frames } = await watch(page, () => qv2.updateCheck());
     await expectPhase(qv2, 'ready');
     const redrawn = Number(!(await ownNotes!.evaluate((line) => line.isConnected)));

@@ -1,4 +1,4 @@
-// An installed app through real restarts. The refusals are proved beside the loader and the updater.
+// An installed app through real restarts. Refused updates are tested beside the loader and the updater.
 import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -25,7 +25,7 @@ async function install() {
   return installed;
 }
 
-/** Without the marks that keep a version's direction. */
+/** The element's text without the marks that keep a version number's direction. */
 const text = ({ page }: PracticeApp, selector: string) =>
   expect.poll(async () => (await page.locator(selector).innerText()).replace(/[\u2066-\u2069]/g, ''));
 
@@ -53,7 +53,7 @@ test(
     await text(app, '#workspace').toContain(`What’s new in ${first}`);
     await expect.poll(() => app.qv2.whatsNew()).toBe(null);
 
-    // what needs real files beside the code, and the package that only the installation has
+    // features that need real files beside the code, and the package that only an installation has
     platform.answer('GET /api/agents/files/Note.docx', {
       body: word.file([word.paragraph('Rye')]),
     });
@@ -152,7 +152,7 @@ test(
       .poll(async () => [await app.page.locator('#update-gate').count(), state().pending_boot])
       .toEqual([0, null]);
 
-    // killed twice before its first window, it would have been given up
+    // the version starts once more: two kills before its first window would have made the loader give it up
     await app.quit();
     writeState(join(computer.profile, 'updates'), { current: null, bad: [required] });
     app = await launch();

@@ -14,7 +14,7 @@ import { openStudio } from '../support/studio.ts';
 const fps = 12;
 const white: Colour = [255, 255, 255];
 
-/** Each frame's file; `sounds` and `refused` as the page left them. */
+/** Renders the page's frames. `sounds` and `refused` are what the page has asked for. */
 async function framesOf(folder: string, html: string, more: Partial<FrameOptions> = {}) {
   const page = join(folder, 'page.html');
   writeFileSync(page, withClock(html));
@@ -70,7 +70,8 @@ test(
       );
     expect(first.pictures).toHaveLength(15);
     shows(0, 0.1, 0.2, [255, 0, 0]);
-    shows(0, 0.1, 0.8, [0, 176, 80]); // over long before the page had loaded, but not by the page's clock
+    // in real time this colour was over long before the page had loaded, but not by the page's own clock
+    shows(0, 0.1, 0.8, [0, 176, 80]);
     shows(1, 0.1, 0.8, [0, 0, 255]);
     shows(11, 0.05, 0.2, [0, 176, 80]);
     for (const index of [0, 7, 14]) shows(index, 0.6, 0.8, [0, 0, 0]);

@@ -1,4 +1,4 @@
-// What rendering a video costs beyond the browser's pictures and the encoder's own work.
+// How much time a video takes beyond the browser's screenshots and the encoder's own work.
 import { execFile, spawn } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -22,7 +22,7 @@ import { makePracticeComputer } from '../support/practice-computer.ts';
 const films = '/api/uploads/films';
 const photo = { kind: 'image', source: `${films}/photo.jpg`, duration: 2 };
 const footage = { kind: 'footage', source: `${films}/footage.mp4`, out: 3 };
-/** Long enough that the frames count, and not the start of page and encoder. */
+/** Long enough that the frames determine the time, not the start of page and encoder. */
 const page = {
   kind: 'html',
   duration: 6,
@@ -51,7 +51,7 @@ export async function measure(): Promise<Figure[]> {
 
 type Studio = Awaited<ReturnType<typeof openStudio>>;
 
-/** Every command to the encoder is noted, so that it can be run again by itself. */
+/** Logs every command to the encoder, so that it can be run again alone. */
 async function openStudio(
   platform: Awaited<ReturnType<typeof startPracticePlatform>>,
   { profile, home }: ReturnType<typeof makePracticeComputer>,
@@ -82,7 +82,7 @@ async function openStudio(
 
   return {
     stop,
-    /** The commands, and the folder in which they can be run again. */
+    /** Renders a video. Resolves with the encoder's commands and the folder in which they can run again. */
     async render(plan: object) {
       rmSync(log, { force: true });
       rmSync(join(profile, 'video-jobs'), { recursive: true, force: true });
@@ -103,7 +103,7 @@ async function openStudio(
   };
 }
 
-/** Milliseconds of these commands alone. What a later one has moved away is left out by nobody: each writes anew. */
+/** Milliseconds that these commands take alone. Each writes its output anew. */
 async function encoderAlone(commands: string[], pictures: Buffer[] = []) {
   const since = performance.now();
   for (const command of commands) {
@@ -141,7 +141,7 @@ const pageIn = (folder: string, name: string) =>
 async function pageFigure({ render }: Studio): Promise<Figure> {
   const fps = 12;
   const frames = fps * page.duration;
-  await render({ fps, scenes: [{ ...page, duration: 0.1 }] }); // starts the browser
+  await render({ fps, scenes: [{ ...page, duration: 0.1 }] }); // the first video also starts the browser
   const { folder } = await render({ fps, scenes: [page] });
   const bare = await capture(pageIn(folder, 'page'), page.duration, fps);
   const { ms: whole, commands } = await render({ fps, scenes: [page] });

@@ -1,4 +1,4 @@
-// What a command that prints 10 MB costs the page: frames while it prints, and memory afterwards.
+// How much a command that prints 10 MB slows the page down, and how much memory it leaves.
 import { setTimeout as pause } from 'node:timers/promises';
 import { watch } from '../support/smoothness.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
@@ -13,7 +13,7 @@ export async function measure(): Promise<Figure[]> {
   try {
     await app.qv2.permissionsSetMode('bypass');
     await openAgent(app, 'agent-omar');
-    await write(app, '#steps'); // what any first run loads is not the strip's
+    await write(app, '#steps'); // loads what any first run loads, which mustn't count
     await answered(app);
     const before = await heapOf(app);
     const idle = await watch(page, () => pause(2000));
@@ -43,7 +43,10 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-/** Asks the platform: a locator that waits would itself work in every frame. */
+/**
+ * Resolves once the commands were reported. It watches the platform, since a locator that waits would itself use every
+ * frame.
+ */
 async function printed({ platform }: PracticeApp) {
   const reports = () =>
     platform.requests().filter(({ body }) => JSON.stringify(body ?? '').includes('Packed parcel'));

@@ -25,7 +25,7 @@ export async function giveBenAFolder(app: PracticeApp): Promise<string> {
 export const fileRow = ({ page }: PracticeApp, name: string) =>
   page.locator('.wd-file', { has: page.locator('.wd-name', { hasText: name }) });
 
-/** The file's row must be unfolded. */
+/** Writes a remark on this line. The file's row has to be open. */
 export async function remarkOn({ page }: PracticeApp, lineText: string, words: string) {
   await page.locator('.wd-line', { hasText: lineText }).locator('.wd-num').click();
   await page.keyboard.type(words);

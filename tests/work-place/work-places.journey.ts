@@ -19,7 +19,10 @@ async function giveFolder(app: Journey, conversation: string, folder: string) {
   return accepted(await chosen);
 }
 
-/** Ben asks from that conversation. With `owner` a card must come, and gets that answer; without, none may. */
+/**
+ * Ben asks for an action from that conversation. With `owner` a card has to appear and gets that answer; without it
+ * none may.
+ */
 async function benAsks(
   app: Journey,
   conversation_id: string,

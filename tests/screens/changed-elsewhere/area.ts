@@ -1,11 +1,11 @@
-// The table of what the owner may have open while somebody else changes it. An area has a file here; the journey walks its
-// places and holds that every change which the platform takes is here.
+// What the owner may have open while somebody else changes it. Each area has a file here. The journey goes through its
+// places, and checks that every change which the platform accepts is listed.
 import type { Method } from '../../../app/src/shared/records/screen.ts';
 import type { Journey } from '../../support/journey.ts';
 
 export interface Area {
   places: Place[];
-  /** Changes that nothing in sight can make wrong, by the reason. A `*` stands for any end. */
+  /** Changes that can't make anything on screen wrong, by the reason. A `*` stands for any ending. */
   apart: Partial<Record<keyof typeof REASONS, string[]>>;
 }
 
@@ -21,30 +21,36 @@ export const REASONS = {
 };
 
 export interface Place {
-  /** What the owner has open, and does there. */
+  /** What the owner has open and does there. */
   name: string;
-  /** The change that it sends, as the practice platform calls it: "PATCH /api/time-clock/employees/{employee}". */
+  /**
+   * The request that the owner's change makes, as the practice platform writes it: "PATCH
+   * /api/time-clock/employees/{employee}".
+   */
   sends: string;
-  /** Up to the press. In an editor the owner has changed another field by then than somebody else will. */
+  /** Does everything before the press. In an editor the owner changes another field than `change` does. */
   open(app: Journey): Promise<unknown>;
-  /** By an agent, a colleague or a phone, meanwhile. */
+  /** The change that an agent, a colleague or a phone makes meanwhile. */
   change(app: Journey): Promise<unknown>;
-  /** "Save", or what sends, pays, approves or locks. It is pressed a second time when it has sent nothing. */
+  /**
+   * Presses "Save", or the button that sends, pays, approves or locks. It is pressed again when the first press sent
+   * nothing.
+   */
   press(app: Journey): Promise<unknown>;
   /**
-   * Of an editor: what the platform has after the save, the change of either side. Without it nothing may leave before
-   * what is in sight was drawn anew, the difference marked, and the owner has pressed again.
+   * For an editor: what the platform has to hold after the save, with the changes of both sides. Without it the first
+   * press may send nothing: the view has to show the new state and mark the difference, and the owner presses again.
    */
   holds?: { read(app: Journey): Promise<unknown>; both: unknown };
-  /** The change has dealt with it: the press sends nothing, and says so. */
+  /** The change has settled the matter: the press sends nothing, and the view says so. */
   isGone?: true;
 }
 
-/** Asks the platform as somebody else who works for the same business. */
+/** Makes a request as a colleague in the same business. */
 export const elsewhere = ({ qv2 }: Journey, method: Method, path: string, body?: object) =>
   qv2.screen.api(method, path, body) as Promise<any>;
 
-/** What `path` answers from now on, where no change on the platform brings it about, such as a price. */
+/** Changes the answer to `path`, for changes that nobody can make on the practice platform, such as a price. */
 export async function nowAnswers(app: Journey, path: string, change: (answer: any) => unknown) {
   const body = await elsewhere(app, 'GET', path);
   change(body);

@@ -14,7 +14,7 @@ import { studio } from './studio.ts';
 import { studios } from './studios.ts';
 import { timeClock } from './time-clock.ts';
 
-/** One line for each. */
+/** The areas, one in each file. */
 export const areas: Area[] = [
   ...[account, agents, appHub, brain, connections, contracts, outreach, phoneAgents],
   ...[slideshows, social, standingWork, studio, studios, timeClock],

@@ -15,7 +15,7 @@ async function workflow(app: Journey) {
   const { workflows } = await elsewhere(app, 'GET', `${BASE}/workflows?search=${encodeURIComponent(FLOW)}`);
   return workflows[0];
 }
-/** An agent waits longer in a step, and its change is approved. */
+/** An agent changes the wait of a step, and the owner approves it. */
 async function changeStep(app: Journey) {
   const { id, name, description, graph, settings } = await workflow(app);
   const nodes = graph.nodes.map((node: any) =>
@@ -25,7 +25,7 @@ async function changeStep(app: Journey) {
   await elsewhere(app, 'PUT', `${BASE}/workflows/${id}`, body);
   await elsewhere(app, 'POST', `${BASE}/workflows/${id}/approve`);
 }
-/** The approved texts of the number that is chosen. */
+/** Changes the approved templates of the chosen number. */
 async function changeMessages(app: Journey) {
   const { query } = app.platform.requests(`GET ${BASE}/templates`).at(-1)!;
   const path = `${BASE}/templates?${new URLSearchParams(query)}`;
@@ -134,7 +134,7 @@ export const outreach: Area = {
         await press(app, 'Send now');
         await step(app, 'Review').click();
         await box.getByText('Matching now:').first().waitFor();
-        await app.page.setViewportSize({ width: 1280, height: 900 }); // the preview has no place beside it there
+        await app.page.setViewportSize({ width: 1280, height: 900 }); // too small for the preview
       },
       change: changeMessages,
       press: (app) => press(app, 'Confirm and send now'),
@@ -161,7 +161,7 @@ export const outreach: Area = {
         const asked = () => app.platform.requests(`GET ${BASE}/templates`).length;
         const before = asked();
         await chooseLaunch(app);
-        await expect.poll(asked).toBeGreaterThan(before); // those of the number that sends
+        await expect.poll(asked).toBeGreaterThan(before); // the templates of the sending number were read
         await app.page.locator('.graph-card').getByText('from 7 am tomorrow').waitFor();
       },
       change: changeMessages,

@@ -1,4 +1,4 @@
-// What an owner sets up for agents once.
+// Things that an owner sets up once for agents.
 import type { Journey } from '../../support/journey.ts';
 import { cardOf, openPanel } from '../../support/work-panels.ts';
 import { elsewhere, type Area } from './area.ts';

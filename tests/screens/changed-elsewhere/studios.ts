@@ -1,4 +1,4 @@
-// What makes pictures, voices, avatars and videos.
+// The studios for pictures, voices, avatars and videos.
 import { openScreen, openTab, press } from '../../support/screens.ts';
 import { nowAnswers, type Area } from './area.ts';
 

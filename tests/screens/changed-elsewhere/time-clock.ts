@@ -11,7 +11,7 @@ async function firstEmployee(app: Journey) {
 const raise = async (app: Journey) =>
   elsewhere(app, 'PATCH', `${BASE}/employees/${(await firstEmployee(app)).id}`, { hourly_rate_cents: 7100 });
 
-/** A day of Lena's, with another break. */
+/** Opens a day of Lena's and changes its break. */
 async function openDay(app: Journey) {
   await app.page.setViewportSize({ width: 1440, height: 900 });
   const box = await openScreen(app, 'timeclock', '/time-clock/timesheets');

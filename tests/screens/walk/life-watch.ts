@@ -1,5 +1,5 @@
-// What a screen has started in the page: timers, listeners, object addresses and calls over the bridge. Each is noted
-// with its stack, and the source maps say whether the screen or the window stands behind it.
+// Notes what a screen starts in the page: timers, listeners, object addresses and calls over the bridge. Each has its
+// stack, and source maps show whether the screen or the window started it.
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { findPageSourcesIn, inSourceTerms } from '../../../app/src/foundation/page-sources.ts';
@@ -7,10 +7,10 @@ import { usualBuild } from '../../support/app.ts';
 
 export interface Started {
   kind: 'timer' | 'listener' | 'object address' | 'call';
-  /** Of a call: its channel and its values. */
+  /** For a call its channel and its values. */
   what: string;
   stack: string;
-  /** By the page's own clock. */
+  /** In milliseconds of the page's own clock. */
   at: number;
   hasEnded?: boolean;
   hasFailed?: boolean;
@@ -19,13 +19,13 @@ export interface Started {
 /** The name of the script in which a test's own screen runs. */
 export const TEST_SCREEN = 'test-screen.js';
 
-/** Answers a reader of all that screens have started since, in order. */
+/** Resolves with a function that reads everything that screens have started since, in order. */
 export async function watchLife(page: Page) {
   findPageSourcesIn(join(usualBuild, 'driven-pages'));
   const all = await page.evaluateHandle(noteWhatStarts);
   return async () =>
     (await all.jsonValue()).flatMap((started) => {
-      // React hears of the page's selection from its first screen on, for as long as the page lives
+      // React listens for the page's selection from its first screen on, until the page ends
       if (started.what === 'selectionchange' && started.kind === 'listener') return [];
       const where = placeInScreen(started.stack);
       return where ? [{ ...started, where }] : [];
@@ -34,7 +34,10 @@ export async function watchLife(page: Page) {
 
 const places = new Map<string, string | undefined>();
 
-/** Nothing for what the window started, even at a screen's wish, and for a toast, which may finish. */
+/**
+ * Where a screen started it. Undefined for the window, even when a screen asked it to, and for toasts, which may
+ * outlast the screen.
+ */
 function placeInScreen(stack: string) {
   if (places.has(stack)) return places.get(stack);
   const frames = (stack.match(/[^\s(]+\.js:\d+:\d+/g) ?? []).map(inSourceTerms);
@@ -47,7 +50,7 @@ function placeInScreen(stack: string) {
   return place;
 }
 
-/** Runs in the page. */
+/** Runs in the page: notes everything that starts. */
 function noteWhatStarts(): Started[] {
   Error.stackTraceLimit = 40;
   const all: Started[] = [];
@@ -60,7 +63,7 @@ function noteWhatStarts(): Started[] {
     Object.assign(alive.get(key) ?? {}, { hasEnded: true, hasFailed });
     alive.delete(key);
   }
-  /** `hear` is told of every call of a built-in function, with its answer. */
+  /** Calls `hear` after every call of a built-in function, with its arguments and its answer. */
   function after(holder: object, name: string, hear: (values: never[], answer: never) => void) {
     const builtIn = Reflect.get(holder, name);
     Reflect.set(holder, name, (...values: never[]) => {
@@ -104,7 +107,8 @@ function noteWhatStarts(): Started[] {
     after(target, 'removeEventListener', (values) => end(keyOf(values)));
   }
 
-  // The bridge is frozen, so its messages are heard where they become text, and where they come back from it.
+  // The bridge can't be changed, so its messages are noted where the page turns them into text, and where answers come
+  // back.
   type Message = { kind?: string; call?: number; channel?: string; text?: string } | undefined;
   after(JSON, 'stringify', ([message]: Message[]) => {
     if (message?.kind === 'ask') begin(`call${message.call}`, 'call', `${message.channel} ${message.text}`);

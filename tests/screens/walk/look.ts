@@ -1,13 +1,15 @@
-// What a machine can see to be wrong in the open screen and its dialogs.
+// Checks the open screen and its dialogs for faults that a program can find.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import axe from 'axe-core';
 import type { Page } from 'playwright-core';
 import { namesakes } from '../../support/namesakes.ts';
 
-/** Given the whole window, axe would report the window's own findings, and take seconds. */
+/**
+ * The parts that are checked. On the whole window, axe would also report faults outside the screen, and take seconds.
+ */
 export const SHOWN = '#embed-host, dialog[open]';
-/** A screen's width beside the chat. */
+/** The width of a screen beside the chat. */
 export const NARROW = 480;
 
 export async function prepareLook(page: Page) {
@@ -21,10 +23,13 @@ export async function prepareLook(page: Page) {
 }
 
 let families: string[] | undefined;
-/** Of the making screens, also before a table has such a key. */
+/** Beginnings of the making screens' keys, which count even when no word table has any. */
 const making = ['w:', 'c:', 'a:', 'cr_'];
 
-/** How the keys of all word tables begin: "apiKeysPage.", "acc_". A key that was never written begins so too. */
+/**
+ * The beginnings of all keys in the word tables, such as "apiKeysPage." and "acc_". They also reveal a key that was
+ * never written.
+ */
 function keyFamilies() {
   const renderer = join(process.cwd(), 'app', 'src', 'renderer');
   return (families ??= [
@@ -41,7 +46,7 @@ function keyFamilies() {
 export const wrongTexts = (page: Page) =>
   page.evaluate(findWrongTexts, { within: SHOWN, families: keyFamilies() });
 
-/** Runs in the page, like the two below. Code, and what people wrote, may look like anything. */
+/** Runs in the page, like the next two functions. Code and texts that people wrote aren't checked. */
 function findWrongTexts({ within, families }: { within: string; families: string[] }) {
   const texts = [...document.querySelectorAll(`:is(${within}), :is(${within}) *`)].flatMap((element) => {
     const isLiteral = element.closest('code, pre, textarea, bdi, [dir=auto]');
@@ -51,10 +56,10 @@ function findWrongTexts({ within, families }: { within: string; families: string
   });
   return texts.flatMap((found) => {
     const text = found?.trim() ?? '';
-    // a sentence can be a key too
+    // whole sentences can be keys too
     if (/^[\w.:]+\w$|^c:\S/.test(text) && families.some((family) => text.startsWith(family)))
       return `raw key "${text}"`;
-    // {{first_name}} is what the owner types for a contact's own value
+    // the owner types {{first_name}} for a value of the contact, so it's no fault
     return /(?<!\{)\{\w+\}(?!\})|\b(undefined|NaN|Invalid Date)\b|\[object /.test(text)
       ? `unfilled text "${text}"`
       : [];
@@ -72,14 +77,14 @@ export function sidewaysScroll(narrow: number) {
 }
 
 async function barriers(within: string) {
-  // colours on their way would be judged too
+  // colours in the middle of a transition would be checked too
   for (const motion of document.getAnimations()) if (motion instanceof CSSTransition) motion.finish();
   const { violations } = await (Reflect.get(window, 'axe') as typeof axe).run(within, {
     resultTypes: ['violations'],
     preload: false,
     elementRef: true,
   });
-  // a button that is named by itself first says its own words, though axe now and then finds others in it than in its name
+  // such a button begins with its own words, but axe sometimes says that its name lacks them
   const saysItself = (element?: Element) => !!element && element.ariaLabelledByElements?.[0] === element;
   return violations.flatMap(({ id, help, nodes }) =>
     nodes

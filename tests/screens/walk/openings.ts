@@ -1,15 +1,20 @@
-// What opens over a view: dialogs, side sheets and menus, each kind of control once and by the keyboard. The focus goes into
-// them, Escape closes them, and the focus is back in the screen.
+// Opens everything that a view can open over itself, by keyboard: dialogs, side sheets and menus, one for each kind of
+// control. Each has to take the focus, close with Escape and give the focus back to the screen.
 import type { Page } from 'playwright-core';
 
 const LAYER = ':is(dialog[open], :popover-open:not([role=status], [role=tooltip], .ns-toasts))';
-/** What changes something at once, or leads out of the window. It begins with a word of doing. */
+/**
+ * Controls that change something at once or lead out of the window, by the first word of their names. They aren't
+ * pressed.
+ */
 const acts =
   '^(delete|remove|revoke|send|stop|pause|resume|run|publish|approve|reject|download|export|copy|sign|pay|buy|refresh|try again|disconnect|connect|play|call|archive|restore|clock|save|start|test|mark|unlink|undo)\\b';
-/** Of one view. */
+/** The most controls that are tried in one view. */
 const MOST = 8;
 
-/** `met` holds the names of those that were pressed before. `look` judges what is open; `back` leads to the view again. */
+/**
+ * `met` has the names of the controls that were pressed before. `look` checks what is open; `back` returns to the view.
+ */
 export async function walkOpenings(
   page: Page,
   { met, look, back }: { met: Set<string>; look(): Promise<string[]>; back(): Promise<unknown> },
@@ -46,14 +51,17 @@ export async function walkOpenings(
       await back();
       continue;
     }
-    // what was done in it may have changed the control
+    // any control of the screen may have the focus, since the first one may have changed
     const isBack = () => page.evaluate<boolean>(`document.activeElement.matches('#embed-host *')`);
     if (!(await comes(isBack))) findings.push(`"${name}": the focus doesn’t come back`);
   }
   return findings;
 }
 
-/** Runs in the page: the names of the controls that may open something, each once. They are marked in this order. */
+/**
+ * Runs in the page: finds the controls that may open something, marks them in order, and returns their names, each
+ * once.
+ */
 function controlsOf(acts: string) {
   const names: string[] = [];
   for (const one of document.querySelectorAll<HTMLElement>('#embed-host :is(button, summary)')) {

@@ -1,8 +1,8 @@
-// The ways to all views of a screen.
+// Finds all views of a screen.
 import type { Page } from 'playwright-core';
 import type { ScreenName } from '../../../app/src/renderer/screens/registry.ts';
 
-/** What is pressed, one after the other, to reach the views that no tab leads to. */
+/** For views without a tab: what has to be pressed, in this order. */
 const furtherViews: Partial<Record<ScreenName, string[]>> = {
   avatars: [
     '.av-figures button',
@@ -31,11 +31,11 @@ const furtherViews: Partial<Record<ScreenName, string[]>> = {
     '[data-tab=service]',
     '.voice-advanced > summary',
     '.voice-part .ns-row button', // an example goal
-    '.voice-part > button', // what is proposed for it
+    '.voice-part > button', // the steps proposed for it
   ],
 };
 
-/** `atPlace` hears which view comes next. */
+/** `atPlace` is told which view comes next. */
 export function placesOf(
   page: Page,
   name: ScreenName,
@@ -44,14 +44,17 @@ export function placesOf(
 ) {
   const box = page.locator('#embed-host');
 
-  /** The tabs inside a panel come before the next tab beside it. Beside the chat, many tabs are one chooser. */
+  /**
+   * Visits each tab, those inside a panel before the next one beside it. Beside the chat, a list to choose from
+   * replaces many tabs.
+   */
   async function eachTab(visit: () => Promise<void>) {
     const seen = new Set<string>();
     const chooser = box.locator('select:is(.web-places, [data-places]):visible');
     const tabs = box.locator(':is([role=tab]:enabled, a.ns-tab):visible');
     for (;;) {
       await visit();
-      await painted(); // what was folded for a narrow look is tabs again
+      await painted(); // the visit may have made the screen narrow; now the tabs are back
       const choices = await chooser
         .locator('option')
         .evaluateAll((found) =>
@@ -78,7 +81,7 @@ export function placesOf(
   async function eachFurtherView(visit: () => Promise<void>) {
     for (const step of furtherViews[name] ?? []) {
       const way = box.locator(`${step}:visible`).first();
-      if (!(await way.count())) return; // an empty account has none
+      if (!(await way.count())) return; // an empty account doesn't have it
       await way.click();
       atPlace(step);
       await visit();

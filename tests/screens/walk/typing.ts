@@ -1,38 +1,38 @@
-// The walk that types and chooses: in every field of every view, all at once. Then the owner looks elsewhere, or the app
-// ends, and they find each text and each choice where it was, and nowhere else. What they discard is gone. It answers what
-// was lost, what had strayed, and what came back.
+// Types into every field of every view, and changes every choice. Then the owner leaves, or the app ends, and each text
+// and choice has to be where it was and nowhere else. Discarded ones have to be gone. The result names what was lost,
+// what shows in a wrong place, and what came back.
 import type { ElementHandle, Page } from 'playwright-core';
 import type { ScreenName } from '../../../app/src/renderer/screens/registry.ts';
 import type { PracticeApp } from '../../support/practice-app.ts';
 
 export interface Typing {
   open(app: PracticeApp): Promise<unknown>;
-  /** Answers the app that has taken the place of this one, if it has ended. */
+  /** Leaves the place. Resolves with the app to continue with, which is a new one when the old one has ended. */
   leave(app: PracticeApp): Promise<unknown>;
-  /** Where the place is drawn. */
+  /** Selector of the element that holds the place. */
   box: string;
-  /** A record's editor may open in its row, between controls that stay as they were. */
+  /** The editor of a record may open inside its row, beside controls that don't change. */
   editsInRows?: boolean;
-  /** What was begun asks before it makes room: whether it stays then. */
+  /** Whether another view asks before it replaces unfinished work, and what becomes of that work then. */
   asksFirst?: 'and stays' | 'and goes';
-  /** Once something was chosen, each further tab would ask whether it may go. */
+  /** Choices aren't changed, since each further tab would then ask whether they may go. */
   onlyTypes?: boolean;
-  /** The app ends at times: what was made stands among others then, not in sight. */
+  /** The app sometimes ends. Records that were made are in a list after that, and not open. */
   ends?: boolean;
 }
 
-/** Where a screen's forms open, and whether they ask. */
+/** For each screen, where its forms open and whether they ask. */
 export const formsOf = (name: ScreenName): Pick<Typing, 'editsInRows' | 'asksFirst' | 'onlyTypes'> => ({
   editsInRows: ['social', 'video'].includes(name),
   asksFirst: name === 'video' ? 'and goes' : undefined,
   onlyTypes: name === 'phone',
 });
 
-/** A tab, or a control: one of several alike, such as the names in a list. */
+/** A press on a tab or on a control. Similar controls, such as the names in a list, are of one `kind`. */
 interface Step {
   tab?: string;
   kind?: string;
-  /** Of several; else it is -1. */
+  /** Which of several similar controls; -1 if there is only one. */
   nth?: number;
   text: string;
 }
@@ -40,36 +40,36 @@ interface Step {
 interface View {
   steps: Step[];
   text: string;
-  /** The labels of its fields. */
+  /** The labels of the fields with typed text. */
   typed: string[];
-  /** What was chosen and ticked. */
+  /** The choices and ticks, with their labels. */
   chosen: string[];
 }
 
-/** What the owner presses to get a form. */
+/** Names of controls that open a form. */
 const opens = '^(\\+ ?)?(new|add|create|edit|reply|compose|rename|paste|invite|suggest|make a|write)\\b';
-/** What changes something, leads out of the window, or fills it with something else. */
+/** Names of controls that change something, lead out of the window, or replace what is in it. They aren't pressed. */
 const acts =
   '^(add to|duplicate|delete|remove|revoke|send|stop|pause|resume|run|publish|approve|reject|download|export|copy|open|sign|pay|buy|refresh|try again|disconnect|connect|cancel|back|close|play|call|archive|next|previous|yes|no|write script)\\b';
 const makes = '^create (with|in|prompts)\\b';
 const MOST_CONTROLS = 12;
 
-/** The fields that may lose their text or choice, by their labels. */
+/** Labels of fields that may lose their text or choice. */
 const mayForget = new RegExp(
   [
-    'This is my voice', // said anew with each recording
-    'Batch size', // words are no number
-    'Start from', // it fills in the others
-    '^Step ', // whose preview is shown
+    'This is my voice', // has to be ticked for each recording
+    'Batch size', // takes only numbers
+    'Start from', // fills in the other fields
+    '^Step ', // only chooses which preview is shown
     'Secret value', // secrets are never kept
-    'Server URL', // it may hold a key
+    'Server URL', // may hold a key
   ].join('|'),
 );
 
-/** On a machine that does much else. */
+/** For busy machines. */
 export const LONG = { timeout: 600_000 };
 
-/** The kinds of forms that a file's walks have met. */
+/** Kinds of forms that this file's tests have already been through. */
 const forms = new Set<string>();
 
 export async function walkTyping(
@@ -107,7 +107,7 @@ export async function walkTyping(
   const openTab = () =>
     tabs.evaluateAll((all) => all.find((one) => one.ariaSelected === 'true')?.dataset.tab ?? '');
 
-  /** As `findControls` tells them, with what is done to its answer. */
+  /** An expression for the page: the controls that `findControls` finds, followed by `what`. */
   const inControls = (what: string) =>
     `(${findControls})(${JSON.stringify({ box, opens, acts: ends ? `${acts}|${makes}` : acts })})${what}`;
   const controlsHere = () =>
@@ -115,7 +115,7 @@ export async function walkTyping(
       inControls(`.map(([kind, [one, ...others]]) =>
         ({ kind, nth: others.length ? 0 : -1, text: (one.ariaLabel || one.textContent).trim().slice(0, 40) }))`),
     );
-  /** What a press may have changed. */
+  /** A summary of the view, which shows whether a press has changed anything. */
   const sight = async () =>
     JSON.stringify([
       await controlsHere(),
@@ -126,7 +126,7 @@ export async function walkTyping(
       inControls(`.find(([kind]) => kind === ${JSON.stringify(kind)})?.[1][${Math.max(nth, 0)}]`),
     );
 
-  /** What was pressed once is there to be pressed, however slow the machine is by now. */
+  /** Presses a control or tab. A known control is clicked by script, which works however slow the machine is. */
   async function take(step: Step, { isKnown = true } = {}) {
     if (step.tab === undefined) {
       const control = (await controlOf(step)).asElement();
@@ -146,7 +146,7 @@ export async function walkTyping(
     await settle();
     return !stays;
   }
-  /** Something may lie over it. */
+  /** False when something covers the control. */
   const isPressed = (control: ElementHandle) =>
     control.click({ timeout: 1500 }).then(
       () => true,
@@ -161,7 +161,7 @@ export async function walkTyping(
     await open();
     await settle();
     if (await takeAll(steps)) return true;
-    // it has opened where it was left
+    // the screen may have opened a deeper view, as it was left
     for (let turn = 0; turn < 3 && (await wayBack.count()); turn++) {
       await wayBack.click();
       if (await question.count()) await question.getByRole('button').last().click();
@@ -174,7 +174,7 @@ export async function walkTyping(
     steps.map(({ text }) => text).join(' > ') || 'first view';
 
   const choicesMade = (isNew = false) => page.evaluate(choicesIn, { box, isNew });
-  /** A choice that acts at once may ask. */
+  /** Cancels the question that some choices ask when they take effect at once. */
   async function refuse() {
     await settle();
     if (await question.count()) await question.getByRole('button').first().click();
@@ -209,7 +209,7 @@ export async function walkTyping(
     }
     if (gone.length) findings.push(`${nameOf(view)}: lost ${gone.join(', ')}`);
   }
-  /** Answers whether it asked about what would go. */
+  /** Closes the dialog. Resolves with whether it asked about unfinished work. */
   async function dismiss() {
     if (!(await dialogs.count())) return false;
     await page.keyboard.press('Escape');
@@ -226,7 +226,7 @@ export async function walkTyping(
     if (await question.count()) await question.getByRole('button').first().click();
   }
 
-  // the views that tabs lead to: typed into one after the other, then left together
+  // first the views behind tabs: all are filled in, then left together
   await open();
   await settle();
   const views: View[] = [];
@@ -243,7 +243,7 @@ export async function walkTyping(
     found.forEach((id) => seen.add(id));
     return found.map((id) => [...steps, { tab: id, text: id }]);
   }
-  // a screen may open where it was left
+  // a screen may open with the tab that was last open
   const first = await openTab();
   if (first) seen.add(first);
   const next: Step[][] = [first ? [{ tab: first, text: first }] : []];
@@ -252,7 +252,7 @@ export async function walkTyping(
     views.push(await typeInto(steps));
     next.push(...(await note(steps)));
   }
-  // one choice may stand in several views, and the last one counts
+  // when the same choice is in several views, the last change counts
   const labelOf = (choice: string) => choice.slice(0, choice.lastIndexOf('='));
   for (const [at, view] of views.entries()) {
     const later = new Set(views.slice(at + 1).flatMap(({ chosen }) => chosen.map(labelOf)));
@@ -262,7 +262,7 @@ export async function walkTyping(
   for (const view of views)
     if (view.typed.length + view.chosen.length && (await takeAll(view.steps))) await look(view);
 
-  // the forms and records behind a control, each kind once
+  // then the forms and records behind controls, one of each kind
   const isForm = (steps: Step[]) => new RegExp(opens, 'i').test(steps.at(-1)!.text);
   controls.sort((one, other) => +isForm(other) - +isForm(one));
   let at = '';
@@ -270,7 +270,7 @@ export async function walkTyping(
     count++;
     const before = steps.slice(0, -1);
     const last = steps.at(-1)!;
-    // a press that has changed nothing needs no way back
+    // the view is still open if the last press changed nothing
     if (at !== nameOf({ steps: before }) && !(await begin(before))) continue;
     const stood = await sight();
     at = '';
@@ -294,12 +294,12 @@ export async function walkTyping(
     forms.add(kind);
     const wasDialog = (await dialogs.count()) > 0;
     await escape();
-    // closed without a question, it was given up: texts would have asked
+    // it closed without a question, so its choices were given up; typed texts would have caused one
     if (wasDialog && !view.typed.length && !(await dialogs.count())) continue;
     await leave();
     await open();
     await settle();
-    // a begun form may stand there again by itself, and its opener would ask whether it may go
+    // the form may already be open again, and pressing its button would ask whether to discard it
     if (!(await isBegun(view))) {
       await begin(before);
       if (!(await isBegun(view))) await take(last);
@@ -308,7 +308,7 @@ export async function walkTyping(
     const isDialog = (await dialogs.count()) > 0;
     if (last.nth === 0) {
       if (!(await begin(before))) continue;
-      // an answer that was begun stands open in its own row
+      // an unfinished reply is open in its own row
       const own = editsInRows ? (await fields(view.text)).length : 0;
       if (await take({ ...last, nth: 1 })) {
         const strayed = await fields(view.text);
@@ -330,7 +330,7 @@ function partsOf(page: Page, box: string) {
   return {
     place,
     tabs: place.locator(':is([role=tab]:enabled, a.ns-tab):visible'),
-    /** Beside the chat, many tabs are one chooser. */
+    /** Beside the chat, a list to choose from replaces many tabs. */
     chooser: place.locator('select:is(.web-places, [data-places]):visible').first(),
     dialogs: page.locator('dialog[open]:not(.confirm-dialog)'),
     question: page.locator('dialog.confirm-dialog[open]'),
@@ -338,7 +338,10 @@ function partsOf(page: Page, box: string) {
   };
 }
 
-/** In the page: the controls that may lead to fields, by their kind. Rows have the same ones under other names. */
+/**
+ * Runs in the page: the controls that may lead to fields, by their kind. Rows have the same controls under different
+ * names.
+ */
 function findControls({ box, opens, acts }: { box: string; opens: string; acts: string }) {
   const root = document.querySelector(box)!;
   const textOf = (one: HTMLElement) => (one.ariaLabel || one.textContent).trim();
@@ -377,7 +380,10 @@ function findControls({ box, opens, acts }: { box: string; opens: string; acts: 
   return [...groups].filter(([kind, { length }]) => length > 1 || !kind.endsWith(' '));
 }
 
-/** In the page: the labels of the fields that hold the text, once it was typed into all of a view if it `isNew`. */
+/**
+ * Runs in the page: the labels of the fields that hold the text. With `isNew` it is first typed into all fields of the
+ * view.
+ */
 function fieldsWith({ box, text, isNew }: { box: string; text: string; isNew?: boolean }): string[] {
   const fields = 'textarea, input:is(:not([type]), [type=text], [type=email], [type=url], [type=tel])';
   const passing = '[data-passing], [role=search], [role=searchbox], [role=combobox]';
@@ -389,7 +395,7 @@ function fieldsWith({ box, text, isNew }: { box: string; text: string; isNew?: b
     field.focus();
     Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')!.set!.call(field, text);
     field.dispatchEvent(new InputEvent('input', { bubbles: true }));
-    field.dispatchEvent(new Event('change', { bubbles: true })); // as when the owner goes on to the next one
+    field.dispatchEvent(new Event('change', { bubbles: true })); // as when the owner moves on to the next field
   }
   if (isNew) {
     [...all].forEach(type);
@@ -407,8 +413,8 @@ function fieldsWith({ box, text, isNew }: { box: string; text: string; isNew?: b
 }
 
 /**
- * In the page: what is chosen and ticked, each with its label, once another choice was made wherever one `isNew`. What
- * narrows or sorts a list passes, and so do the marks of its rows.
+ * Runs in the page: all choices and ticks with their labels. With `isNew` they are changed first. Filters, sorting and
+ * the ticks of rows don't count.
  */
 function choicesIn({ box, isNew }: { box: string; isNew?: boolean }): string[] {
   const choices = 'select:not([data-places], .web-places), input:is([type=checkbox], [type=radio])';
@@ -429,7 +435,8 @@ function choicesIn({ box, isNew }: { box: string; isNew?: boolean }): string[] {
   const read = () => {
     const counts = new Map<string, number>();
     return all.map((one) => {
-      const named = one.labels?.[0]?.textContent.replace(one.textContent, ''); // its options aren't its name
+      // the options inside a label aren't part of its name
+      const named = one.labels?.[0]?.textContent.replace(one.textContent, '');
       const label = one.ariaLabel || named || one.ariaLabelledByElements?.[0]?.textContent || one.name;
       const count = counts.get(label) ?? 0;
       counts.set(label, count + 1);

@@ -1,6 +1,6 @@
-// The walk through one screen and every tab it has, in five passes: all calls held, all calls failed, full, renewed, empty.
-// A sixth, on its own, opens what each tab can open. It answers what it found, each line with the screen, the pass and the
-// cause.
+// Walks through one screen and all its tabs in five passes: every call waits, every call fails, full data, changed
+// data, no data. A sixth pass opens whatever each tab can open. The result has a line for each fault, with the screen,
+// the pass and the cause.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ScreenName } from '../../../app/src/renderer/screens/registry.ts';
 import { speak } from '../../support/frame.ts';
@@ -13,12 +13,12 @@ import { walkOpenings } from './openings.ts';
 import { placesOf } from './places.ts';
 import { prepareWordsLook } from './words-look.ts';
 
-/** Reached only by what never settles, also on a busy machine. */
+/** Only a view that never settles takes longer, also on a busy machine. */
 const SETTLES_WITHIN_MS = 45_000;
 
 export async function walkScreen(app: PracticeApp, name: ScreenName): Promise<string[]> {
   const first = await startWalk(app, name);
-  // in this order, since an answer that has come is remembered
+  // in this order, since answers that arrived once are remembered
   await first.held();
   await first.failed();
   await first.answered('full');
@@ -35,7 +35,7 @@ export async function walkScreen(app: PracticeApp, name: ScreenName): Promise<st
   return [...first.findings, ...second.findings];
 }
 
-/** Full alone, since a language changes nothing but the words. */
+/** Only with full data, since a language changes nothing but the words. */
 export async function walkInLanguages(app: PracticeApp, name: ScreenName, languages: string[]) {
   let look: Look;
   if (process.env.QV_PICTURES) await resizeWindow(app, 1440, 900);
@@ -48,10 +48,10 @@ export async function walkInLanguages(app: PracticeApp, name: ScreenName, langua
   return walk.findings;
 }
 
-/** Answers what is wrong in the open view; `place` says which it is. */
+/** Resolves with the faults of the open view, whose name is `place`. */
 type Look = (place: string) => Promise<string[]>;
 
-/** The passes, for as long as the page lives. */
+/** The passes, which can be used until the page reloads. */
 export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look) {
   const { page, platform } = app;
   await page.evaluate(`desktopTheme.set('light')`);
@@ -95,7 +95,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
     at = { pass: title, tab: '', startedBefore: (await life()).length };
     const knownBefore = platform.unknownRoutes().length;
     const hear = (line: { type(): string; text(): string }) => {
-      // a picture that doesn't come is the browser's to tell, and the screen's to bear
+      // the browser reports each missing picture as an error, but it's no fault of the screen
       if (line.type() === 'error' && !line.text().startsWith('Failed to load resource'))
         note(`console error: ${line.text()}`);
       if (line.text().includes('was not painted')) note(line.text());
@@ -184,7 +184,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
     await pass(title, visit, { further: () => places.eachFurtherView(visit) });
   }
 
-  /** Each tab is opened while the platform tells everything in other words. A refresh must leave none of them. */
+  /** Opens each tab while the platform's texts are marked, then refreshes it without the marks: none may stay. */
   async function renewed() {
     let takeBack = answerAllCalls(app, { otherwise: OTHERWISE });
     const openTabs = () => box.locator('[role=tab][aria-selected=true]:visible').allInnerTexts();
@@ -198,7 +198,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
       takeBack();
       await refresh();
       const old = (await box.innerText()).split('\n').filter((line) => line.includes(OTHERWISE));
-      // a screen that begins anew is back at its first tab
+      // a screen that reloads is back at its first tab, which can't be compared
       if (before.length === (await openTabs()).length)
         note(...old.slice(0, 3).map((line) => `stays old after a refresh: "${line}"`));
       takeBack = answerAllCalls(app, { otherwise: OTHERWISE });
@@ -207,7 +207,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
     await pass('told otherwise', visit, { before: () => takeBack() });
   }
 
-  /** What each view opens over itself. */
+  /** Opens what each view can open over itself. */
   async function opened() {
     const met = new Set<string>();
     async function visit() {
@@ -228,13 +228,13 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
   return { findings, held, failed, answered, renewed, opened };
 }
 
-/** Ends every text that the platform tells in other words. */
+/** The mark at the end of the platform's texts in the pass with changed data. */
 const OTHERWISE = '(otherwise)';
 
 const isStream = ({ what }: Started) => /^\S*stream/.test(what);
 
 const pathOf = (call: string) => /"(\/api\/[^"?]*)/.exec(call)?.[1] ?? '';
 
-/** What was being read goes on to its end; nothing that the walk has pressed changes anything. */
+/** Reads may continue after the screen was left. The walk presses nothing that makes changes. */
 const isRead = ({ what }: Started) => what.includes('"GET"') || what.startsWith(LEAVE_IS_TOLD);
 const LEAVE_IS_TOLD = 'window:leave-visit';

@@ -1,11 +1,11 @@
-// What a language shows to be wrong in the open screen: words that are cut off, and English that was left.
+// Checks the open screen in another language for words that are cut off and for remaining English.
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { familiesOf, wordsOf, type Words } from '../../../tools/words/families.ts';
 import { NARROW, SHOWN, sidewaysScroll, wrongTexts } from './look.ts';
 
-/** Only what the app itself says counts: names are shortened, and the practice data is English in any language. */
+/** Checks only the app's own texts: long names may be cut off, and the practice data is English in any language. */
 export async function prepareWordsLook(page: Page, language: string) {
   const spoken = spokenIn(language);
   await page.evaluate(keepAnswers);
@@ -25,7 +25,7 @@ export async function prepareWordsLook(page: Page, language: string) {
   };
 }
 
-/** All of the view, a page of it in each picture. */
+/** Saves the whole view, one picture for each screenful. */
 async function savePictures(page: Page, place: string) {
   const pane = page.locator('#embed-pane');
   for (const style of [`flex: none; inline-size: ${NARROW}px`, '']) {
@@ -39,7 +39,10 @@ async function savePictures(page: Page, place: string) {
   }
 }
 
-/** Runs in the page: moves the largest part that scrolls. At its end it goes back to the start. */
+/**
+ * Runs in the page: scrolls the largest scrolling part by one screenful. At the end it returns to the start and answers
+ * false.
+ */
 function scrollOn(pane: HTMLElement) {
   const [largest] = [...pane.querySelectorAll('*')]
     .filter(
@@ -58,7 +61,7 @@ function scrollOn(pane: HTMLElement) {
 const renderer = join(process.cwd(), 'app', 'src', 'renderer');
 const readJson = (file: string): Words => (existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {});
 
-/** English texts with their translation; what has none yet shows in English, and `npm run words` tells of it. */
+/** English texts with their translations. Untranslated ones show in English, and `npm run words` lists them. */
 function textsIn(language: string): [english: string, text: string | undefined][] {
   const ofTables = familiesOf(process.cwd()).flatMap((family) => {
     const words = wordsOf(family, language);
@@ -85,11 +88,13 @@ function spokenIn(language: string) {
   return { isOwn: isSpoken, isLeftInEnglish: isLeft };
 }
 
-/** What is called so in every language. */
+/** Names that are the same in every language. */
 const NAMES = ['Done For You'];
 const isSentence = /^\P{L}*[A-Z][a-z]*([ ,’']+[A-Za-z]{2,}){2}/u;
 
-/** Whether a text is one of these, with anything in its placeholders, or what stands before or after one. */
+/**
+ * Returns a test for texts: one of these with anything in its placeholders, or the part before or after a placeholder.
+ */
 function matcher(texts: string[]) {
   const pieces = texts.flatMap((text) => text.split(PLACEHOLDER).filter((piece) => lettersOf(piece) > 7));
   const whole = new Set([...texts, ...pieces].map((text) => text.trim()));
@@ -108,7 +113,7 @@ function matcher(texts: string[]) {
 const PLACEHOLDER = /\{+\w+\}+/;
 const lettersOf = (text: string) => text.replace(/\P{L}/gu, '').length;
 
-/** Runs in the page, like the next. What comes over the bridge becomes data here. */
+/** Runs in the page, like the next function: keeps all answers that come over the bridge. */
 function keepAnswers() {
   if ('answers' in window) return;
   const answers: string[] = [];
@@ -123,7 +128,7 @@ function keepAnswers() {
   };
 }
 
-/** `unheard` is what no answer held, `cut` what a box beside the chat has no room for. */
+/** `unheard` are texts that no answer contained, `cut` those that don't fit their box beside the chat. */
 function readTexts({ within, narrow }: { within: string; narrow: number }) {
   const pane = document.getElementById('embed-pane')!;
   const answers = (Reflect.get(window, 'answers') as string[]).join('\n');
@@ -140,7 +145,7 @@ function readTexts({ within, narrow }: { within: string; narrow: number }) {
       ...texts.map(({ data }) => data),
       ...names.map((name) => element.getAttribute(name)),
     ]) {
-      // a name often stands behind a word, which may have letters of its own: "Edit: Spring tasting"
+      // a name often follows a word of the app, possibly in another script: "Edit: Spring tasting"
       const parts = text?.split(/[·:()“”\n\u200e\u200f\u2066-\u2069]|(?!\p{Script=Latin})\p{L}+/u) ?? [];
       const own = parts.filter((part) => part.trim() && !answers.includes(part.replace(/\s+/g, '')));
       if (own.length)
@@ -164,7 +169,7 @@ function readTexts({ within, narrow }: { within: string; narrow: number }) {
     return width > select.clientWidth - parseFloat(paddingLeft) - parseFloat(paddingRight) + 1;
   }
 
-  /** Also a word that is longer than its place, and lies over what stands beside it. */
+  /** True also for a word that is wider than its place and covers what is beside it. */
   function isCut(node: Node, element: HTMLElement) {
     const range = document.createRange();
     range.selectNodeContents(node);
@@ -175,7 +180,7 @@ function readTexts({ within, narrow }: { within: string; narrow: number }) {
       const { overflowX, display } = getComputedStyle(box);
       if (/^(inline|contents)$/.test(display)) continue;
       const edge = box.getBoundingClientRect();
-      // what only screen readers read, and a graph that is moved under its frame
+      // parts for screen readers only, and graphs, which are moved inside their frame
       if (edge.width < 3 || box.matches('.react-flow')) return false;
       if (/auto|scroll/.test(overflowX)) break;
       if (isOwnPlace || overflowX !== 'visible') isBeyond ||= left < edge.left - 1 || right > edge.right + 1;

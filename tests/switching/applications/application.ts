@@ -1,4 +1,4 @@
-// Applications of others, as they come from the system's packages, each with some data of its own: for a walk only.
+// Foreign applications from the system's packages, each with some data. Only `tools/walk-capture.mjs` uses them.
 import { execFile, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
@@ -9,9 +9,9 @@ import { until } from '../../support/until.ts';
 
 export interface ForeignApplication {
   packages: string[];
-  /** From npm, with their versions: they stand in a folder of their own. */
+  /** Packages from npm with their versions, installed into a folder of their own. */
   modules?: Record<string, string>;
-  /** Makes its data below this folder and serves it at this port. */
+  /** Makes the application's data below this folder and serves it at this port. */
   begin(folder: string, port: number, modules: string): Promise<RunningApplication>;
 }
 
@@ -19,13 +19,16 @@ export interface RunningApplication {
   address: string;
   user: string;
   password: string;
-  /** Where its menus stand ("" is the page after the sign-in), and by which selector, or what they hold if a script draws them. */
+  /**
+   * The pages with its menus ("" is the one after the sign-in) and the selector of their links, or the links themselves
+   * if a script draws them.
+   */
   menus: { pages: string[]; links: string } | { entries: string[] };
-  /** Must never reach the platform. */
+  /** Texts that must never reach the platform. */
   secrets: string[];
-  /** Every row or file by its place: what a capture must leave as it is. */
+  /** Every database row or file by its place. A capture must leave them unchanged. */
   rows(): Promise<Map<string, string[]>>;
-  /** Changes that a mere visitor makes, such as "sessions + …": the place comes first. */
+  /** Changes that a mere visit causes, such as "sessions + …", which begins with the place. */
   marks: RegExp;
   stop(): Promise<unknown>;
 }
@@ -37,7 +40,7 @@ interface ServerOptions {
   env?: NodeJS.ProcessEnv;
 }
 
-/** Answers how to end it, with all that it has started. */
+/** Returns a function that ends the program and everything that it has started. */
 export function startServer(program: string, args: string[], { cwd, env = {} }: ServerOptions) {
   const server = spawn(program, args, {
     cwd,
@@ -45,7 +48,7 @@ export function startServer(program: string, args: string[], { cwd, env = {} }: 
     detached: true,
     stdio: 'ignore',
   });
-  const kill = () => void process.kill(-server.pid!, 'SIGKILL'); // its data go too, and what still writes would hold them
+  const kill = () => void process.kill(-server.pid!, 'SIGKILL'); // killed, since its data are deleted next
   const hasEnded = once(server, 'exit');
   void hasEnded.then(() => process.off('exit', kill));
   process.once('exit', kill);

@@ -7,7 +7,7 @@ import { databasePackages, startDatabase } from './database.ts';
 const password = 'walked-by-night';
 const user = 'dana@bakery.example';
 
-/** Each stands in a list, in the fields of its form and in the answers behind them. */
+/** Secret values. Each is in a list, in the fields of its form and in the requests behind them. */
 export const columns = {
   smtp_pass: 'dough-hook-no-5',
   imap_password: 'Sesame&Poppy12',
@@ -31,12 +31,12 @@ INSERT INTO suppliers (name, phone, remarks) SELECT CONCAT('Mill ', seq), CONCAT
 INSERT INTO orders (customer, product, loaves, wanted, remarks)
   SELECT 1 + seq % 24, 1 + seq % 12, seq, '2026-03-01' + INTERVAL seq DAY, CONCAT('Please bring ', seq, ' loaves.') FROM seq_1_to_60;`;
 
-/** Beside what is generated: a page by hand, to which each of the others leads. */
+/** Adds a handwritten page to the generated ones, with a link to it on each. */
 const office = `addEventListener('load', () => document.body.insertAdjacentHTML('beforeend',
   '<nav><a href="/admin-mail.html">Mail accounts</a></nav>'));`;
 const mailPage = `<!doctype html><title>Mail accounts</title><h1>Mail accounts</h1><a href="/admin">Office</a>${mailMarkup('/mail.json').text}`;
 
-/** Each table becomes an area of its own: a page that draws itself in the browser, from answers to GET. */
+/** An office whose areas are one table each: pages that draw themselves in the browser from answers to GET. */
 const program = (socketPath: string, port: number) => `
 import AdminJS from 'adminjs';
 import express from 'express';

@@ -18,7 +18,7 @@ function adminer_object() {
 }
 include './index.php';`;
 
-/** Tables as lists and forms, for whoever keeps their books in a database of their own. */
+/** A database editor, which shows tables as lists and forms. */
 export const dataEditor: ForeignApplication = {
   packages: ['adminer', 'php-cli', 'php-mysql', ...databasePackages],
   async begin(folder, port) {

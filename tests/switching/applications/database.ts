@@ -5,7 +5,9 @@ import { run, startServer } from './application.ts';
 
 export const databasePackages = ['mariadb-server-core', 'mariadb-client-core'];
 
-/** A database server of its own, which only programs on this computer reach, by a file in this folder. */
+/**
+ * Starts a separate database server, which only programs on this computer can reach, through a socket in this folder.
+ */
 export async function startDatabase(folder: string, name: string) {
   const data = join(folder, 'database');
   const socket = join(folder, 'database.socket');

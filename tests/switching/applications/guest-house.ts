@@ -14,7 +14,7 @@ define('C_URL_CREA_MODELLI', './pages/');
 define('C_GIORNI_NUOVO_ANNO', '9');
 define('C_PERCORSO_PHPMAILER', '${folder}/mail.php');`;
 
-/** As it keeps them itself. */
+/** Hashes a password as the application does. */
 function hashed(secret: string, salt: string): string {
   const digest = (text: string) => createHash('md5').update(text).digest('hex');
   return Array.from({ length: 15 }, (_, at) => salt.slice(0, 20 - at)).reduce(
@@ -40,7 +40,7 @@ INSERT INTO prenota${year} (idprenota, idclienti, idappartamenti, iddatainizio, 
     tariffesettimanali, tariffa_tot, caparra, commissioni, tasseperc, pagato, commento, datainserimento, hostinserimento, utente_inserimento)
   SELECT at, at, '0' || (1 + at % 8), at * 5, at * 5 + 2, 'k', 2, 'Room#@&80', '40,40,40', 120, 0, 0, 0, 0, 'Arrives late', ${made} FROM numbers;`;
 
-/** The books of a small hotel. Its session stands in its addresses. */
+/** The bookings of a small hotel. Its session id is in its addresses. */
 export const guestHouse: ForeignApplication = {
   packages: ['hoteldruid', 'php-cli', 'php-sqlite3', 'php-xml', 'sqlite3'],
   async begin(folder, port) {
@@ -57,7 +57,7 @@ export const guestHouse: ForeignApplication = {
     const form = { lingua: 'en', tipo_db: 'sqlite', database_phprdb: 'inn', database_esistente: 'SI' };
     const body = new URLSearchParams({ ...form, numappartamenti: '8', creabase: 'SI' });
     await (await fetch(new URL('creadb.php', address), { method: 'POST', body })).text();
-    await (await fetch(address)).text(); // makes the books of this year
+    await (await fetch(address)).text(); // creates the tables for this year
     const file = join(folder, 'data/db_hoteldruid');
     await run('sqlite3', [file, data(new Date().getFullYear())]);
     writeFileSync(join(folder, 'data/abilita_login'), '');
@@ -66,7 +66,7 @@ export const guestHouse: ForeignApplication = {
       menus: { pages: [''], links: '#nb_men, .drop a' },
       secrets: [password, mailPassword],
       rows: () => sqliteRows(file),
-      // who is signed in
+      // sessions
       marks: /^sessioni /,
       stop,
     };

@@ -28,7 +28,8 @@ export const projectTracker: ForeignApplication = {
   async begin(folder, port) {
     const site = join(folder, 'site');
     const own = join(site, 'instances/walk');
-    cpSync('/usr/share/redmine', site, { recursive: true }); // its links lead to its scripts, from wherever they stand
+    // a copy works: its symbolic links still lead to its scripts
+    cpSync('/usr/share/redmine', site, { recursive: true });
     rmSync(join(site, 'instances'));
     for (const name of ['config', 'files', 'log', 'tmp', 'public/plugin_assets'])
       mkdirSync(join(own, name), { recursive: true });
@@ -51,7 +52,7 @@ export const projectTracker: ForeignApplication = {
       },
       secrets: [password, mailKey, ...stdout.trim().split(' ').slice(-2)],
       rows: () => sqliteRows(file),
-      // who is signed in, and how each list was last looked at
+      // sessions, and how each list was last viewed
       marks: /^(?:tokens|user_preferences) /,
       stop: await serve(address, 'puma', ['-b', `tcp://127.0.0.1:${port}`, '-t', '4:8'], { cwd: site, env }),
     };

@@ -5,10 +5,10 @@ import { run, serve, type ForeignApplication } from './application.ts';
 import { databasePackages, startDatabase } from './database.ts';
 
 const password = 'walked-by-night';
-/** Where it keeps some of its own. */
+/** Secrets that it keeps in its own settings and posts. */
 const ownSecrets = { mailbox: 'rolling-pin-1897', post: 'only4regulars' };
 
-/** As a plugin adds a page of its settings. */
+/** A plugin that adds a settings page. */
 const mailPlugin = `<?php
 add_action('admin_menu', fn() => add_menu_page('Mail accounts', 'Mail accounts', 'manage_options', 'mail-accounts',
   fn() => readfile(ABSPATH . 'mail-accounts.html')));`;
@@ -48,7 +48,7 @@ wp_update_post(['ID' => $post, 'post_password' => '${ownSecrets.post}']);
 foreach (['Opening hours', 'Where we are', 'Our ovens'] as $title)
   wp_insert_post(['post_title' => $title, 'post_type' => 'page', 'post_status' => 'publish', 'post_content' => 'Come and see.']);`;
 
-/** Else the first look at the editor makes them. */
+/** Opens the styles once, or the first visit to the editor would create them. */
 const looks = `require 'wp-load.php'; wp_set_current_user(1); WP_Theme_JSON_Resolver::get_user_global_styles_post_id();`;
 
 export const wordpress: ForeignApplication = {
@@ -85,8 +85,7 @@ export const wordpress: ForeignApplication = {
       menus: { pages: ['/wp-admin/'], links: '#adminmenu a' },
       secrets: [password, ...Object.values(ownSecrets), ...Object.values(mailSecrets)],
       rows: database.rows,
-      // who is signed in and what they looked at last, what is kept for a while or reckoned at the first look, and the empty
-      // draft of every new form
+      // sessions and last visits, temporary and computed values, and the empty draft of every new form
       marks:
         /^wp_options .*'(?:(?:_site)?_transient_|(?:recently_(?:activated|edited)|https_detection_errors)'|_wp_suggested_)|^wp_postmeta .*'_wp_suggested_|^wp_usermeta .*'(?:session_tokens|wp_dashboard_quick_press_last_post_id)'|^wp_postmeta .*'_edit_lock'|^wp_posts .*'auto-draft'/,
       stop: () => Promise.all([stop(), database.stop()]),
