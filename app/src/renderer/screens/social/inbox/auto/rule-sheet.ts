@@ -183,7 +183,7 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
         const { id } = rule;
         const saved = await saveOver<Values, unknown>(sheet.kept!, {
           read: () => readRule(id),
-          write: () => hub.calls.changeAutoReply(id, facts()), // the fields hold what is to be saved
+          write: () => hub.calls.changeAutoReply(id, facts()), // the fields hold the merged rule by now
           nameOf: (field) => t(NAMES[field]!),
           ...{ sayValue, signal: ctx.signal },
         });
