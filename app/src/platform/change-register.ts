@@ -255,7 +255,7 @@ export function removeChange(one: Underway) {
   if (isStored(one)) write();
 }
 
-/** A screen has seen that the change was done, so a similar one needs no question. `place`: the path of its call, with `about`. */
+/** A screen has seen that the change was done, so a similar one needs no question. `place`: its path and `about`. */
 export function settleChange(place: string) {
   for (const one of all().values())
     if (one.state !== 'left' && one.sent.path + one.about === place) removeChange(one);

@@ -165,7 +165,8 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     const pages = pagesOf(place);
     const numbers = pages.map(pageOf);
     const [first] = pages;
-    if (!first || numbers[0]! > 2 || numbers.length < 2) return false; // the open page may have no number, so a row may begin with 2
+    // the open page may have no number, so a row may begin with 2
+    if (!first || numbers[0]! > 2 || numbers.length < 2) return false;
     const { top, bottom } = first.getBoundingClientRect();
     const isInLine = pages.every((one) => {
       const own = one.getBoundingClientRect();
