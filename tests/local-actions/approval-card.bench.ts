@@ -8,7 +8,7 @@ import { median, type Figure } from '../support/figure.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 
 const launches = 3;
-/** Makes a file of 25 MB in which every line changes. */
+/** Lines of a file of 25 MB, all of which change. */
 const LINES = 900_000;
 
 export async function measure(): Promise<Figure[]> {

@@ -120,7 +120,7 @@ test('two new chats of one agent: each keeps its text, its queue, its folder and
   const school = await give('School');
   await write(app, '/ask');
   await page.locator('#input').pressSequentially('For the school');
-  await expect.poll(() => sent(app).length, { timeout: 20_000 }).toBe(2); // the queued message was sent out of sight
+  await expect.poll(() => sent(app).length, { timeout: 20_000 }).toBe(2); // the queued one, after its chat was left
   await expect.poll(() => bubbles(app, 'hotel')).toBe(0);
   await expect.poll(() => box(app)).toBe('For the school');
   await page.locator('#input').press('Enter');

@@ -72,7 +72,7 @@ async function quietPolls({ page, platform }: PracticeApp): Promise<Figure[]> {
   ];
 }
 
-/** Compared with the file's digest, and with sending its pieces through the screens' channel alone. */
+/** Times an upload, beside hashing the same file and sending its pieces over the bridge without the screen. */
 async function largeUpload({ page, platform }: PracticeApp): Promise<Figure> {
   await page.evaluate(
     ([size, piece]) => {

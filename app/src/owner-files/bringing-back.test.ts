@@ -164,7 +164,7 @@ test.skipIf(process.platform !== 'linux')(
   'a file name that is not valid UTF-8 survives a copy, bringing it back and a restore',
   async () => {
     const { folder } = await makePlace();
-    // "invoice" as a Windows archive spells it
+    // the bytes of the Hebrew word "invoice" in archives from old Windows computers
     run(folder, `n=$(printf '\\367\\371\\341\\345'); mkdir $n; echo old > $n/$n; ln -s $n $n/link`);
     const { path } = await openCopy(talk);
     const everything = (place: string) =>

@@ -36,7 +36,7 @@ async function agentWrites(path: string, data: string, more = {}) {
   });
 }
 
-/** `work` is what the command does. */
+/** `work` is what the agent's command does in the folder. */
 async function agentRuns(folder: string, work: () => unknown, { run_id = 'run' } = {}) {
   const end = await beforeStep(
     folder,

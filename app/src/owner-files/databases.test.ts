@@ -18,7 +18,7 @@ for order in sys.stdin:
 `;
 
 const hasPython = existsSync('/usr/bin/python3');
-/** Several programs start in each. */
+/** Each of these tests starts several programs. */
 vi.setConfig({ testTimeout: 90_000 });
 
 async function openShop(mode: 'WAL' | 'DELETE') {
@@ -76,7 +76,7 @@ test.runIf(hasPython).each(['WAL', 'DELETE'] as const)(
       `[('ok',)] [('bread',), ('rolls',), ('cake',)]`,
     );
     expect(await points.preview(undo_point)).toMatchObject({ files: [] });
-    appendFileSync(`${folder}/shop.db`, 'no page'); // its text is the same
+    appendFileSync(`${folder}/shop.db`, 'no page'); // the orders in it are still the same
     expect(await points.preview(undo_point)).toMatchObject({ files: [{ rel: 'shop.db' }] });
   },
 );

@@ -82,7 +82,7 @@ test("what a restore did before it was cut off isn't the owner's own work", asyn
   onTestFinished(() => void vi.useRealTimers());
   vi.useFakeTimers({ toFake: ['Date'] });
   vi.spyOn(shell.desktop, 'trash').mockImplementation(async (path) => {
-    if (path.endsWith('second')) return new Promise(() => {}); // the app is killed
+    if (path.endsWith('second')) return new Promise(() => {}); // stands for a kill of the app at this moment
     vi.setSystemTime(Date.now() + 1500);
     rmSync(path);
   });
@@ -116,7 +116,7 @@ test('a link comes back to where a folder with files stands, and photos get thei
   await agentRuns(() => {
     utimesSync(at('new/photo'), 1000, 1000);
     symlinkSync('photo', at('new/copy'));
-    lutimesSync(at('new/copy'), 1000, 1000); // as copies have it
+    lutimesSync(at('new/copy'), 1000, 1000); // a copied link keeps its old time
   });
   expect(await planOf(id)).toMatchObject([{ rel: 'new/copy', does: 'remove' }]);
   await agentRuns(() => rmSync(at('new/copy')));

@@ -74,7 +74,7 @@ test('preview, changes and restore agree, and only what differs is touched', asy
   const untouchable = { 'moved-in': 'old', 'node_modules/x': 'new', '.~lock.plan.odt#': 'Dana' };
   fillFolder(folder, { ...untouchable, edited: 'bbbb', 'new/er/file': 'new', SAME: 'another file' });
   makeOld('moved-in');
-  makeOld('edited'); // photo programs do this
+  makeOld('edited'); // photo programs also keep the old time of a file that they change
   chmodSync(at('run.sh'), 0o644);
   rmSync(at('deep'), { recursive: true });
 
@@ -284,7 +284,7 @@ test('a file keeps its tags when it is edited, and gets them back when it was de
   const tags = { 'user.note': '6869' };
   const tagsNow = async (name = 'a') => (await attributesOf([at(name)])).get(at(name));
   for (const name of ['a', 'team']) await giveAttributes(at(name), tags);
-  if (!(await tagsNow())) return context.skip(); // not every disk has any
+  if (!(await tagsNow())) return context.skip(); // not every disk supports such attributes
   const { id } = await take();
   computer.file('kept', 'old');
   await atomicWrite(at('a'), 'edited', { overwrite: true, kept: computer.at('kept') });

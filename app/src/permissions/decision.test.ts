@@ -126,7 +126,7 @@ describe('protected places', () => {
 test('what each mode lets through', () => {
   addWorkFolders();
   setConfine(false);
-  // ask, accept_edits, bypass, read_only
+  // the decisions expected in the modes ask, accept_edits, bypass and read_only
   const cases: [string, Fields, string][] = [
     ['notify', {}, 'allow allow allow allow'],
     ['read_file', { path: at('papers/a') }, 'allow allow allow allow'],

@@ -30,7 +30,7 @@ afterEach(forgetChanges);
 /** An address without a server. */
 const NOBODY = 'http://127.0.0.1:47';
 
-/** A platform that does everything, but loses the first answer to each path. The path's last word tells how. */
+/** A platform that carries every change out, but loses the first answer to each path. The path's last word says how. */
 async function losing() {
   const done: string[] = [];
   await startPlatform((request, response) => {
@@ -47,7 +47,10 @@ async function losing() {
   return done;
 }
 
-/** Only what never answers needs a short limit: on a busy machine it may end before the request has arrived. */
+/**
+ * Only the path that never gets an answer has a short limit. On a busy machine such a limit could end other requests
+ * before they arrive.
+ */
 const post = (path: string, body: unknown = { to: 'a' }) =>
   api('POST', path, body, { timeoutMs: path.endsWith('/silent') ? 600 : 5000 });
 
@@ -61,7 +64,7 @@ test.each(['/api/lost', '/api/half', '/api/gateway', '/api/silent'])(
     await expect(post(path)).rejects.toMatchObject({ code: CHECK_FIRST });
     expect(done).toHaveLength(1);
 
-    // the owner takes longer than the call may
+    // the owner takes longer to answer than a call may take
     askAboutRepetition(() => new Promise((resolve) => setTimeout(resolve, 900, true)));
     expect(await post(path)).toEqual({});
     expect(await post(path)).toEqual({});
@@ -121,7 +124,7 @@ test('a request that never left is no open question', async () => {
   }
 });
 
-/** Answers after `ms`, as `status` says. */
+/** A platform that answers after `ms` with this `status`. */
 async function slowly(ms: number, status = 200) {
   const done: string[] = [];
   await startPlatform(async (request, response) => {
@@ -179,9 +182,10 @@ test('a screen that was left and opened again gets the answers of what it has be
   const begun = [order('first'), order('first')];
   await vi.waitUntil(() => done.length === 2, { interval: 5 });
   leaveVisit('first');
-  begun.push(order('first')); // a next step of its own
+  begun.push(order('first')); // sent after the owner has left, so it's a new order
   await vi.waitUntil(() => done.length === 3, { interval: 5 });
-  const again = ['next', 'next', 'next', 'next'].map((visit) => order(visit)); // as many as were begun, and one more
+  // the first three repeat the orders above, the fourth is new
+  const again = ['next', 'next', 'next', 'next'].map((visit) => order(visit));
   await Promise.all([...begun, ...again, order('next', 'Four loaves')]);
   expect(done).toHaveLength(5);
   await order('later'); // a new order, since all earlier ones are answered

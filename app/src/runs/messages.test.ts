@@ -52,7 +52,7 @@ test('a message stands on the disk with its files, encrypted, until it is accept
   const files = [{ filename: 'prices.txt', text: 'Rye 4.20' }];
   keepMessage(message('Compare', { files }));
   expect(readFileSync(stored, 'utf8')).not.toContain('Rye');
-  openMessages(profile, secrets); // the next start
+  openMessages(profile, secrets); // as after the next start
   expect(messagesOf('chat')).toMatchObject([{ id: 'Compare', conversation: 'begun:1', files }]);
   expect(await endOfMessage('Compare')).toBeUndefined();
 
@@ -92,7 +92,7 @@ test.each(['chat', 'team', ''] as const)(
     openMessages(profile, secrets);
     await send(message(id, { writtenIn }), words);
     expect(sent()).toBe(before + 1);
-    // the same words, said anew
+    // the same text, sent once more as a new message
     await send(message(`${id} later`, { writtenIn }), words);
     expect(sent()).toBe(before + 2);
 
@@ -122,7 +122,7 @@ test('a conversation that is read says which messages from here it shows, also b
     .toEqual(['first', 'second']);
   await second.catch(() => {});
 
-  // the answer to a correction names no row
+  // the answer to a message that corrects a run doesn't contain the stored message's id
   platform.answer(START, { body: { steered: true }, times: 1 });
   const note = { ...arrived, id: 'note', content: 'Shorter', created_at: new Date().toISOString() };
   await send(message('third', { conversation }), 'Shorter');

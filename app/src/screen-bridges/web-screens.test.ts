@@ -5,7 +5,7 @@ import { CHECK_FIRST, NO_ANSWER } from '../shared/no-answer.ts';
 import { webScreenFetch } from './web-screens.ts';
 
 test('a payment that takes too long counts as unanswered, and isn’t made again unasked', async () => {
-  const arrived = vi.fn(); // and never answered
+  const arrived = vi.fn(); // gets the request and never answers
   await startPlatform(arrived);
   askAboutRepetition(async () => false);
   const pay = () =>

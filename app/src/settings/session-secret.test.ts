@@ -29,7 +29,7 @@ const noKeyring: SecretStorage = {
 
 let profile: string;
 let file: string;
-/** As a new launch of the app finds it. */
+/** Opens the secret as a new launch of the app does. */
 const launch = (storage: SecretStorage) => openSessionSecret(profile, storage);
 beforeEach(() => {
   profile = mkdtempSync(join(tmpdir(), 'secret-'));

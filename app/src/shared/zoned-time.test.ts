@@ -4,10 +4,10 @@ import { fromLocalInput, partsInZone, toLocalInput, zoneOffsetAt, zoneOrUtc } fr
 test.each([
   ['Asia/Jerusalem', '2025-01-15T09:00', '2025-01-15T07:00', '2025-01-15T09:00'],
   ['Asia/Kathmandu', '2026-01-01T00:00', '2025-12-31T18:15', '2026-01-01T00:00'],
-  // skipped in spring
+  // times that are skipped when the clocks change in spring
   ['Asia/Jerusalem', '2025-03-28T02:30', '2025-03-28T00:30', '2025-03-28T03:30'],
   ['America/New_York', '2025-03-09T02:30', '2025-03-09T06:30', '2025-03-09T01:30'],
-  // shown twice in autumn
+  // times that occur twice when the clocks change in autumn
   ['Asia/Jerusalem', '2025-10-26T01:30', '2025-10-25T23:30', '2025-10-26T01:30'],
   ['America/New_York', '2025-11-02T01:30', '2025-11-02T05:30', '2025-11-02T01:30'],
 ])('in %s, %s is %s UTC', (zone, typed, utc, shown) => {

@@ -24,7 +24,7 @@ test('an emptying that arrives after the next load has begun does not bring the 
   arrive('https://next.example/');
   expect(sentTo).toEqual(['about:blank', 'https://next.example/']);
 
-  arrive('about:blank'); // the page's own wish
+  arrive('about:blank'); // this time the page itself went there
   expect(sentTo.slice(2)).toEqual(['https://next.example/']);
 });
 

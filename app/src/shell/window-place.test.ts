@@ -63,7 +63,8 @@ test.each<[string, boolean, (place: WindowPlace) => void, string[]]>([
   expect(place.toFollowShowing(place.show(), byDesktop)).toEqual(expected);
   expect([place.isShown(), place.isMinimised()]).toEqual([true, false]);
   place.hide();
-  if (byDesktop) expect(place.toFollowShowing(place.show(), byDesktop)).toEqual([]); // it comes back as it was
+  // the desktop restores it as it was
+  if (byDesktop) expect(place.toFollowShowing(place.show(), byDesktop)).toEqual([]);
 });
 
 test('what the owner does to it holds; the size of a maximised or minimised one is not its own', () => {

@@ -38,7 +38,7 @@ async function start() {
   startApprovalsWatcher(period);
   await answered();
 }
-/** Four periods hold a beat of each kind. */
+/** In four periods the watcher makes each kind of check at least once. */
 async function beats(count = 4) {
   for (let beat = 0; beat < count; beat++) {
     vi.advanceTimersByTime(period);
@@ -108,7 +108,7 @@ test('with more approvals than are listed at once, an old one that moves up is n
   await beats(1);
   expect(notices()).toEqual(['Maya — approval needed: Send the offer']);
 
-  addOld(103); // behind the list
+  addOld(103); // one more than the list can hold
   await beats();
   await selectBusiness('business-garden');
   await beats();

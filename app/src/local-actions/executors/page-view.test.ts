@@ -75,7 +75,7 @@ test('a page reads its own folder and what the policy allows outright, and nothi
   for (const closed of [inShop('denied'), inShop('asked'), join(folder, 'shop-two/a.png')]) {
     expect(verdicts(closed), closed).toEqual([false, false, false]);
   }
-  // a served file is judged again, because not every request is judged before
+  // a served file is checked again, because some requests aren't checked before they are made
   const served = (path: string) => servePageFile(new Request(`http://served.localhost${path}`), ofFile);
   expect([(await served(page)).status, (await served(inShop('denied'))).status]).toEqual([200, 403]);
 

@@ -13,7 +13,7 @@ function judging() {
     ...{ captureId: 'c', origin, allowedOrigins: [origin], settings: DEFAULTS, startUrl: origin },
   });
   const warnings: string[] = [];
-  /** Why no page loads any more. */
+  /** The reason why no page loads any more, once this is set. */
   const all = { fail: '', stands: '' };
   const settling = {
     leftFor: async () => all.stands,
@@ -39,7 +39,8 @@ test('a page that doesn’t load is tried once more and then skipped; when none 
   expect(await judge(item('/gone/1'), dead)).toEqual({ isPassedOver: false });
   expect(await judge(item('/gone/1'), 'source_http_404')).toEqual({ isPassedOver: true });
   expect(warnings).toEqual([`source_page_skipped:source_http_404: ${origin}/gone/1`]);
-  expect(await judge(item('/gone/2'), 'source_http_404')).toEqual({ isPassedOver: true }); // of a known kind
+  // its kind has failed before
+  expect(await judge(item('/gone/2'), 'source_http_404')).toEqual({ isPassedOver: true });
   all.fail = 'ERR_CONNECTION_REFUSED';
   expect(await judge(item('/orders/7'), 'source_blank')).toEqual({ pause: all.fail });
   all.fail = '';

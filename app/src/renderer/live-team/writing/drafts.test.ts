@@ -10,7 +10,7 @@ test('refused messages stand in their order before what was written since, and t
   expect(S.drafts.get('omar')).toBe('Order the flour\n\nCall the mill\n\nThanks');
   expect(draftActs.get('omar')).toBe(order);
 
-  // the owner has changed the text that came back
+  // the owner has changed the text that was put back
   saveDraft('omar', 'Order the flour today');
   keepDraft('omar', 'm3', 'Call the mill');
   expect(S.drafts.get('omar')).toBe('Call the mill\n\nOrder the flour today');
