@@ -2,8 +2,8 @@
 //
 // What a page reaches only by `import()` is a file of its own, with its styles and its English words inside; each other
 // language is a file that only its speakers load. What all screens share is one file. `screenGrounds` in `build.mjs`
-// has a row for each group of screens that share more. Tests drive `driven-pages/`, whose main window has a door that
-// the product's lacks.
+// has a row for each group of screens that share more. Tests use `driven-pages/`, whose main window lets them reach its
+// internals; the product's doesn't.
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join, relative } from 'node:path';
 import { build as bundle } from 'esbuild';

@@ -36,7 +36,7 @@ const atFirstSight = ({ page }: Journey, selector: string) =>
     selector,
   );
 
-/** Has the window read its cards again, as when a run of the open conversation has ended. */
+/** Makes the window read its cards again, as when a run of the open conversation has ended. */
 async function settle(app: Journey) {
   const conversationId = await openConversationId(app);
   const reads = () => app.platform.requests('GET /api/agents/{agent}/action-requests').length;
@@ -180,7 +180,7 @@ test('a click meant for one approval never decides another, and none is offered 
   await order(app, ben, '#approval');
   const conversationId = await openConversationId(app);
 
-  // the next card comes to stand where the first one's buttons were
+  // the next card appears where the first one's buttons were
   const second = atFirstSight(app, '[data-approval-id="second"] .primary');
   platform.addWaiting({ id: 'second', type: 'approval', agentId: ben, conversationId, text: 'Pay the mill' });
   await speak(app, 'he'); // the platform writes their texts, so another language makes the app read them again

@@ -119,7 +119,7 @@ test('a reader is left alone while a reply grows and settles, and finds the way 
   await page.locator('.msg.pending .code-block').nth(2).waitFor();
 
   await page.locator('#messages').hover();
-  await page.mouse.wheel(0, -30); // so little still counts as being at the end
+  await page.mouse.wheel(0, -30); // a smaller distance than what counts as the end
   await page.locator('.jump-end').waitFor();
   await heading!.scrollIntoViewIfNeeded();
   await heading!.selectText();

@@ -12,7 +12,7 @@ const conversation = '/api/agents/{agent}/conversations/{id}';
 const notice = '#notice-bar .notice-title';
 const { of120 } = readyConversations;
 
-/** What stands in the transcript, from the top: groups by their title, dividers by their topic, messages by their side. */
+/** The transcript from top to bottom: groups by their title, dividers by their topic, messages by their side. */
 const outline = ({ page }: Journey) =>
   expect.poll(() =>
     page

@@ -211,7 +211,7 @@ test('F6 leads to the next part of the window, back with Shift, and never out of
   }
 
   await page.keyboard.press('Escape');
-  await page.keyboard.press('Control+k'); // opens the palette again, without the other parts
+  await page.keyboard.press('Control+k'); // the palette has a single part, so F6 stays in it
   await focused('.command-palette');
   await page.keyboard.press('F6');
   await page.locator('.command-palette [type=search]:focus').waitFor();

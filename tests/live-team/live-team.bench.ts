@@ -154,7 +154,7 @@ async function quietPoll(canvas: Page): Promise<Figure[]> {
   ];
 }
 
-/** Counts frames and requests from now on; the answer reads the counts. */
+/** Counts frames and requests from now on; the returned function reads the counts. */
 async function countCalls(canvas: Page) {
   await canvas.evaluate(() => {
     const counted = Object.assign(window, { frameCalls: 0, fetched: 0 });

@@ -14,7 +14,7 @@ import { openWorkFolder } from '../support/work-folder.ts';
 
 const FILES = 1000;
 const ROUNDS = 15;
-/** Searches that don't count, since the first ones include compiling the code. */
+/** So many searches don't count, since the first ones include compiling the code. */
 const WARM_UP = 10;
 const rows = { search_text: searchText, find_files: findFiles } satisfies Record<string, KindRow>;
 
@@ -28,8 +28,9 @@ interface Search {
 }
 
 // The aim is 3 times for all. Most of that is waiting for Node's file threads: blocking calls would let one slow drive
-// freeze the windows. Searches above it also pay for a watchdog thread for each step of a pattern, the check of every
-// file against the rules, and the policy's check of protected places, which counts beside a listing of 2 ms.
+// freeze the windows. Searches with a larger factor also pay for a watchdog thread for each step of a pattern, the
+// check of every file against the rules, and the policy's check of protected places, which counts beside a listing of 2
+// ms.
 const text = { kind: 'search_text', plainly: readFileSync, factor: 3 } as const;
 const words: Search = { ...text, name: 'for words', payload: { query: 'Sourdough' } };
 const searches: Search[] = [

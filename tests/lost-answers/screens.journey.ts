@@ -39,7 +39,8 @@ test('a letter whose answer was lost is found, and one that nobody can find is r
 });
 
 /**
- * The request arrives, but neither its answer nor the list shows that. Call the answer to let the list be read again.
+ * The request arrives, but neither its answer nor the list shows that. The returned function lets the list be read
+ * again.
  */
 async function writeUnseen(app: Journey, subject: string) {
   const box = await openScreen(app, 'help');

@@ -4,7 +4,7 @@ import { sharedApp } from '../support/journey.ts';
 import { placedPages, resizeWindow } from '../support/placed-pages.ts';
 import { elsewhere, onPlatform, pageAt } from './linked-pages.ts';
 
-// Pictures nine pages one after another, each in a new process and with over a second to settle.
+// Nine pages are pictured one after another, each in a new process and with over a second to settle.
 test(
   'pages are pictured one at a time, each from its own side of the border, and none outlives the sign-out',
   { timeout: 180_000 },

@@ -25,7 +25,6 @@ async function preview(app: Journey): Promise<Page> {
   return find()!;
 }
 
-/** Resolves when no build is running. */
 const buildEnds = ({ page }: Journey) => page.locator(live).waitFor({ state: 'hidden', timeout: 20_000 });
 
 async function inBuilder(app: Journey) {

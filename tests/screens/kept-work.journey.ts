@@ -118,7 +118,7 @@ test('a form may be left before its answer: a failure is told and gives the word
   const { page, platform } = app;
   const form = page.locator('dialog.ns-dialog');
   const name = form.getByLabel('Full name');
-  /** Saves, leaves and opens the same form again. Call the answer to let the platform's answer arrive. */
+  /** Saves, leaves and opens the same form again. The returned function lets the platform's answer arrive. */
   async function leaveEarly(open: () => Promise<unknown>, route: string, status: number) {
     await open();
     await name.fill('Ruth Adler');

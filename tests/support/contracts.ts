@@ -30,7 +30,6 @@ export async function openContracts(app: PracticeApp) {
     await screen.locator('.ct-link', { hasText: text }).first().click();
     await screen.locator('.ct-detail').waitFor(SLOW);
   }
-  /** Unfolds a section. */
   const unfold = (title: string) => screen.locator('summary', { hasText: title }).first().click();
   const newest = () => contracts.contracts().at(-1)!;
   return { contracts, screen, choose, upload, open, unfold, newest };

@@ -16,7 +16,7 @@ export async function startControlledDesktop() {
   const desktop = await startPracticeDesktop();
   start(accessibility, ['--launch-immediately']);
 
-  /** Resolves once the form's window has the focus. It closes with the test, or when the answer is called. */
+  /** Resolves once the form's window has the focus. It closes with the test, or with the returned function. */
   async function openForm(title: string, button = 'Save') {
     const file = join(makeFolder(), 'form.ui');
     writeFileSync(file, formOf(title, button));

@@ -7,7 +7,7 @@ export function gate() {
   return { opened, open };
 }
 
-/** The next request to this route waits until the answer of this function is called. */
+/** The next request to this route waits until the returned function is called. */
 export function holdNext({ platform }: Pick<PracticeApp, 'platform'>, route: string) {
   const { opened, open } = gate();
   platform.answer(route, { until: opened, times: 1 });

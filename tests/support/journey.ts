@@ -1,4 +1,4 @@
-// How a journey gets its app. Either way the test fails when the page or the main process failed unnoticed.
+// How a journey gets its app. With both functions a test fails when the page or the main process failed unnoticed.
 //
 // `const app = await sharedApp()` begins a journey: the main view with everything fresh, in processes that the file's
 // tests share. `openApp` starts an app of its own, only for start, sign-in, quit, crash and the desktop. Read what a

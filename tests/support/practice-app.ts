@@ -106,7 +106,7 @@ export function asPracticeApp(
     /** Tells the main window as the main process does, for example after a click on a notice. */
     tellWindow: ((channel, ...values) =>
       void app.process.send({ tell: [channel, values] })) as typeof tellWindow,
-    /** Listens to an event in the main window's page; the answer reads what has arrived since. */
+    /** Listens to an event in the main window's page; the returned function reads what has arrived since. */
     async listen<Member extends EventMember>(member: Member) {
       const heard = await page.evaluateHandle((name: EventMember) => {
         const all: unknown[] = [];

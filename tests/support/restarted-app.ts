@@ -19,7 +19,8 @@ export function callDriverBack(profile: string) {
 }
 
 /**
- * `onRestarted` gets each app that this profile's app has started in its own place. Call the answer to stop listening.
+ * `onRestarted` gets each app that this profile's app has started in its own place. The returned function stops
+ * listening.
  */
 export function awaitRestarts(profile: string, onRestarted: (child: ChildProcess) => void) {
   const server = createServer((socket) => {

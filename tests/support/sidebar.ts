@@ -19,7 +19,9 @@ export async function openLargeBusiness(app: App) {
   await agentRow(app, 'agent-hotel-79').waitFor();
 }
 
-/** Puts the page's clock under the test's control. Call the answer to move it on until the agents are read again. */
+/**
+ * Puts the page's clock under the test's control. The returned function moves it on until the agents are read again.
+ */
 export async function takeClock(app: App) {
   await app.page.clock.install();
   await reloadPage(app);

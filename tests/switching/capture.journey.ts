@@ -135,7 +135,7 @@ test('a platform that doesn’t answer holds nobody up: the owner is told, may l
   const old = await startOld();
   const app = await sharedApp();
   await openPanel(app);
-  const { bar, source } = await enter(app, `${old.address}/returned`); // opens already signed in
+  const { bar, source } = await enter(app, `${old.address}/returned`); // this address signs in by itself
   await source.getByText('Nine orders').waitFor();
   const silence = app.platform.answer('* /api/switching/{rest*}', { never: true });
   await start(bar);

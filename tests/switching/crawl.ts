@@ -82,7 +82,7 @@ export async function startCrawl(place: string, settings: Partial<CrawlSettings>
     await application.stop();
   });
 
-  await source.open(`${application.address}/returned`); // opens already signed in
+  await source.open(`${application.address}/returned`); // this address signs in by itself
   const { view } = source;
   await until('the sign-in', () => view.address === `${application.address}/` && !view.isLoading);
   const start = application.address + place;

@@ -152,7 +152,7 @@ test(
       .poll(async () => [await app.page.locator('#update-gate').count(), state().pending_boot])
       .toEqual([0, null]);
 
-    // the version starts once more: two kills before its first window would have made the loader give it up
+    // as if the loader had given the version up, after two kills before its first window
     await app.quit();
     writeState(join(computer.profile, 'updates'), { current: null, bad: [required] });
     app = await launch();

@@ -39,7 +39,8 @@ export interface Place {
   press(app: Journey): Promise<unknown>;
   /**
    * For an editor: what the platform has to hold after the save, with the changes of both sides. Without it the first
-   * press may send nothing: the view has to show the new state and mark the difference, and the owner presses again.
+   * press mustn't send anything: the view has to show the new state and mark the difference, and the owner presses
+   * again.
    */
   holds?: { read(app: Journey): Promise<unknown>; both: unknown };
   /** The change has settled the matter: the press sends nothing, and the view says so. */

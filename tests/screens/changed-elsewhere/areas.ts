@@ -14,7 +14,6 @@ import { studio } from './studio.ts';
 import { studios } from './studios.ts';
 import { timeClock } from './time-clock.ts';
 
-/** The areas, one in each file. */
 export const areas: Area[] = [
   ...[account, agents, appHub, brain, connections, contracts, outreach, phoneAgents],
   ...[slideshows, social, standingWork, studio, studios, timeClock],
