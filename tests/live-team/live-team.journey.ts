@@ -173,7 +173,8 @@ test('on the site: sign-in and back, a command box beside a free agent, a demo t
   await site.locator('#cmd textarea').fill('Write the newsletter');
   await site.keyboard.press('Enter');
   await card(site, 'agent-school-4').locator('.ans').waitFor({ timeout: 30_000 });
-  await expect.poll(() => site.locator('#feedList').textContent()).toContain('Write the newsletter'); // covered by the panel
+  // textContent, since a panel covers the feed
+  await expect.poll(() => site.locator('#feedList').textContent()).toContain('Write the newsletter');
 
   const writes = () =>
     app.platform.requests().filter(({ method, path }) => method !== 'GET' && /agents\//.test(path));
