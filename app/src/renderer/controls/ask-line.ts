@@ -3,7 +3,7 @@ import { h } from '../shared/h.ts';
 import { t } from '../words/lookup.ts';
 import type { Values } from './kept-fields.ts';
 import { openDialog } from './open-dialog.ts';
-import { laidOver } from './save-over.ts';
+import { mergeBeforeSave } from './save-over.ts';
 import type { CopyPlace } from './working-copy.ts';
 
 export interface LineQuestion {
@@ -38,7 +38,7 @@ export async function askLine(question: LineQuestion): Promise<string | null> {
   async function isOverLatest(): Promise<boolean> {
     if (!latest || !dialog.kept) return true;
     const read = async (): Promise<Values> => ({ line: (await latest()) ?? value ?? '' });
-    return !!(await laidOver<Values>(dialog.kept, {
+    return !!(await mergeBeforeSave<Values>(dialog.kept, {
       read,
       nameOf: () => textOf(placeholder ?? title),
       signal,

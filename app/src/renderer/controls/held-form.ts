@@ -12,7 +12,7 @@ const MOVES_ON = ['Tab', 'Escape', 'F6'];
  * Locks a form while it is sent, for forms that close or empty themselves afterwards: anything entered meanwhile would
  * be lost, or end up in the next entry. The fields keep the focus.
  */
-export async function whileHeld<Answer>(form: HTMLElement, send: () => Answer): Promise<Awaited<Answer>> {
+export async function whileLocked<Answer>(form: HTMLElement, send: () => Answer): Promise<Awaited<Answer>> {
   const letGo = holdFields(form);
   try {
     return await send();
@@ -45,4 +45,4 @@ function keepChoice(event: Event) {
 
 /** Locks the form of a submit button while `send` runs; the button is busy meanwhile. */
 export const whileSent = (submit: HTMLButtonElement, send: () => unknown): Promise<void> =>
-  whileHeld(submit.form ?? submit, () => whileBusy(submit, send));
+  whileLocked(submit.form ?? submit, () => whileBusy(submit, send));

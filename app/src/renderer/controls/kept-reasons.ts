@@ -14,7 +14,7 @@ const sentences = () =>
     .filter(Boolean);
 
 /** Reads again. Errors that disappear with that are shown as a toast, unless the owner has clicked somewhere since. */
-export function keepReasons(read: () => void) {
+export function toastVanishingErrors(read: () => void) {
   const before = sentences();
   setTimeout(() => {
     let said = sentences().filter((text) => !before.includes(text));

@@ -8,7 +8,7 @@ import { isUnsure } from '../shared/unanswered.ts';
 import { friendlyError } from '../words/failure-sentences.ts';
 import { t, type WordKey } from '../words/lookup.ts';
 import { whileBusy } from './busy-button.ts';
-import { tellUnfinished } from './unfinished.ts';
+import { reportLateFailure } from './unfinished.ts';
 
 const markStands = { saved: 1800, failed: 4000 };
 
@@ -56,7 +56,7 @@ export function sayWhy(control: HTMLElement, sentence: Words | null) {
   row?.querySelector('.write-why')?.remove();
   if (sentence === null) return;
   const place = begunIn.get(control);
-  if (place && !row?.checkVisibility()) tellUnfinished(place, textOf(sentence));
+  if (place && !row?.checkVisibility()) reportLateFailure(place, textOf(sentence));
   if (!row) return;
   const why = el('p', 'write-why', sentence);
   why.role = 'alert';

@@ -5,11 +5,11 @@ import { sentFrom } from '../shared/under-way.ts';
 import { t } from '../words/lookup.ts';
 import { backButton } from './back-button.ts';
 import { confirmDialog, makeDialog, showDialog } from './dialogs.ts';
-import { whileHeld } from './held-form.ts';
+import { whileLocked } from './held-form.ts';
 import { iconButton } from './icon-button.ts';
 import { keptLine } from './kept-line.ts';
 import { copiesKeptIn, hasBegunIn, keepFields, type Kept, type KeptFields } from './kept-fields.ts';
-import { tellUnfinished } from './unfinished.ts';
+import { reportLateFailure } from './unfinished.ts';
 
 export interface DialogContent {
   title: Child;
@@ -78,7 +78,7 @@ export function openDialog({
   function onsubmit(event: Event) {
     event.preventDefault();
     if (!onSubmit) return;
-    const send = () => whileHeld(node, onSubmit);
+    const send = () => whileLocked(node, onSubmit);
     void (kept ? kept.send(send) : send());
   }
   node.append(
@@ -126,7 +126,7 @@ export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['ma
       node.close();
       answered.addEventListener('abort', () => {
         const why = saidIn(node); // the closed dialog can't show this error any more
-        if (why && why !== before) tellUnfinished(node.querySelector('h2')!.textContent, why);
+        if (why && why !== before) reportLateFailure(node.querySelector('h2')!.textContent, why);
       });
     }
   }

@@ -4,7 +4,7 @@ import { button, type Words } from '../shared/element.ts';
 import { h, type Child } from '../shared/h.ts';
 import { begin, isUnderWay, sentFrom } from '../shared/under-way.ts';
 import { t } from '../words/lookup.ts';
-import { whileHeld } from './held-form.ts';
+import { whileLocked } from './held-form.ts';
 import { keptLine } from './kept-line.ts';
 import { keepFields, type Kept } from './kept-fields.ts';
 import { oneWrite, sayWhy } from './one-write.ts';
@@ -86,7 +86,7 @@ export function panelForm({
       const isDone = await oneWrite(go, async () => (isSent = (await send()) !== false), { marks, explain });
       return isDone && isSent;
     }
-    const hold = async () => (opener ? whileHeld(form, write) : whileOpen(write));
+    const hold = async () => (opener ? whileLocked(form, write) : whileOpen(write));
     const done = await (kept ? kept.save(hold) : hold());
     // only the explanation appears below the button, so that no other button moves under the pointer
     if (!done && form.contains(document.activeElement))

@@ -2,7 +2,7 @@
 // owner chooses.
 //
 // `saveOver(copy, { read, write, nameOf })` reads the record just before the save and applies only the owner's changes
-// to it. `laidOver` does the same for a save with more steps before it. Lines of a text are merged by
+// to it. `mergeBeforeSave` does the same for a save with more steps before it. Lines of a text are merged by
 // `shared/merged-lines.ts`.
 import './save-over.css';
 import { button } from '../shared/element.ts';
@@ -35,7 +35,7 @@ export async function saveOver<Value extends object, Saved>(
   copy: Copy<Value>,
   { write, ...reading }: Save<Value, Saved>,
 ): Promise<{ value: Value; saved: Saved } | undefined> {
-  const value = await laidOver(copy, reading);
+  const value = await mergeBeforeSave(copy, reading);
   if (!value) return undefined;
   return copy.send(async () => {
     const saved = await write(value);
@@ -45,7 +45,7 @@ export async function saveOver<Value extends object, Saved>(
 }
 
 /** The merged record to save, or nothing if the owner goes on editing. For saves with more steps before them. */
-export async function laidOver<Value extends object>(
+export async function mergeBeforeSave<Value extends object>(
   copy: Changes<Value>,
   { read, ...question }: Reading<Value>,
 ): Promise<Value | undefined> {

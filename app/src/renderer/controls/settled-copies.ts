@@ -14,7 +14,7 @@ const AT_ONCE = 4;
 /** The sign-out waits at most this long. Copies not checked by then are listed as unsaved. */
 const LOOKS_FOR_MS = 2000;
 
-export async function endSettledCopies() {
+export async function removeObsoleteCopies() {
   const addressOf = (id: string) => JSON.stringify(recordOf(id));
   const ids = storedWorkIds().filter(recordOf);
   let isLate = false;

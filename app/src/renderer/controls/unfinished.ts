@@ -13,7 +13,7 @@ export const unfinishedText = (place: string, why: string) =>
   tf('screen_left_unfinished', { name: isolated(place), why });
 
 /** Shows a toast, unless the place's own code reports the failure itself within the same moment. */
-export function tellUnfinished(place: string, why: string) {
+export function reportLateFailure(place: string, why: string) {
   const before = told();
   setTimeout(() => {
     if (told() > before) return;
@@ -24,5 +24,5 @@ export function tellUnfinished(place: string, why: string) {
 /** Shows a toast if the line with the error is in a tab that isn't selected. */
 export function tellIfCovered(line: HTMLElement) {
   const [tab] = line.closest('[role=tabpanel][hidden]')?.ariaLabelledByElements ?? [];
-  if (tab) tellUnfinished(tab.textContent, line.textContent);
+  if (tab) reportLateFailure(tab.textContent, line.textContent);
 }

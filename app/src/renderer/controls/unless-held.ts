@@ -16,12 +16,12 @@ export function hold(element: Element): () => void {
 export const isHeld = (list: Element) => [...holds].some(({ element }) => list.contains(element));
 
 /** Runs `redraw` now, or once when the list is no longer in use. Always pass the same function. */
-export function unlessHeld(list: Element, redraw: () => void) {
+export function redrawWhenFree(list: Element, redraw: () => void) {
   if (isHeld(list)) return void putOff.set(redraw, list);
   putOff.delete(redraw);
   redraw();
 }
 
 function catchUp() {
-  for (const [redraw, list] of [...putOff]) unlessHeld(list, redraw);
+  for (const [redraw, list] of [...putOff]) redrawWhenFree(list, redraw);
 }

@@ -9,11 +9,11 @@
 //
 // The page has no `qv2`: it calls the platform through `page/platform-access.ts`, which has a `lane` for calls that
 // last minutes. Use `makeSheet` for a dialog and `makeWritingBox` for a place to write to an agent. `keptTexts` keeps
-// the unsent text of any other form, and `taking` wraps the call that sends it.
+// the unsent text of any other form, and `sendingText` wraps the call that sends it.
 import './live-team.css';
 import { $ } from '../shared/element.ts';
 import { h } from '../shared/h.ts';
-import { startPresses } from '../shared/presses.ts';
+import { startClickGuard } from '../shared/presses.ts';
 import { startDateFields } from '../controls/date-fields.ts';
 import { startRowNames } from '../controls/named-rows.ts';
 import { buildHeader } from './chrome/header.ts';
@@ -85,7 +85,7 @@ const demo = DEMO ? import('./demo/demo.ts') : undefined;
 const frameScene = (agentId: string) => (shownView() === 'map' ? focusSubtree(agentKey(agentId)) : undefined);
 
 async function boot() {
-  startPresses();
+  startClickGuard();
   startRowNames();
   startDateFields();
   await loadWords();

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
-import { heldPlaces, withPlaces } from './held-places.ts';
+import { steadyRows, withPlaces } from './held-places.ts';
 
 test('a row that has gone keeps its place, one that stays is the fresh one, and a new one comes last', () => {
   const row = (id: string, state = '') => ({ id, state });
@@ -14,7 +14,7 @@ test('nothing is drawn between press and release, and then the click comes first
   const [page, place] = [new EventTarget(), new EventTarget()];
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
   const drawList = vi.fn();
-  const places = heldPlaces(place as HTMLElement, drawList);
+  const places = steadyRows(place as HTMLElement, drawList);
   place.dispatchEvent(new Event('pointerdown'));
   places.draw();
   places.draw();

@@ -28,7 +28,7 @@ export interface HeldPlaces {
 }
 
 /** For lists drawn without React. Draw them only through the returned `draw`. React lists have `useHeldPlaces`. */
-export function heldPlaces(place: HTMLElement, drawList: () => void): HeldPlaces {
+export function steadyRows(place: HTMLElement, drawList: () => void): HeldPlaces {
   /** True from a click until the pointer leaves the place. */
   let isHeld = false;
   let isPressing = false;

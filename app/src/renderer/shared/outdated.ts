@@ -15,9 +15,9 @@ const outdated = listeners<boolean>();
  */
 export const onOutdated = outdated.add;
 /** Call it when a closed view has changed something: another view may have read the record before that. */
-export const changedUnseen = () => outdated.tell(false);
+export const changedAfterClosing = () => outdated.tell(false);
 
-/** Call it once per window. `keepReasons` reads again, but preserves error messages whose rows disappear with that. */
+/** Call it once per window. `toastVanishingErrors` reads again, but preserves error messages whose rows disappear with that. */
 export function startOutdated(keepReasons: (read: () => void) => void) {
   qv2.onOutdated(() => keepReasons(() => outdated.tell(false)));
   qv2.onBack(() => outdated.tell(false));

@@ -17,7 +17,7 @@ export const onPress = told.add;
  * done twice, or done by a control that has just appeared under the pointer. A switch may be switched back at once, but
  * no other. A held key counts once.
  */
-export function startPresses() {
+export function startClickGuard() {
   const target = (event: Event) => event.target as Element;
   const options = { capture: true };
   let pressed: HTMLElement | undefined;

@@ -106,7 +106,7 @@ export const mayReplace = (name: string) => question({ unsaved: [name], coming: 
 async function settle(all: UnsavedWork[]): Promise<boolean> {
   const before = new Set(held);
   // saving one piece of work may have saved others too
-  const unsaved = (await unsavedAfter(all)).filter((work) => held.has(work) || !before.has(work));
+  const unsaved = (await saveDrafts(all)).filter((work) => held.has(work) || !before.has(work));
   const answers = unsaved.flatMap((work) => answerTo(work) ?? []);
   const left = unsaved.filter((work) => !answerTo(work));
   if (!left.length && answers.length) {
@@ -123,7 +123,7 @@ async function settle(all: UnsavedWork[]): Promise<boolean> {
 }
 
 /** Saves all drafts. Returns the work that couldn't be saved. */
-export async function unsavedAfter(
+export async function saveDrafts(
   all: Iterable<UnsavedWork> = [...held].filter(isOnlyHere),
 ): Promise<UnsavedWork[]> {
   const saved = await Promise.all([...all].map(async (work) => ((await isSaved(work)) ? [] : [work])));

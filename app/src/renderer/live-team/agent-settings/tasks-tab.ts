@@ -5,7 +5,7 @@ import { secondClick } from '../../controls/second-click.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
 import { schedOps } from '../live-model/polling.ts';
 import type { Agent } from '../live-model/records.ts';
-import { taking } from '../live-model/taken-texts.ts';
+import { sendingText } from '../live-model/taken-texts.ts';
 import { api, failureWords, HttpError } from '../page/platform-access.ts';
 import { enc, shortName } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
@@ -190,7 +190,7 @@ function taskForm(agentName: string, path: string, added: () => Promise<unknown>
     if (!body) return AGS.say(t('sc_past'));
     const place = { form: formOf(AGS.id), place: 'sc_what', text: what.value };
     const isSaved = await change(() =>
-      taking(place, (changeId) => api(path, { method: 'POST', body, timeout: 30_000, changeId })),
+      sendingText(place, (changeId) => api(path, { method: 'POST', body, timeout: 30_000, changeId })),
     );
     if (isSaved) {
       what.value = '';

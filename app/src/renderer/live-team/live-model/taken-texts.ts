@@ -33,7 +33,7 @@ function forget(...gone: Taken[]) {
 }
 
 /** `call` gets the id of the change. `form` and `place` say where `keptTexts` holds the text. */
-export async function taking<Answer>(
+export async function sendingText<Answer>(
   { form, place, text }: Omit<Taken, 'id'>,
   call: (changeId?: string) => Promise<Answer>,
 ): Promise<Answer> {

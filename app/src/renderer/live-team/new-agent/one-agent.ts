@@ -4,7 +4,7 @@ import { parentOptions } from '../agent-settings/parent-options.ts';
 import { sayName } from '../live-model/agent-words.ts';
 import { fieldsOf } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
-import { taking } from '../live-model/taken-texts.ts';
+import { sendingText } from '../live-model/taken-texts.ts';
 import { api, HttpError } from '../page/platform-access.ts';
 import { enc, shortName, str } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
@@ -136,7 +136,7 @@ async function create() {
   if (NA.busy || !made) return;
   const created = await attempt(async () => {
     const body = newAgentBody(made, name, role, isPublic, prompt);
-    const answer = await taking(place('prompt'), (changeId) =>
+    const answer = await sendingText(place('prompt'), (changeId) =>
       api('/api/agents', { method: 'POST', body, timeout: 90_000, changeId }),
     );
     const id = str(fieldsOf(answer).id);

@@ -45,7 +45,7 @@ export const sheet = makeSheet('new-agent', 'new-agent', { isBusy: () => NA.busy
 export const written = () => keptTexts(form());
 const form = () => `new-agent.${teamId()}`;
 
-/** Where the text of a call is kept, for `taking`. */
+/** Where the text of a call is kept, for `sendingText`. */
 export const place = (key: 'prompt' | 'business') => ({ form: form(), place: key, text: NA[key] });
 
 export function write(key: 'prompt' | 'business', text: string) {

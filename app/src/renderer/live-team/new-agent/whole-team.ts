@@ -3,7 +3,7 @@ import { h, type Child } from '../../shared/h.ts';
 import { schedAgents, watchAgents } from '../live-model/polling.ts';
 import { fieldsOf, listIn } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
-import { taking } from '../live-model/taken-texts.ts';
+import { sendingText } from '../live-model/taken-texts.ts';
 import { messageIsAt, takeMessageAt } from '../missions/same-message.ts';
 import { sendCommand } from '../missions/sending.ts';
 import { api, HttpError } from '../page/platform-access.ts';
@@ -71,7 +71,7 @@ async function buildTeam() {
   const answer = await attempt(async () => {
     const body = { template, requirements, lang: LANG };
     try {
-      return await taking(place('business'), (changeId) =>
+      return await sendingText(place('business'), (changeId) =>
         api('/api/agents/spin-up-team', { method: 'POST', body, timeout: 240_000, changeId }),
       );
     } catch (failure) {

@@ -42,7 +42,7 @@ export interface CallOptions {
    * goes on.
    */
   mayLetGo?: boolean;
-  /** Id of the change, see `taking`. */
+  /** Id of the change, see `sendingText`. */
   changeId?: string;
   /** Reads a successful answer that isn't JSON. */
   take?(answer: Response): Promise<unknown>;

@@ -2,7 +2,7 @@
 import { $ } from '../../shared/element.ts';
 import { fill, h, nodesOf, type Child } from '../../shared/h.ts';
 import { secondClick } from '../../controls/second-click.ts';
-import { heldPlaces } from '../../shared/held-places.ts';
+import { steadyRows } from '../../shared/held-places.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { avatarEl, looksOf } from '../card-parts/faces.ts';
@@ -54,7 +54,7 @@ const button = h('button.wait-btn', { type: 'button', 'aria-expanded': 'false' }
 const list = h('.wait-rows');
 const panel = h('.wait-list', { role: 'dialog', hidden: true });
 const draw = whenDifferent();
-const places = heldPlaces(list, drawRows);
+const places = steadyRows(list, drawRows);
 
 export function waitButton() {
   button.title = t('wt_hint');

@@ -3,7 +3,7 @@
 import type { Account, AgentSummary, ManagerRef } from '../../../shared/records/basics.ts';
 import type { ConversationSummary, RunPlan } from '../../../shared/records/chat.ts';
 import type { FollowPhase } from '../../../shared/run-events.ts';
-import { keptFor } from './place/index.ts';
+import { stateOfVisit } from './place/index.ts';
 
 /** The agents of the open business. */
 interface RosterState {
@@ -35,11 +35,11 @@ export interface RunState {
   plan: RunPlan | null;
 }
 
-const roster = keptFor('business', (): RosterState => {
+const roster = stateOfVisit('business', (): RosterState => {
   return { read: false, agents: [], manager: null, onlyRunning: false };
 });
-const openAgent = keptFor('agent', (): OpenAgentState => ({ conversations: [] }));
-const run = keptFor('conversation', (): RunState => {
+const openAgent = stateOfVisit('agent', (): OpenAgentState => ({ conversations: [] }));
+const run = stateOfVisit('conversation', (): RunState => {
   return { busy: false, runId: '', lastRunId: '', runPhase: '', cancelPending: false, plan: null };
 });
 

@@ -1,4 +1,4 @@
-import { discreetText } from '../host/index.ts';
+import { textWithoutSecret } from '../host/index.ts';
 import { refusalOf } from './frame.ts';
 import { t } from './words.ts';
 
@@ -13,5 +13,5 @@ const REFUSALS = {
 export function connectorWhy(failure: unknown, fallback: string): string {
   const refusal = refusalOf(failure);
   if (Object.hasOwn(REFUSALS, refusal)) return t(REFUSALS[refusal as keyof typeof REFUSALS]);
-  return discreetText(failure, fallback);
+  return textWithoutSecret(failure, fallback);
 }

@@ -10,7 +10,7 @@ import {
   asRecord,
   asText,
   badge,
-  discreetText,
+  textWithoutSecret,
   emptyNote,
   h,
   listIn,
@@ -97,7 +97,7 @@ export function facebookTab(tab: Tab): TabPane {
     try {
       await send();
     } catch (failure) {
-      say(discreetText(failure, t(`facebookCard.${failed}`)));
+      say(textWithoutSecret(failure, t(`facebookCard.${failed}`)));
       return false;
     }
     await view.reload();

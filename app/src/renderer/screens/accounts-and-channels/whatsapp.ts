@@ -14,7 +14,7 @@ import {
   asRecord,
   asText,
   badge,
-  discreetText,
+  textWithoutSecret,
   emptyNote,
   h,
   loadedView,
@@ -182,7 +182,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
         });
         return !!saved;
       } catch (failure) {
-        status(failed, discreetText(failure, t('whatsappIdentity.errSave')), 'error');
+        status(failed, textWithoutSecret(failure, t('whatsappIdentity.errSave')), 'error');
         return false;
       }
     }

@@ -1,7 +1,7 @@
 // The account's API keys, with which the owner's own code calls the platform: create, show once, revoke.
 import './api-keys.css';
 import { panelSection } from '../../controls/panel-parts.ts';
-import { h, ofAccount, secretPanel, type MountedScreen, type ScreenContext } from '../host/index.ts';
+import { h, acrossBusinesses, secretPanel, type MountedScreen, type ScreenContext } from '../host/index.ts';
 import { newButton } from '../kits/account/index.ts';
 import { keyForm } from './key-form.ts';
 import { keyList } from './key-list.ts';
@@ -14,7 +14,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const backToStart = () => newKey.focus();
 
   const list = keyList(ctx);
-  const reveal = secretPanel(ofAccount(ctx), {
+  const reveal = secretPanel(acrossBusinesses(ctx), {
     title: t('apiKeysPage.newKeyTitle'),
     hint: t('apiKeysPage.saveNowWarning'),
     dismiss: t('acc_dismiss'),

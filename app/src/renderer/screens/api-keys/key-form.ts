@@ -2,7 +2,7 @@
 import { whileBusy } from '../../controls/busy-button.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
 import { button } from '../../shared/element.ts';
-import { fill, h, ofAccount, openOrder, type ScreenContext } from '../host/index.ts';
+import { fill, h, acrossBusinesses, openOrder, type ScreenContext } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
 import { createKey } from './routes.ts';
 import { t } from './words.ts';
@@ -42,7 +42,7 @@ export function keyForm(ctx: ScreenContext, { showKey, reloadList, onCancel }: A
     void whileBusy(submit, () => kept.save(generate));
   }
 
-  const making = openOrder<{ key: string; name: string }>(ofAccount(ctx), 'key', {
+  const making = openOrder<{ key: string; name: string }>(acrossBusinesses(ctx), 'key', {
     isOnlyHere: true,
     changed: paintSubmit,
     done({ key, name }) {

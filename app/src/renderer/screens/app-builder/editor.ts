@@ -1,6 +1,6 @@
 // Edits one file of an app as text. The text area is reused: the browser takes seconds to lay out a megabyte.
 import { keptLine } from '../../controls/kept-line.ts';
-import { laidOver } from '../../controls/save-over.ts';
+import { mergeBeforeSave } from '../../controls/save-over.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { troubleNote } from '../../controls/old-note.ts';
 import { framePainted } from '../../shared/frame-painted.ts';
@@ -178,7 +178,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     let merged: string | undefined;
     let isGone = false;
     let isTheirs = false;
-    const value = await laidOver<{ text: string }>(
+    const value = await mergeBeforeSave<{ text: string }>(
       {
         over({ text }) {
           merged = mergedLines(base, mine, text);

@@ -1,7 +1,7 @@
 // The form for a proposal to somebody else's tender. Only the price is checked here; the platform checks the rest.
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
-import { whileHeld } from '../../controls/held-form.ts';
+import { whileLocked } from '../../controls/held-form.ts';
 import { keepFields, type KeptFields } from '../../controls/kept-fields.ts';
 import { fill, h } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
@@ -61,7 +61,7 @@ export function proposalForm(hub: Hub, tenderId: string, onSent: () => void): HT
     h('.app-hub-pair', field(t('acc_hub_p_link'), app), field(t('acc_hub_p_demo'), demo)),
     h(
       '.ns-row',
-      busyButton('primary', t('acc_hub_p_submit'), () => whileHeld(node, () => kept!.save(send))),
+      busyButton('primary', t('acc_hub_p_submit'), () => whileLocked(node, () => kept!.save(send))),
       line,
     ),
   );

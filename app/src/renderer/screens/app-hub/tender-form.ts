@@ -1,6 +1,6 @@
 // The form for a new tender. Only its button posts it, not the Enter key, because everybody sees a tender.
 import { busyButton } from '../../controls/busy-button.ts';
-import { whileHeld } from '../../controls/held-form.ts';
+import { whileLocked } from '../../controls/held-form.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
 import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';
@@ -17,7 +17,7 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
   const features = featureList();
   const budget = amountBox();
   const deadline = h('input', { type: 'date' });
-  const postButton = busyButton('primary', t('acc_hub_post'), () => whileHeld(node, () => kept.save(post)));
+  const postButton = busyButton('primary', t('acc_hub_post'), () => whileLocked(node, () => kept.save(post)));
   const line = statusLine();
 
   function paintButton() {

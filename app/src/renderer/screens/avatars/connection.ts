@@ -1,5 +1,5 @@
 // Asks for the key of the owner's own provider account. Beyond its field and one request, the key is kept nowhere.
-import { whileHeld } from '../../controls/held-form.ts';
+import { whileLocked } from '../../controls/held-form.ts';
 import { h } from '../host/index.ts';
 import { button, field, input } from '../kits/making/index.ts';
 import type { Library } from './library.ts';
@@ -31,7 +31,7 @@ export async function askForKey({ ctx, routes }: Library): Promise<boolean> {
       tell(failureWords(failure));
     }
   }
-  const confirm = button(t('a:avatarCopy.connect'), () => (attempt = whileHeld(dialog.node, connect)), {
+  const confirm = button(t('a:avatarCopy.connect'), () => (attempt = whileLocked(dialog.node, connect)), {
     kind: 'primary',
   });
   const dialog = ctx.host.dialog({

@@ -15,7 +15,7 @@ import {
   errorText,
   fill,
   h,
-  ofAccount,
+  acrossBusinesses,
   openOrder,
   secretPanel,
   type ScreenContext,
@@ -44,7 +44,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
   const effective = () => fitting(selected, mode);
 
   const line = statusLine();
-  const reveal = secretPanel(ofAccount(ctx), {
+  const reveal = secretPanel(acrossBusinesses(ctx), {
     title: t('mcp.paste.title'),
     hint: t('mcp.receive.note'),
     dismiss: t('acc_dismiss'),
@@ -135,7 +135,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
   }
 
   /** `text` is empty if the answer with the token was lost. */
-  const making = openOrder<{ text: string; name: string }>(ofAccount(ctx), 'token', {
+  const making = openOrder<{ text: string; name: string }>(acrossBusinesses(ctx), 'token', {
     isOnlyHere: true,
     changed: paintSummary,
     done({ text, name }) {

@@ -1,5 +1,5 @@
 // What all views of the screen share: its state, the owner's rights, and the ways from view to view.
-import { tellUnfinished } from '../../controls/unfinished.ts';
+import { reportLateFailure } from '../../controls/unfinished.ts';
 import { download, makingPart, toast, type MakingContext } from '../kits/making/index.ts';
 import { editorPlace } from './editor/editor-place.ts';
 import { errorWords } from './errors.ts';
@@ -159,7 +159,8 @@ function actsIn(ctx: MakingContext, title: () => string, why = errorWords) {
   const api = contractsApi(ctx);
   const fail = (failure: unknown) => void (ctx.alive && toast(why(failure), 'error'));
   /** The window only tells of failed changes, not of failed downloads. */
-  const notSaved = (failure: unknown) => (ctx.alive ? fail(failure) : tellUnfinished(title(), why(failure)));
+  const notSaved = (failure: unknown) =>
+    ctx.alive ? fail(failure) : reportLateFailure(title(), why(failure));
 
   return {
     ctx,

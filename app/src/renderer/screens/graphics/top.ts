@@ -1,7 +1,7 @@
 // Above the tabs: the free images that are left, prices, and the line that tells how the last step went.
 import { formatNumber } from '../../words/figures.ts';
 import { openAddress } from '../host/index.ts';
-import { button, clamp, fill, h, languageOf, toldLine } from '../kits/making/index.ts';
+import { button, clamp, fill, h, languageOf, outcomeLine } from '../kits/making/index.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import type { Studio } from './studio.ts';
 import { COST, DEFAULT_BLOCKS, MAX_BLOCKS, targetOf } from './tables.ts';
@@ -14,7 +14,7 @@ export function topOf({ ctx, work, status, onPaint, say }: Studio) {
   const upgrade = () =>
     button(t('w:creativeGen.action.upgrade'), () => ctx.host.window.openScreen('upgrade'), { small: true });
 
-  const outcome = toldLine(
+  const outcome = outcomeLine(
     ctx,
     () => ({
       text: status.error || status.notice,

@@ -19,5 +19,5 @@ export function errorText(failure: unknown, fallback?: Fallback): string {
 }
 
 /** For a refusal that may quote a secret: says `told` instead, unless the change may have been carried out. */
-export const discreetText = (failure: unknown, told: string) =>
+export const textWithoutSecret = (failure: unknown, told: string) =>
   isUnsure(failure) ? errorText(failure) : told;

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ScreenContext } from './context.ts';
 import { lifeOf } from './life.ts';
-import { ofAccount, openOrder } from './open-order.ts';
+import { acrossBusinesses, openOrder } from './open-order.ts';
 import { refreshes } from './refreshing.ts';
 import { rememberedAnswers } from './remembered-answers.ts';
 import { askAboutWork, mayDropWork, mayRebuildScreens, type AtStake } from '../../shared/unsaved-work.ts';
@@ -93,7 +93,7 @@ test('a failure is said by the visit that is open, and left to the ground when t
 
 test.each([
   ['a speech', (ctx: ScreenContext) => ctx, []],
-  ['a key of the account', ofAccount, ['done']],
+  ['a key of the account', acrossBusinesses, ['done']],
 ])('%s comes where it belongs when another business was opened meanwhile', async (key, scope, heard) => {
   const first = visit(key, 'bakery', scope);
   let arrive = (_: string) => {};

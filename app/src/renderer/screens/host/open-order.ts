@@ -26,7 +26,7 @@ interface Orders<Answer> {
 }
 
 /** For a key or a token of the whole account: its answer is also shown if another business is open by then. */
-export const ofAccount = (ctx: ScreenContext): ScreenContext => ({ ...ctx, begun: ctx.begunForAll });
+export const acrossBusinesses = (ctx: ScreenContext): ScreenContext => ({ ...ctx, begun: ctx.begunForAll });
 
 /**
  * One order at a time, or one for each thing (`of`). An owner who comes back while it is under way sees that and can't

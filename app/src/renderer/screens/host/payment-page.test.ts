@@ -4,8 +4,8 @@ import { lifeOf } from './life.ts';
 import { paymentPage } from './payment-page.ts';
 import { rememberedAnswers } from './remembered-answers.ts';
 
-const { tellUnfinished } = vi.hoisted(() => ({ tellUnfinished: vi.fn() }));
-vi.mock('../../controls/unfinished.ts', () => ({ tellUnfinished, saidInItsPlace() {} }));
+const { reportLateFailure } = vi.hoisted(() => ({ reportLateFailure: vi.fn() }));
+vi.mock('../../controls/unfinished.ts', () => ({ reportLateFailure, saidInItsPlace() {} }));
 
 const toast = vi.fn();
 const opens = async () => {};
@@ -68,7 +68,7 @@ test('what fails is said also to who has left, but nothing of a page that opened
   const failing = fails();
   later.leave();
   await failing;
-  expect(tellUnfinished.mock.calls).toEqual([['Upgrade', expect.any(String)]]);
+  expect(reportLateFailure.mock.calls).toEqual([['Upgrade', expect.any(String)]]);
 });
 
 test('a page that never comes keeps nobody from paying for long, and one that comes after all stays closed', async () => {

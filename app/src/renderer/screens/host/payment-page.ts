@@ -1,6 +1,6 @@
 // Opens a payment page in the owner's browser. That may take a while: an owner who leaves, comes back and chooses
 // something else would get two pages, and might pay both.
-import { tellUnfinished } from '../../controls/unfinished.ts';
+import { reportLateFailure } from '../../controls/unfinished.ts';
 import { t } from '../../words/lookup.ts';
 import type { ScreenContext } from './context.ts';
 import { errorText } from './failed-call.ts';
@@ -26,7 +26,7 @@ const COMES_WITHIN_MS = 60_000;
 export function paymentPage(ctx: ScreenContext, purchase: Purchase, { changed, opened, failed }: Visit) {
   const since = performance.now();
   /** Needed after the whole screen was left, too: `send` tells failed calls, but not a page that didn't open. */
-  const partFailed = (failure: unknown) => tellUnfinished(ctx.title(), errorText(failure));
+  const partFailed = (failure: unknown) => reportLateFailure(ctx.title(), errorText(failure));
   const order = openOrder<number>({ ...ctx, begun: ctx.begunAnywhere, partFailed }, `payment: ${purchase}`, {
     changed,
     failed,

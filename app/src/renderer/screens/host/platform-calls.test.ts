@@ -2,15 +2,15 @@ import { expect, test, vi } from 'vitest';
 import { platformCalls } from './platform-calls.ts';
 import type { ScreenOpening } from './screen.ts';
 
-const { api, leaveVisit, qv2OfVisit, tellUnfinished } = vi.hoisted(() => ({
+const { api, leaveVisit, qv2OfVisit, reportLateFailure } = vi.hoisted(() => ({
   api: vi.fn(),
   leaveVisit: vi.fn(),
   qv2OfVisit: vi.fn(),
-  tellUnfinished: vi.fn(),
+  reportLateFailure: vi.fn(),
 }));
 qv2OfVisit.mockReturnValue({ screen: { api } });
 vi.mock('../../shared/qv2.ts', () => ({ qv2: { leaveVisit }, qv2OfVisit }));
-vi.mock('../../controls/unfinished.ts', () => ({ tellUnfinished }));
+vi.mock('../../controls/unfinished.ts', () => ({ reportLateFailure }));
 
 test('a change that fails once its part was left is told by the name of what it was about', async () => {
   api.mockRejectedValue('no');
@@ -19,11 +19,11 @@ test('a change that fails once its part was left is told by the name of what it 
   const place = { title: () => 'Wedding cake', why: (failure: unknown) => `Because: ${String(failure)}` };
   const { api: call } = screen.callsOfPart(view.signal, place);
   await call('POST', '/api/reminders').catch(() => {});
-  expect(tellUnfinished).not.toHaveBeenCalled();
+  expect(reportLateFailure).not.toHaveBeenCalled();
   const late = call('POST', '/api/reminders').catch(() => {});
   view.abort();
   await late;
-  expect(tellUnfinished.mock.calls).toEqual([['Wedding cake', 'Because: no']]);
+  expect(reportLateFailure.mock.calls).toEqual([['Wedding cake', 'Because: no']]);
 
   const [ofScreen, ofPart] = qv2OfVisit.mock.calls.map(([, visit]) => visit);
   expect(ofScreen).not.toBe(ofPart);

@@ -3,7 +3,7 @@ import { askAboutWork, mayDropWork, mayRebuildScreens, type AtStake } from '../.
 import type { ScreenContext } from './context.ts';
 import { lifeOf } from './life.ts';
 import { rememberedAnswers } from './remembered-answers.ts';
-import { uncopiedSecrets, whileMade } from './secret-panel.ts';
+import { uncopiedSecrets, guardNewSecret } from './secret-panel.ts';
 
 function visit() {
   const leaving = new AbortController();
@@ -53,7 +53,7 @@ test('a secret that is being made is asked about, until it has come or was refus
   const asked = vi.fn(async (_: AtStake) => false);
   askAboutWork(asked);
   let refuse = () => {};
-  const made = whileMade({ title: () => 'Outreach' }, () => new Promise((_, no) => (refuse = no)));
+  const made = guardNewSecret({ title: () => 'Outreach' }, () => new Promise((_, no) => (refuse = no)));
   expect(await mayDropWork()).toBe(false);
   expect(asked.mock.lastCall![0].coming).toEqual(['Outreach']);
   refuse();

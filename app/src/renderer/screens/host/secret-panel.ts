@@ -41,7 +41,7 @@ interface Uncopied {
 }
 
 /** Focuses a control that appears late. If the owner may be typing in a field, the words are read out instead. */
-export function leadTo(control: HTMLElement, words: string) {
+export function focusOrReadOut(control: HTMLElement, words: string) {
   const { activeElement } = document;
   const isInField = activeElement?.matches('input, textarea, select') && activeElement.checkVisibility();
   if (isInField) readOut(words);
@@ -51,7 +51,7 @@ export function leadTo(control: HTMLElement, words: string) {
 const withoutBreaks = (text: string) => text.replace(/\s+/g, '');
 
 /** Runs `make`, which creates a secret without an `openOrder`. While it runs, closing the window asks first. */
-export async function whileMade<Answer>(
+export async function guardNewSecret<Answer>(
   { title }: Pick<ScreenContext, 'title'>,
   make: () => Promise<Answer>,
 ): Promise<Answer> {
@@ -138,7 +138,7 @@ export function secretPanel(
     cards.set(secret, card);
     node.prepend(card);
     node.hidden = false;
-    leadTo(copy, joined(title, name));
+    focusOrReadOut(copy, joined(title, name));
     card.scrollIntoView({ block: 'nearest' });
   }
 

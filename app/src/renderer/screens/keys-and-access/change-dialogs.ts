@@ -3,7 +3,7 @@ import { route } from '../../../shared/platform-path.ts';
 import { whileBusy } from '../../controls/busy-button.ts';
 import type { Kept } from '../../controls/kept-fields.ts';
 import { button } from '../../shared/element.ts';
-import { discreetText, h, loadedView, type Child, type ScreenContext } from '../host/index.ts';
+import { textWithoutSecret, h, loadedView, type Child, type ScreenContext } from '../host/index.ts';
 import {
   keptGrants,
   readAgents,
@@ -91,7 +91,7 @@ function openChange(ctx: ScreenContext, { onSaved, sayFailed }: Around, change: 
       dialog.close();
       onSaved();
     } catch (failure) {
-      const why = discreetText(failure, change.failed);
+      const why = textWithoutSecret(failure, change.failed);
       if (!dialog.node.open) return sayFailed(why);
       status(line, why, 'error');
       line.scrollIntoView({ block: 'nearest' });

@@ -4,7 +4,7 @@ import { whileSent } from '../../controls/held-form.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
 import { button } from '../../shared/element.ts';
 import { isolate } from '../../words/isolated.ts';
-import { discreetText, fill, h, type ScreenContext } from '../host/index.ts';
+import { textWithoutSecret, fill, h, type ScreenContext } from '../host/index.ts';
 import { status, statusLine } from '../kits/account/index.ts';
 import { codeField, valueField } from './fields.ts';
 import { addSecret, listSecrets } from './routes.ts';
@@ -94,7 +94,7 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
       reloadList();
       return true;
     } catch (failure) {
-      status(line, discreetText(failure, t('secretsCard.errSave')), 'error');
+      status(line, textWithoutSecret(failure, t('secretsCard.errSave')), 'error');
       return false;
     }
   }

@@ -4,7 +4,15 @@ import { endCopies } from '../../controls/working-copy.ts';
 import { iconEl } from '../../look/icons.ts';
 import { joined } from '../../words/figures.ts';
 import { isolate } from '../../words/isolated.ts';
-import { badge, discreetText, emptyNote, fmtDate, h, loadedView, type ScreenContext } from '../host/index.ts';
+import {
+  badge,
+  textWithoutSecret,
+  emptyNote,
+  fmtDate,
+  h,
+  loadedView,
+  type ScreenContext,
+} from '../host/index.ts';
 import { rowActions, status, statusLine } from '../kits/account/index.ts';
 import { openGrant, openRotate } from './change-dialogs.ts';
 import { deleteSecret, listSecrets, restoreSecret, revokeSecret, type CloudSecret } from './routes.ts';
@@ -89,7 +97,7 @@ export function secretList(ctx: ScreenContext) {
 
   async function change(send: () => Promise<unknown>, failed: string) {
     status(line);
-    await send().then(view.reload, (failure) => sayFailed(discreetText(failure, failed)));
+    await send().then(view.reload, (failure) => sayFailed(textWithoutSecret(failure, failed)));
   }
 
   function reload() {

@@ -1,6 +1,6 @@
 // Cancels the renewal of a subscription. This is sent only once: after a lost answer nobody knows whether it is done.
 import { busyButton } from '../../controls/busy-button.ts';
-import { h, ofAccount, openOrder, type ScreenContext } from '../host/index.ts';
+import { h, acrossBusinesses, openOrder, type ScreenContext } from '../host/index.ts';
 import { field } from '../kits/account/index.ts';
 import { ACTIVE } from '../kits/plan-rules/index.ts';
 import { cancelSubscription, type BillingStatus } from './routes.ts';
@@ -16,17 +16,21 @@ export function cancelRenewal(ctx: ScreenContext, { say, onCanceled }: Around) {
   node.hidden = true;
   let isUncertain = false; // kept while the screen is open
 
-  const order = openOrder<Awaited<ReturnType<typeof cancelSubscription>>>(ofAccount(ctx), 'cancellation', {
-    changed: lock,
-    done({ scheduled_at, ended_at }) {
-      say(ended_at ? t('acc_plan_cx_ended') : doneLine(scheduled_at), 'ok');
-      onCanceled(!!ended_at);
+  const order = openOrder<Awaited<ReturnType<typeof cancelSubscription>>>(
+    acrossBusinesses(ctx),
+    'cancellation',
+    {
+      changed: lock,
+      done({ scheduled_at, ended_at }) {
+        say(ended_at ? t('acc_plan_cx_ended') : doneLine(scheduled_at), 'ok');
+        onCanceled(!!ended_at);
+      },
+      failed() {
+        isUncertain = true;
+        say(t('acc_plan_cx_error'), 'error');
+      },
     },
-    failed() {
-      isUncertain = true;
-      say(t('acc_plan_cx_error'), 'error');
-    },
-  });
+  );
   function lock() {
     order.lock(node);
     node.disabled ||= isUncertain;

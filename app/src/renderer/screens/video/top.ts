@@ -1,7 +1,7 @@
 // Above the studio: failures, the balance with packs to buy, and plans that include more credit.
 import { dollars, fixed } from '../../words/figures.ts';
 import { badge, fmtDate } from '../host/index.ts';
-import { button, errorNote, h, note, toldLine } from '../kits/making/index.ts';
+import { button, errorNote, h, note, outcomeLine } from '../kits/making/index.ts';
 import { livePart } from '../kits/making/live-part.ts';
 import { money } from './rules.ts';
 import type { Studio } from './studio.ts';
@@ -24,7 +24,7 @@ const creditsToCome = () => [
 
 export function topOf(studio: Studio, isConfigured: boolean) {
   const { state, isAdmin, ctx } = studio;
-  const error = toldLine(
+  const error = outcomeLine(
     ctx,
     () => ({ text: state.error, isTrouble: true }),
     () => studio.say(''),

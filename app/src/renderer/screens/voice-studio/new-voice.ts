@@ -1,5 +1,5 @@
 // The dialog that makes a voice from one recording, uploaded or spoken. It keeps its content until the voice is made.
-import { whileHeld } from '../../controls/held-form.ts';
+import { whileLocked } from '../../controls/held-form.ts';
 import { openMicrophone } from '../../shared/microphone.ts';
 import { fixed } from '../../words/figures.ts';
 import { mayDropTyped } from '../../controls/open-dialog.ts';
@@ -188,7 +188,7 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
     choose.disabled = record.disabled = true; // another recording would be lost when the dialog closes
     const isMade = await opened.kept!.send(async () => {
       const part = isTrimmed ? segment : undefined;
-      const isDone = await whileHeld(opened.node, () => create(file!, name.value.trim(), part));
+      const isDone = await whileLocked(opened.node, () => create(file!, name.value.trim(), part));
       if (isDone) opened.close();
       return isDone;
     });

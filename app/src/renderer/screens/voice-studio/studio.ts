@@ -1,6 +1,6 @@
 // The state of the voice studio: the owner's voices, the chosen one, and the calls that change them.
 import { route } from '../../../shared/platform-path.ts';
-import { tellUnfinished } from '../../controls/unfinished.ts';
+import { reportLateFailure } from '../../controls/unfinished.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { newIn, orFound } from '../../shared/unanswered.ts';
 import { asRecord, asText, listIn, openOrder } from '../host/index.ts';
@@ -68,7 +68,8 @@ export function openStudio(ctx: MakingContext) {
     paint();
   }
 
-  const sayRefused = (failure: unknown) => tellUnfinished(t('w:voiceStudio.newVoice'), failureWords(failure));
+  const sayRefused = (failure: unknown) =>
+    reportLateFailure(t('w:voiceStudio.newVoice'), failureWords(failure));
   let onRefused = sayRefused;
   /** Makes one voice at a time, even if the dialog or the screen was left meanwhile. */
   const creation = openOrder<Voice>(ctx.host, 'voice', {

@@ -12,11 +12,11 @@ import {
 } from 'react';
 import { flushSync } from 'react-dom';
 import { isFocusLost } from '../../controls/lost-focus.ts';
-import { tellUnfinished } from '../../controls/unfinished.ts';
+import { reportLateFailure } from '../../controls/unfinished.ts';
 import { endCopies, isSame } from '../../controls/working-copy.ts';
 import {
   Icon,
-  KeptLine,
+  EarlierChangesNote,
   RecordAround,
   useAsShown,
   useConfirmDialog,
@@ -278,7 +278,7 @@ export default function CampaignComposer(props: Props) {
     } else {
       if (outcome.step) goTo(outcome.step);
       setError(outcome.problem);
-      if (outcome.problem && !isInSight()) tellUnfinished(form.name, outcome.problem);
+      if (outcome.problem && !isInSight()) reportLateFailure(form.name, outcome.problem);
     }
     setConfirming(false);
   }
@@ -425,7 +425,7 @@ export default function CampaignComposer(props: Props) {
             </button>
           ))}
         </nav>
-        {isEditing && <KeptLine copy={copy} />}
+        {isEditing && <EarlierChangesNote copy={copy} />}
         <div className="cmp-body" key={copy.drawing}>
           {(!isPreviewAlone || isFlowEdited) && (
             <div className="cmp-fields" hidden={isPreviewAlone}>

@@ -1,6 +1,6 @@
 // Confirming a campaign: what is checked, asked, stored and sent, in this order, and what follows from each answer.
 import type { Speech } from '../runtime/index.ts';
-import { leavingNow, leavingOf } from '../messages/leaving.ts';
+import { withPastTimesNow, departureOf } from '../messages/leaving.ts';
 import { campaignSavePayload, type CampaignForm } from './campaign-form.ts';
 import type { Kept } from './draft-keeper.ts';
 import { openPublishing, openReplanning, type PlannedSend } from './publishing.ts';
@@ -27,13 +27,13 @@ export function openConfirming(
   api: Pick<CampaignApi, 'confirm' | 'planned' | 'reschedule'>,
   planned: PlannedSend | undefined,
 ) {
-  const publish = openPublishing((form, draft) => api.confirm(leavingNow(form), draft));
+  const publish = openPublishing((form, draft) => api.confirm(withPastTimesNow(form), draft));
   const replan = planned && openReplanning(api, planned);
   let isRunning = false;
 
   async function send(form: CampaignForm, { say, saveDraft }: Asked): Promise<Outcome> {
     try {
-      if (replan) await replan(leavingNow(form));
+      if (replan) await replan(withPastTimesNow(form));
       else if ((await publish(form, saveDraft)) === 'as it was')
         return {
           problem: say(
@@ -57,7 +57,7 @@ export function openConfirming(
     if (missing) return missing;
     isRunning = true;
     try {
-      const hasMissed = !!leavingOf(campaignSavePayload(form))?.missed.length;
+      const hasMissed = !!departureOf(campaignSavePayload(form))?.missed.length;
       if (hasMissed && !(await asked.isWantedNow())) return { problem: '', step: 'timing' };
       asked.onSending();
       return (await asked.isShown()) ? await send(form, asked) : { problem: '' };

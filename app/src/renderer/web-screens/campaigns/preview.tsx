@@ -1,5 +1,5 @@
 import { memo, useState } from 'react';
-import { formatCount, Ltr, Own } from '../kit/index.ts';
+import { formatCount, Ltr, UserText } from '../kit/index.ts';
 import { chosenTemplate } from '../messages/templates.ts';
 import { MessageContentEditor } from '../messages/message-content-editor.tsx';
 import { selectedSenderIds } from '../messages/message-form.ts';
@@ -66,10 +66,10 @@ export function CampaignPreviewPanel(props: Props) {
             ])}
           </p>
         )}
-        <p>{source ? <Own text={source} /> : say('No audience selected yet')}</p>
+        <p>{source ? <UserText text={source} /> : say('No audience selected yet')}</p>
         {conditions && (
           <p className="muted">
-            <Own text={conditions} />
+            <UserText text={conditions} />
           </p>
         )}
         {audience.error && (
@@ -114,7 +114,7 @@ export function CampaignPreviewPanel(props: Props) {
           <h4>{say('Sending from')}</h4>
           {chosen.map((one) => (
             <p key={one.id}>
-              <Own text={whatsappAccountName(one, speech)} /> <Ltr text={one.phone} />
+              <UserText text={whatsappAccountName(one, speech)} /> <Ltr text={one.phone} />
             </p>
           ))}
           {!chosen.length && <p className="muted">{say('No number selected yet')}</p>}
@@ -127,7 +127,7 @@ export function CampaignPreviewPanel(props: Props) {
       {isWhatsApp(form) && (
         <section>
           <h4>{say('After a reply')}</h4>
-          <p>{reply ? <Own text={reply} /> : say('Continuation not configured yet')}</p>
+          <p>{reply ? <UserText text={reply} /> : say('Continuation not configured yet')}</p>
         </section>
       )}
     </aside>
@@ -220,7 +220,7 @@ function Schedule({ api, form, templates, senderName }: ScheduleProps) {
           {steps.map((step, at) => (
             <li key={at}>
               <strong data-row-name="">
-                {step.name ? <Own text={step.name} /> : say('Send {0}', [at + 1])}
+                {step.name ? <UserText text={step.name} /> : say('Send {0}', [at + 1])}
               </strong>
               <span>
                 {step.timing === 'relative'

@@ -2,7 +2,7 @@
 import { route } from '../../../shared/platform-path.ts';
 import { orFound } from '../../shared/unanswered.ts';
 import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
-import { reachOf } from '../messages/reach.ts';
+import { countRecipients } from '../messages/reach.ts';
 import { messageApi, type Request } from '../messages/requests.ts';
 import type { CampaignDraft, DraftStore } from './draft-keeper.ts';
 import { campaignAudienceFilters, campaignSavePayload, isSaved, type CampaignForm } from './campaign-form.ts';
@@ -43,7 +43,8 @@ export function campaignApi(request: Request) {
     planned,
     writing: messageApi(request),
     /** How many contacts the campaign would reach now. */
-    countAudience: (form: CampaignForm) => reachOf(request, campaignAudienceFilters(form), form.channel),
+    countAudience: (form: CampaignForm) =>
+      countRecipients(request, campaignAudienceFilters(form), form.channel),
     /** Confirms the campaign, which then goes out at its time. A draft can be published only once. */
     confirm: (form: CampaignForm, { id, revision }: Pick<CampaignDraft, 'id' | 'revision'>) =>
       request(newCampaign[form.channel as keyof typeof newCampaign], {

@@ -1,5 +1,5 @@
 import { joined } from '../../words/figures.ts';
-import { formatCount, Own } from '../kit/index.ts';
+import { formatCount, UserText } from '../kit/index.ts';
 import { chosenTemplate } from '../messages/templates.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import { languageDisplayName, templateDisplayName, type MessageTemplate } from '../messages/templates.ts';
@@ -78,7 +78,7 @@ export function CampaignReview(props: Props) {
                 <small className="muted" data-row-name="">
                   {label}
                 </small>
-                <span className="cmp-lines">{value ? <Own text={value} /> : '—'}</span>
+                <span className="cmp-lines">{value ? <UserText text={value} /> : '—'}</span>
               </span>
             </span>
             <button
@@ -94,7 +94,7 @@ export function CampaignReview(props: Props) {
       </ul>
       {conditions && (
         <p className="muted">
-          <Own text={conditions} />
+          <UserText text={conditions} />
         </p>
       )}
       {isWhatsApp(form) && chosen.length > 0 && (

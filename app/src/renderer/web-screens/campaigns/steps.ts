@@ -1,7 +1,7 @@
 // The steps of the composer in their order, and what each of them needs before the campaign can be confirmed.
-import { lackOf, lackText } from '../messages/lacking.ts';
+import { missingPartOf, lackText } from '../messages/lacking.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
-import { leavingOf } from '../messages/leaving.ts';
+import { departureOf } from '../messages/leaving.ts';
 import { validateSendSchedule } from '../messages/send-schedule.ts';
 import type { MessageTemplate } from '../messages/templates.ts';
 import type { Speech } from '../runtime/index.ts';
@@ -31,7 +31,7 @@ export function checkComposerStep(
   templates?: MessageTemplate[],
 ): string | undefined {
   const { channel, sms_options } = form;
-  const lack = lackOf(form, channel, templates);
+  const lack = missingPartOf(form, channel, templates);
   switch (step) {
     case 'delivery':
       return isWhatsApp(form) && !selectedSenderIds(form).length
@@ -66,7 +66,7 @@ export function checkComposerStep(
       return (
         validateSendSchedule(form, { say }, channel, templates) ??
         pacingProblem(form, { say }) ??
-        (leavingOf(campaignSavePayload(form)) ? undefined : say('Choose a send date and time.'))
+        (departureOf(campaignSavePayload(form)) ? undefined : say('Choose a send date and time.'))
       );
     case 'review':
       return undefined;
@@ -109,7 +109,7 @@ function pacingProblem(form: CampaignForm, { say }: Pick<Speech, 'say'>): string
   if (send_strategy === 'spread' && !send_window_end_at)
     return Number(spread_hours) > 0 ? undefined : say('Enter how many hours sending may take.');
   if (!send_window_start_at) return say('Choose a send date and time.');
-  const leaving = leavingOf(campaignSavePayload(form));
+  const leaving = departureOf(campaignSavePayload(form));
   return leaving && leaving.last > leaving.first
     ? undefined
     : say('Choose an end that’s after the start and hasn’t passed.');

@@ -4,7 +4,7 @@ import { joined } from '../../words/figures.ts';
 import { isolate } from '../../words/isolated.ts';
 import { IN_WORDS } from '../../words/relative-time.ts';
 import { emailSenderName, type EmailSender } from '../messages/email-senders.ts';
-import { leavingOf } from '../messages/leaving.ts';
+import { departureOf } from '../messages/leaving.ts';
 import type { MessageForm } from '../messages/message-form.ts';
 import { formatInZone } from '../messages/send-times.ts';
 import type { Speech } from '../runtime/index.ts';
@@ -59,7 +59,7 @@ export function leavingSummary(
 ): string {
   const record = campaignSavePayload(form);
   const now = Date.now();
-  const leaving = leavingOf(record, now);
+  const leaving = departureOf(record, now);
   if (!leaving) return isSent ? '' : say('Date not set');
   const { first, last, missed } = leaving;
   const zone = record.send_window_timezone;

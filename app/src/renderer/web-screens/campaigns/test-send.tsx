@@ -1,10 +1,10 @@
 import { useState } from 'react';
-import { Field, Ltr, Own, TextInput, useCopyOf, useOneAction, useWorkingCopy } from '../kit/index.ts';
-import { lackOf } from '../messages/lacking.ts';
+import { Field, Ltr, UserText, TextInput, useCopyOf, useOneAction, useWorkingCopy } from '../kit/index.ts';
+import { missingPartOf } from '../messages/lacking.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import type { MessageTemplate } from '../messages/templates.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
-import { useI18n, useLife } from '../runtime/index.ts';
+import { useI18n, useWhileShown } from '../runtime/index.ts';
 import type { CampaignForm } from './campaign-form.ts';
 import type { CampaignApi } from './requests.ts';
 import { errorOf, isFinal, outcomeOf, type TestOutcome, type TestSend } from './test-outcome.ts';
@@ -62,7 +62,7 @@ export function CampaignTestSend({ api, value, senders, templates, disabled }: P
     }
   }
   const isFollowed = isOpen && !isSending && !!result?.id && !isFinal(outcomeOf(result));
-  useLife(
+  useWhileShown(
     ({ every, newest }) => {
       if (!isFollowed) return;
       const isWanted = newest()();
@@ -72,7 +72,7 @@ export function CampaignTestSend({ api, value, senders, templates, disabled }: P
     [isFollowed, result?.id],
   );
 
-  const isReady = !!phone.trim() && !!sender && !lackOf(value, value.channel, templates);
+  const isReady = !!phone.trim() && !!sender && !missingPartOf(value, value.channel, templates);
   return (
     <section className="cmp-test">
       <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
@@ -168,7 +168,7 @@ function Result({
         </p>
       )}
       <p className="muted">
-        {sender && <Own text={sender.account_name || sender.account_alias || sender.verified_name} />}
+        {sender && <UserText text={sender.account_name || sender.account_alias || sender.verified_name} />}
         {' · '}
         <Ltr text={sender?.phone ?? result.sender_phone_number_id} />
         {' · WABA: '}

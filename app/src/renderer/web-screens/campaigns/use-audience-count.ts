@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useLife } from '../runtime/index.ts';
+import { useWhileShown } from '../runtime/index.ts';
 import { campaignAudienceFilters, type CampaignForm } from './campaign-form.ts';
 import type { CampaignApi } from './requests.ts';
 
@@ -27,7 +27,7 @@ export function useAudienceCount(api: CampaignApi, form: CampaignForm): Audience
   const [answer, setAnswer] = useState({ key: '', count: 0, leftOut: 0, error: '' });
   const isNobody = form.audience_scope === 'lists' && !form.list_ids.length;
 
-  useLife(
+  useWhileShown(
     ({ later, newest }) => {
       if (isNobody) return;
       const isWanted = newest()();

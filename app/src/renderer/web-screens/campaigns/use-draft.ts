@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
-import { useLife } from '../runtime/index.ts';
+import { useWhileShown } from '../runtime/index.ts';
 import type { CampaignForm } from './campaign-form.ts';
 import { openDraftKeeper, type CampaignDraft, type DraftStore } from './draft-keeper.ts';
 
@@ -29,12 +29,12 @@ export function useDraft({ store, form, isActive, hasChanged, initial }: Given) 
 
   const isDue = isActive && isUnsaved && !isSaving && !problem;
   const saveQuietly = () => void save().catch(() => {}); // the status line tells it
-  useLife(({ later }) => void (isDue && later(QUIET_MS, saveQuietly)), [isDue, form]);
+  useWhileShown(({ later }) => void (isDue && later(QUIET_MS, saveQuietly)), [isDue, form]);
   const isAbandoned = useRef(false);
   const saveAtLast = useEffectEvent(() => {
     if (isActive && isUnsaved && !isAbandoned.current) saveQuietly();
   });
-  useLife(({ onLeave }) => void onLeave(() => saveAtLast()));
+  useWhileShown(({ onLeave }) => void onLeave(() => saveAtLast()));
 
   return {
     ...{ id, revision, save, isSaving, problem, isUnsaved },

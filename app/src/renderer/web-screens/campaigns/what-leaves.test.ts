@@ -7,7 +7,7 @@ import {
 import { toLocalInput } from '../../../shared/zoned-time.ts';
 import { asRecord } from '../../screens/host/index.ts';
 import { IN_WORDS } from '../../words/relative-time.ts';
-import { leavingNow, leavingOf } from '../messages/leaving.ts';
+import { withPastTimesNow, departureOf } from '../messages/leaving.ts';
 import type { Request } from '../messages/request.ts';
 import { formatInZone } from '../messages/send-times.ts';
 import { speechOf } from '../runtime/speech.ts';
@@ -92,13 +92,13 @@ test.each<[string, Partial<CampaignForm>, first: number, last: number, missed?: 
     const api = campaignApi(request);
     const form = { ...begin(timing), name };
     expect(checkComposerStep('timing', form, speech)).toBeUndefined();
-    const said = leavingOf(campaignSavePayload(form))!;
+    const said = departureOf(campaignSavePayload(form))!;
     const told = leavingSummary(form, speech).split('\n');
     expect([told[0]!.includes('right after you confirm'), said.missed.length]).toEqual([!first, missed]);
     const { people } = await api.countAudience(form);
 
     const id = `acd_${crypto.randomUUID().replaceAll('-', '')}`;
-    await api.confirm(leavingNow(form), await api.drafts.put({ id, revision: 0, form }));
+    await api.confirm(withPastTimesNow(form), await api.drafts.put({ id, revision: 0, form }));
     const made = (await platform.area('audience'))
       .composedCampaigns()
       .filter((one) => one.name.startsWith(name));

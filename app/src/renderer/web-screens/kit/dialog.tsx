@@ -17,7 +17,7 @@ import { useStage } from '../runtime/screen.ts';
 import { WideBox } from './box-width.ts';
 import { HeldFields } from './held-fields.tsx';
 import { Icon } from './icon.tsx';
-import { KeptLine } from './kept-line.tsx';
+import { EarlierChangesNote } from './kept-line.tsx';
 import type { CopyState } from './working-copy.ts';
 
 interface DialogProps {
@@ -134,7 +134,7 @@ export function Dialog({
           {failure}
         </p>
       )}
-      {copy && <KeptLine copy={copy} />}
+      {copy && <EarlierChangesNote copy={copy} />}
       {children}
     </div>
   );

@@ -5,7 +5,7 @@ import { nearEnd, USUAL_STEP } from '../../shared/long-list.ts';
  * The first rows of a long collection, and more as the owner nears the end. Put `list` on the element that holds the
  * rows, or `end` on one after the last row. Another `search` starts again with the first rows.
  */
-export function useGrownRows<Row>(
+export function useRowsOnScroll<Row>(
   all: Row[],
   search = '',
 ): { rows: Row[]; list: (node: Element | null) => void; end: (node: Element | null) => void } {

@@ -4,7 +4,7 @@ import { t } from '../../words/lookup.ts';
 import type { CopyState } from './working-copy.ts';
 
 /** Tells the owner that a record opens with changes they began earlier, which would otherwise be saved unnoticed. */
-export function KeptLine({ copy }: { copy: CopyState }) {
+export function EarlierChangesNote({ copy }: { copy: CopyState }) {
   const changes = useSyncExternalStore(copy.onTurn, copy.oldChanges);
   if (!changes || !copy.place.isRecord) return null;
   return (

@@ -19,7 +19,7 @@ interface Text {
 }
 
 /** Text that people wrote, in its own direction. */
-export const Own = ({ text, namesRow }: Text) => (
+export const UserText = ({ text, namesRow }: Text) => (
   <bdi dir="auto" data-row-name={namesRow && ''}>
     {text}
   </bdi>
@@ -108,7 +108,7 @@ export const Chip = ({
   onRemove(): void;
 }) => (
   <li className="web-chip">
-    <Own text={text} namesRow />
+    <UserText text={text} namesRow />
     <button type="button" className="ghost tiny-btn" aria-label={removeLabel} onClick={onRemove}>
       <Icon name="close" size={12} />
     </button>

@@ -1,7 +1,7 @@
 import { useContext, useEffect, useInsertionEffect, useRef, useState, type RefObject } from 'react';
 import { messageOf } from '../../../shared/error-mark.ts';
 import { rowNameAt } from '../../controls/named-rows.ts';
-import { tellUnfinished } from '../../controls/unfinished.ts';
+import { reportLateFailure } from '../../controls/unfinished.ts';
 import { untilSignedIn } from '../../shared/signed-out.ts';
 import { begin, isUnderWay } from '../../shared/under-way.ts';
 import { ScreenStage } from '../runtime/screen.ts';
@@ -85,7 +85,7 @@ export function useOneAction(
         setError,
         errorText(...about) {
           const why = latest.current(...about);
-          if (!isInSight() && place && why) tellUnfinished(place, why);
+          if (!isInSight() && place && why) reportLateFailure(place, why);
           untilSignedIn(about[0], () => setError((now) => (now === why ? '' : now)));
           return why;
         },

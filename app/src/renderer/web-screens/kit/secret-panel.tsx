@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { partOf, secretPanel, whileMade } from '../../screens/host/index.ts';
+import { partOf, secretPanel, guardNewSecret } from '../../screens/host/index.ts';
 import { useScreen } from '../runtime/index.ts';
 
 type Panel = ReturnType<typeof secretPanel>;
@@ -24,7 +24,7 @@ export function useSecretPanel(key: string, title: string) {
   return {
     secrets: <div ref={setBox} />,
     /** Runs a call that makes a secret, or may return one. */
-    makeSecret: <Answer,>(make: () => Promise<Answer>) => whileMade(ctx, make),
+    makeSecret: <Answer,>(make: () => Promise<Answer>) => guardNewSecret(ctx, make),
     showSecret: (...secret: Parameters<Panel['show']>) => latest.current?.show(...secret),
   };
 }

@@ -2,7 +2,7 @@ import { useMemo, useState, type MouseEvent, type ReactNode } from 'react';
 import { useI18n } from '../runtime/index.ts';
 import { useWideScreen } from './box-width.ts';
 import { useVisibleColumns } from './column-choice.tsx';
-import { useGrownRows } from './grown-rows.ts';
+import { useRowsOnScroll } from './grown-rows.ts';
 import { useHeldPlaces } from './held-places.ts';
 import { Icon } from './icon.tsx';
 import { nextSort, sortRows, type TableSort } from './sorting.ts';
@@ -105,7 +105,7 @@ export function Table<Row extends object>(props: TableProps<Row>) {
     [props.rows, sort?.key, sort?.direction, lang],
   );
   const { rows: held, gone, place } = useHeldPlaces(sorted, keyOf, !!props.keepsPlaces);
-  const { rows, end } = useGrownRows(held, props.search);
+  const { rows, end } = useRowsOnScroll(held, props.search);
   if (!rows.length && empty !== undefined)
     return typeof empty === 'string' ? <p className="empty">{empty}</p> : empty;
 

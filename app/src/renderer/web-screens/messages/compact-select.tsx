@@ -1,6 +1,6 @@
 import './messages.css';
 import { useEffect, useId, useRef, useState, type ReactNode } from 'react';
-import { Own } from '../kit/index.ts';
+import { UserText } from '../kit/index.ts';
 import { useI18n } from '../runtime/index.ts';
 
 interface Props {
@@ -71,7 +71,7 @@ export function CompactSelect({ label, options, value, onChange, disabled }: Pro
       ) : (
         <div className="ns-row">
           <span className="ns-grow">
-            <Own text={chosen} />
+            <UserText text={chosen} />
           </span>
           {!disabled && (
             <button

@@ -15,7 +15,7 @@ const HELD: Record<string, string[]> = {
 
 const ALIGNED = /^\s*text-align:\s*(left|center|right|justify|start|end)\s*;?\s*$/i;
 
-export function holdsInDesign(html: string): boolean {
+export function fitsDesignEditor(html: string): boolean {
   if (/<(html|body|head|style)[\s>]|<!--|<!doctype/i.test(html)) return false;
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   return [...body.querySelectorAll('*')].every((element) => {

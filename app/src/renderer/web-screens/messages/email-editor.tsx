@@ -10,7 +10,7 @@ import {
   useWorkingCopy,
 } from '../kit/index.ts';
 import { useI18n } from '../runtime/index.ts';
-import { holdsInDesign, imageParagraph } from './design-html.ts';
+import { fitsDesignEditor, imageParagraph } from './design-html.ts';
 import { EmailTemplateLibrary } from './email-designs.tsx';
 import type { EmailOptions, MessageForm, MessageProps } from './message-form.ts';
 import type { MessageApi } from './requests.ts';
@@ -39,7 +39,7 @@ export function EmailContentEditor<Form extends MessageForm>({ value, onChange, 
   // the owner's choice; undefined until they choose, and again after a saved design was opened
   const [mode, setMode] = useState<'design' | 'html' | 'design whatever it holds'>();
   const written = useRef('');
-  const fits = useMemo(() => body_html === written.current || holdsInDesign(body_html), [body_html]);
+  const fits = useMemo(() => body_html === written.current || fitsDesignEditor(body_html), [body_html]);
   const isDesign = mode === 'design whatever it holds' || (mode !== 'html' && fits);
 
   async function showDesign() {

@@ -1,6 +1,6 @@
 import './messages.css';
 import { useMemo, useState } from 'react';
-import { useI18n, useLife } from '../runtime/index.ts';
+import { useI18n, useWhileShown } from '../runtime/index.ts';
 import { emailPreviewDocument } from './email-document.ts';
 import type { MessageForm } from './message-form.ts';
 import { useOpenedDesign } from './opened-designs.ts';
@@ -28,7 +28,7 @@ export default function EmailPreview({ value, api }: Props) {
   const [shown, setShown] = useState({ key: '', html: body_html, subject: '', error: '' });
   const isCurrent = shown.key === key;
 
-  useLife(
+  useWhileShown(
     ({ later, newest }) => {
       if (isCurrent) return;
       const isWanted = newest()();

@@ -4,7 +4,7 @@ import {
   Field,
   formatCount,
   HeldFields,
-  KeptLine,
+  EarlierChangesNote,
   Outcome,
   TextInput,
   useOneAction,
@@ -73,7 +73,7 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
   const failure = error || (read.error !== undefined && String(Object(read.error).message));
   return (
     <div className="msg-group">
-      <KeptLine copy={copy} />
+      <EarlierChangesNote copy={copy} />
       <div role="note">
         <strong>{say('Daily limits, not monthly')}</strong>
         <p className="ns-faint">

@@ -14,7 +14,7 @@ const NO_WORDS = /<style[^]*?<\/style>|<[^>]*>|&nbsp;/gi;
 const isBlankMail = ({ subject, body_html = '' }: MessageForm) =>
   isBlank(subject) || (!PICTURES.test(body_html) && isBlank(body_html.replace(NO_WORDS, '')));
 
-export function lackOf(
+export function missingPartOf(
   message: MessageForm,
   channel = message.channel,
   templates: MessageTemplate[] = [],

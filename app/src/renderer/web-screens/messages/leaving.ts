@@ -39,7 +39,7 @@ const stepTime = (record: SentSchedule, { timing, send_at, offset_minutes = 0 }:
 const isMissed = (time: number | undefined, now: number) => time !== undefined && time + MINUTE <= now;
 
 /** Undefined while a time is missing, or if the end lies before the start. */
-export function leavingOf(record: SentSchedule, now = Date.now()): Leaving | undefined {
+export function departureOf(record: SentSchedule, now = Date.now()): Leaving | undefined {
   const { send_strategy = 'immediate', sequence_steps = [] } = record;
   const read = readerOf(record);
   const start = read(record.send_window_start_at);
@@ -69,7 +69,7 @@ export function leavingOf(record: SentSchedule, now = Date.now()): Leaving | und
 }
 
 /** The same form, with the current minute for each time that has passed. That's what the owner means by "now". */
-export function leavingNow<Form extends SentSchedule>(form: Form, now = Date.now()): Form {
+export function withPastTimesNow<Form extends SentSchedule>(form: Form, now = Date.now()): Form {
   const present = toLocalInput(now, zoneOrUtc(form.send_window_timezone ?? ''));
   if (form.send_strategy === 'sequence')
     return {

@@ -1,6 +1,6 @@
 import './messages.css';
 import { useEffect, useRef, useState } from 'react';
-import { Own, useOneAction, type RunAction } from '../kit/index.ts';
+import { UserText, useOneAction, type RunAction } from '../kit/index.ts';
 import { useI18n } from '../runtime/index.ts';
 import { CompactSelect } from './compact-select.tsx';
 import type { MessageForm, MessageProps } from './message-form.ts';
@@ -190,7 +190,7 @@ function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppM
             return (
               <li key={account}>
                 <strong>
-                  <Own text={whatsappAccountName(first!, speech)} />
+                  <UserText text={whatsappAccountName(first!, speech)} />
                 </strong>
                 <span>{words[status] ?? say('Not yet available to send')}</span>
                 {reason && <span dir="auto">{reason}</span>}

@@ -3,7 +3,7 @@ import { asNumber, asRecord } from '../../screens/host/index.ts';
 import type { Request } from './request.ts';
 
 /** How many contacts matching `filters` get a message of `channel`. The others opted out or have no address. */
-export async function reachOf(request: Request, filters: object, channel: string) {
+export async function countRecipients(request: Request, filters: object, channel: string) {
   async function count(more: object) {
     const answer = await request(route`/api/audience/contacts/preview`, {
       method: 'ASK',

@@ -1,6 +1,6 @@
 import './messages.css';
 import { useId, useRef, useState, type ReactNode } from 'react';
-import { Own } from '../kit/index.ts';
+import { UserText } from '../kit/index.ts';
 import { useI18n } from '../runtime/index.ts';
 
 interface Props {
@@ -29,7 +29,7 @@ export function SelectionSection({ label, summary, initiallyOpen = true, childre
           <small className="muted" id={`${id}-label`}>
             {label}
           </small>
-          <strong>{summary ? <Own text={summary} /> : say('Not selected')}</strong>
+          <strong>{summary ? <UserText text={summary} /> : say('Not selected')}</strong>
         </span>
         <button
           ref={toggle}

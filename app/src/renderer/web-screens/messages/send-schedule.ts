@@ -1,6 +1,6 @@
 // Checks a campaign's schedule, and makes the part of the request that describes a sequence.
 import type { Speech } from '../runtime/index.ts';
-import { lackOf, lackText } from './lacking.ts';
+import { missingPartOf, lackText } from './lacking.ts';
 import type { MessageForm } from './message-form.ts';
 import type { MessageTemplate } from './templates.ts';
 
@@ -69,7 +69,7 @@ function problemOf(
   const message: MessageForm = { ...form, ...content };
   if (channel === 'whatsapp_template' && message.message_source === 'new')
     return say('Select an approved message.');
-  const lack = lackOf(message, channel, templates);
+  const lack = missingPartOf(message, channel, templates);
   return lack && lackText(lack, { say });
 }
 

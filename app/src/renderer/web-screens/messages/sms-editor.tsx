@@ -1,7 +1,7 @@
 import './messages.css';
 import { useState } from 'react';
 import { Field, formatCount } from '../kit/index.ts';
-import { useI18n, useLife, useRead } from '../runtime/index.ts';
+import { useI18n, useWhileShown, useRead } from '../runtime/index.ts';
 import type { MessageForm, MessageProps } from './message-form.ts';
 import type { MessageApi } from './requests.ts';
 
@@ -121,7 +121,7 @@ function useSenders(api: MessageApi | undefined, connection: string, refreshes: 
   const none = { senders: [] as { from_number: string; label: string }[], hasMore: false };
   const key = `${connection} ${refreshes}`;
   const [state, setState] = useState<typeof none & { key: string; error?: unknown }>({ key: '', ...none });
-  useLife(
+  useWhileShown(
     ({ newest }) => {
       if (!api || !connection) return;
       const isWanted = newest()();

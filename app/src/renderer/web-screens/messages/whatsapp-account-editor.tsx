@@ -5,9 +5,9 @@ import {
   Field,
   HeldFields,
   Icon,
-  KeptLine,
+  EarlierChangesNote,
   Ltr,
-  Own,
+  UserText,
   TextInput,
   useOneAction,
   useWorkingCopy,
@@ -59,7 +59,7 @@ export function WhatsAppAccountEditor({ accounts, number, onChange, disabled }: 
       <div className="ns-row">
         <div className="ns-grow">
           <h3>
-            <Own text={whatsappAccountName(number, speech)} namesRow />
+            <UserText text={whatsappAccountName(number, speech)} namesRow />
           </h3>
           {account_description && (
             <p className="muted" dir="auto">
@@ -134,7 +134,7 @@ function NamesForm({ number, busy, save, onClose }: FormProps) {
         void save(copy);
       }}
     >
-      <KeptLine copy={copy} />
+      <EarlierChangesNote copy={copy} />
       <HeldFields while={busy}>
         <Field label={say('Name')}>
           <TextInput

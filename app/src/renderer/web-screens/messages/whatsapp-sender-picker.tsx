@@ -1,6 +1,6 @@
 import './messages.css';
 import { useState } from 'react';
-import { Ltr, Own } from '../kit/index.ts';
+import { Ltr, UserText } from '../kit/index.ts';
 import { useI18n } from '../runtime/index.ts';
 import { selectedSenderIds, type MessageForm, type MessageProps } from './message-form.ts';
 import { WhatsAppAccountEditor } from './whatsapp-account-editor.tsx';
@@ -66,7 +66,7 @@ export function WhatsAppSenderPicker<Form extends MessageForm>(props: Props<Form
                   onChange={({ target }) => choose(id, target.checked)}
                 />
                 <Ltr text={phone} />
-                {verified_name && <Own text={verified_name} />}
+                {verified_name && <UserText text={verified_name} />}
                 <span className="ns-faint">{canSend ? say('Ready to send') : say('Reconnect required')}</span>
               </label>
             );

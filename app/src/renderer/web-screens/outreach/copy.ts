@@ -89,7 +89,7 @@ export type Copy = (key: CopyKey, values?: object) => string;
 /** Cached for each language, because every message of a thread asks for its copy. */
 const copies = new WeakMap<Speech['say'], Copy>();
 
-export function useCopy(): Copy {
+export function useWords(): Copy {
   const { say } = useI18n();
   const known = copies.get(say);
   if (known) return known;

@@ -4,7 +4,7 @@ import { ColumnPreferencesProvider, ErrorLine, Places } from '../kit/index.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import { audienceApi } from './audience-api.ts';
 import { Audience, type AudienceContext } from './audience.ts';
-import { useCopy } from './copy.ts';
+import { useWords } from './copy.ts';
 import { useRequester } from './requests.ts';
 import {
   AUDIENCE_SECTIONS,
@@ -23,7 +23,7 @@ const NO_LISTS: never[] = [];
 /** The audience screen. A section that was opened stays as the owner left it while another one is shown. */
 export function AudiencePage() {
   const { say } = useI18n();
-  const tx = useCopy();
+  const tx = useWords();
   const { section: word } = useParams();
   const { pathname, search } = useLocation();
   const section = normalizeAudienceSection(word);

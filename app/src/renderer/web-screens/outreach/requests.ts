@@ -4,7 +4,7 @@ import { useMemo } from 'react';
 import { route, type Route } from '../../../shared/platform-path.ts';
 import type { Method } from '../../../shared/records/screen.ts';
 import { asList, asRecord, asText, unansweredText } from '../../screens/host/index.ts';
-import { platformFetch, useI18n, useLife, useScreen } from '../runtime/index.ts';
+import { platformFetch, useI18n, useWhileShown, useScreen } from '../runtime/index.ts';
 import {
   clientEventArea,
   flushClientEvents,
@@ -120,7 +120,7 @@ export function useRequester(): Requester {
     return { request, flush };
   }, [owner, business, left, say]);
 
-  useLife(
+  useWhileShown(
     ({ listen }) => {
       flush();
       listen(window, 'online', flush);

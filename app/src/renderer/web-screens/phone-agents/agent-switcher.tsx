@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Field, Icon, Own, TextInput, useWorkingCopy } from '../kit/index.ts';
+import { Field, Icon, UserText, TextInput, useWorkingCopy } from '../kit/index.ts';
 import { useI18n, useScreen } from '../runtime/index.ts';
 import type { VoiceAgentProfile } from './records.ts';
 import type { BusinessRow } from './request.ts';
@@ -37,7 +37,7 @@ export function AgentSwitcher(props: Props) {
   return (
     <details className="voice-switcher">
       <summary>
-        <Own text={businessName} /> / <Own text={profile?.name || say('New agent')} />
+        <UserText text={businessName} /> / <UserText text={profile?.name || say('New agent')} />
       </summary>
       <div className="ns-row">
         <Field label={say('Business')}>

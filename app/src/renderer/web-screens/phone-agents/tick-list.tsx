@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { useGrownRows } from '../kit/index.ts';
+import { useRowsOnScroll } from '../kit/index.ts';
 
 interface TickListProps {
   legend: string;
@@ -15,7 +15,7 @@ interface TickListProps {
 
 /** A list with a checkbox for each option. Chosen ids that are no longer offered stay, so that they can be unticked. */
 export function TickList({ legend, options, chosen, onChange, most = Infinity, children }: TickListProps) {
-  const { rows, list } = useGrownRows([...options, ...goneFrom(options, chosen)]);
+  const { rows, list } = useRowsOnScroll([...options, ...goneFrom(options, chosen)]);
   return (
     <fieldset ref={list} className="web-checks voice-ticks">
       <legend>{legend}</legend>

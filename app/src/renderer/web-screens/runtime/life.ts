@@ -7,7 +7,7 @@ import { lifeOf } from '../../screens/host/index.ts';
  * `start` gets the same functions as plain screens have in their context: `every`, `later`, `listen`, `objectUrl`,
  * `onLeave`, `newest`.
  */
-export function useLife(start: (life: ReturnType<typeof lifeOf>) => void, reasons: unknown[] = []) {
+export function useWhileShown(start: (life: ReturnType<typeof lifeOf>) => void, reasons: unknown[] = []) {
   const begin = useEffectEvent(start);
   useEffect(() => {
     const end = new AbortController();
@@ -19,18 +19,18 @@ export function useLife(start: (life: ReturnType<typeof lifeOf>) => void, reason
 /** Waits `ms` after each run has ended. Runs are skipped while the window is hidden, unless `whileHidden` is set. */
 export function useEvery(ms: number, run: () => unknown, options?: { whileHidden?: boolean }) {
   const turn = useEffectEvent(run);
-  useLife(({ every }) => void every(ms, () => turn(), options), [ms]);
+  useWhileShown(({ every }) => void every(ms, () => turn(), options), [ms]);
 }
 
 /** Calls `read` when data that no `useRead` reads may be out of date. `hasReturned`: the owner has just come back. */
 export function useOutdated(read: (hasReturned: boolean) => unknown) {
   const again = useEffectEvent(read);
-  useLife(({ whenOutdated }) => void whenOutdated((hasReturned) => again(hasReturned)));
+  useWhileShown(({ whenOutdated }) => void whenOutdated((hasReturned) => again(hasReturned)));
 }
 
 /** An address under which the page can show the blob. Empty on the first drawing. */
 export function useObjectUrl(blob: Blob | null | undefined): string {
   const [address, setAddress] = useState('');
-  useLife(({ objectUrl }) => setAddress(blob ? objectUrl(blob) : ''), [blob]);
+  useWhileShown(({ objectUrl }) => setAddress(blob ? objectUrl(blob) : ''), [blob]);
   return address;
 }

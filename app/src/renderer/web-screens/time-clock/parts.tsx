@@ -3,7 +3,7 @@ import { Loaded, type LoadedProps } from '../kit/index.ts';
 import { timeClockErrorText } from './errors.ts';
 import { t } from './words.ts';
 
-export { Own } from '../kit/index.ts';
+export { UserText } from '../kit/index.ts';
 
 export const Shown = <Answer,>(
   props: Omit<LoadedProps<Answer>, 'errorText' | 'retryLabel' | 'loadingLabel'>,

@@ -6,7 +6,7 @@ import type { Request } from '../messages/requests.ts';
 import type { MessageTemplate } from '../messages/templates.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
 import { useI18n } from '../runtime/index.ts';
-import { useJourneyCopy } from './copy.ts';
+import { useJourneyWords } from './copy.ts';
 import { JourneyEditor } from './editor/editor.tsx';
 import { JourneyLibrary } from './library.tsx';
 import { defaultNodeData, type Data, type JourneyGraph } from './model/graph.ts';
@@ -42,7 +42,7 @@ export default function AudienceWorkflowBuilder(props: Props) {
   const { request, selectedWorkflow: open, setSelectedWorkflow, setWorkflows, initialMessage } = props;
   const { embedded = false, disabled = false, onMessage, onPrepared, onBusyChange } = props;
   const { lang } = useI18n();
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   const api = useMemo(() => journeyApi(request), [request]);
   const { busy, error, ...one } = useOneAction();
   const described = useWorkingCopy(useCopyOf()('described workflow'), () => ({ prompt: '' }));

@@ -243,7 +243,7 @@ export function makeCopy(speech: Pick<Speech, 'say' | 't'>): Copy {
 
 const copies = new WeakMap<Speech['say'], Copy>();
 
-export function useJourneyCopy(): Copy {
+export function useJourneyWords(): Copy {
   const speech = useI18n();
   const copy = copies.get(speech.say) ?? makeCopy(speech);
   copies.set(speech.say, copy);

@@ -3,7 +3,7 @@ import {
   ErrorLine,
   formatDateOrDash,
   Icon,
-  Own,
+  UserText,
   Placeholder,
   statusTone,
   Table,
@@ -13,7 +13,7 @@ import {
   type Column,
 } from '../kit/index.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
-import { useJourneyCopy } from './copy.ts';
+import { useJourneyWords } from './copy.ts';
 import type { JourneyApi, JourneyWorkflow, LibraryQuery } from './requests.ts';
 import { socialStarters, type Starter } from './starters.ts';
 
@@ -35,7 +35,7 @@ const atStart: LibraryQuery = { search: '', page: 0, sort: { key: 'updated', dir
 export function JourneyLibrary(props: Props) {
   const { api, onOpen, onCreate, onStarter, prompt, onPrompt, onCreateWithAgent, busy, error } = props;
   const { say, lang } = useI18n();
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   const [view, setView] = useStoredView('workflows');
   const [ask, setAsk] = useState(atStart);
   const [typed, setTyped] = useState('');
@@ -49,7 +49,7 @@ export function JourneyLibrary(props: Props) {
   const updated = (row: JourneyWorkflow) => formatDateOrDash(row.updated_at, lang);
   const name = (row: JourneyWorkflow) => (
     <button type="button" className="web-link" disabled={busy} onClick={() => onOpen(row)}>
-      <Own text={row.name || tx('workflow.defaultName')} />
+      <UserText text={row.name || tx('workflow.defaultName')} />
     </button>
   );
   const columns: Column<JourneyWorkflow>[] = [

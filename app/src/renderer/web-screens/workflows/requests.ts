@@ -3,7 +3,7 @@ import { route, type Route } from '../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import { orFound } from '../../shared/unanswered.ts';
 import type { TableSort } from '../kit/index.ts';
-import { reachOf } from '../messages/reach.ts';
+import { countRecipients } from '../messages/reach.ts';
 import { messageApi, type Request } from '../messages/requests.ts';
 import { readTemplate } from '../messages/templates.ts';
 import { readWhatsAppNumber } from '../messages/whatsapp-accounts.ts';
@@ -120,7 +120,7 @@ export function journeyApi(request: Request) {
 
   return {
     reach: (list: string, channel: string) =>
-      reachOf(
+      countRecipients(
         request,
         { list_ids: [list] },
         ['sms', 'email'].includes(channel) ? channel : 'whatsapp_template',

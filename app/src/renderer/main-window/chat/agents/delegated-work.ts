@@ -6,7 +6,7 @@ import { qv2Here } from '../../ground/businesses/index.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
 import { joined } from '../../../words/figures.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
-import { keptFor, onPlace, place, stillHere } from '../../ground/place/index.ts';
+import { stateOfVisit, onPlace, place, stillHere } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { selectAgent } from '../conversations/index.ts';
 import { agentFace } from './agent-face.ts';
@@ -24,7 +24,7 @@ const DELEG_KEYS = new Map<unknown, WordKey>([
   ['cancelled', 'nav_cancelled'],
 ]);
 
-const handedOn = keptFor('business', () => ({ all: [] as Delegation[] }));
+const handedOn = stateOfVisit('business', () => ({ all: [] as Delegation[] }));
 let timer: number | undefined;
 let onRefreshed: () => void;
 

@@ -2,7 +2,7 @@
 import './dialogs.css';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { dialogActions, makeDialog } from '../../../controls/dialogs.ts';
-import { whileHeld } from '../../../controls/held-form.ts';
+import { whileLocked } from '../../../controls/held-form.ts';
 import { guardLeave } from '../../../controls/open-dialog.ts';
 import { keepFields, type Kept, type KeptFields } from '../../../controls/kept-fields.ts';
 import { button, el, type Words } from '../../../shared/element.ts';
@@ -35,7 +35,7 @@ export function formDialog(message: { title: Words; body?: Words }, className: s
     const control = button(className, label, () =>
       whileBusy(control, () => {
         line.textContent = '';
-        return sends ? whileHeld(dialog, run) : run();
+        return sends ? whileLocked(dialog, run) : run();
       }),
     );
     return control;

@@ -1,7 +1,10 @@
 // Reuses the sidebar's rows between drawings. A row is rebuilt only when what it shows has changed.
-import { keptFor } from '../../ground/place/index.ts';
+import { stateOfVisit } from '../../ground/place/index.ts';
 
-const kept = keptFor('business', () => new Map<string, { facts: string; row: HTMLElement; used: boolean }>());
+const kept = stateOfVisit(
+  'business',
+  () => new Map<string, { facts: string; row: HTMLElement; used: boolean }>(),
+);
 
 /** `build` may use only `facts`: a change of anything else doesn't rebuild the row. `data-row` holds the key. */
 export function keptRow<Facts>(key: string, facts: Facts, build: (facts: Facts) => HTMLElement): HTMLElement {

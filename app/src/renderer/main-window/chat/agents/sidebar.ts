@@ -2,7 +2,7 @@
 import type { ManagerRef } from '../../../../shared/records/basics.ts';
 import { closeMenu } from '../../../controls/floating-menu.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
-import { isHeld, unlessHeld } from '../../../controls/unless-held.ts';
+import { isHeld, redrawWhenFree } from '../../../controls/unless-held.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, el } from '../../../shared/element.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';
@@ -63,7 +63,7 @@ export function startSidebar() {
 /** Redraws the list from the window's state. Waits while a menu, a name field or a drag is using a row. */
 export function renderSidebar() {
   markOpenPlace();
-  unlessHeld($('sidebar'), draw);
+  redrawWhenFree($('sidebar'), draw);
 }
 
 /** A typed letter may reorder every row, so only the visible rows are drawn at once and the others a frame later. */

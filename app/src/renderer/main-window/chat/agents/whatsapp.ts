@@ -6,11 +6,11 @@ import { $, el } from '../../../shared/element.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
-import { keptFor, onPlace, place, stillHere } from '../../ground/place/index.ts';
+import { stateOfVisit, onPlace, place, stillHere } from '../../ground/place/index.ts';
 import { transcript } from '../transcript/index.ts';
 import { openVerifyModal } from './phone-check.ts';
 
-const known = keptFor('business', (): { routing: WhatsAppRouting } => ({ routing: {} }));
+const known = stateOfVisit('business', (): { routing: WhatsAppRouting } => ({ routing: {} }));
 
 export function startWhatsapp() {
   const control = $('btn-continue-wa');

@@ -14,7 +14,7 @@ import { isDecidedBefore } from '../../../shared/unanswered.ts';
 import { answerTo, begin } from '../../../shared/under-way.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
-import { keptFor, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
+import { stateOfVisit, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
 import { followContinuedRun, onRunEvent, sayProgress } from '../run/index.ts';
 import { accessRequestCard, type AccessRequestCard, type RequestView } from './access-request-card.ts';
 import { endCard, showCard, type Note } from './card-frame.ts';
@@ -30,7 +30,7 @@ interface Shown {
   attemptId: string;
 }
 
-const visit = keptFor('conversation', () => ({ shown: new Map<string, Shown>(), asked: 0, painted: 0 }));
+const visit = stateOfVisit('conversation', () => ({ shown: new Map<string, Shown>(), asked: 0, painted: 0 }));
 /** Sign-ins begun from a card here, by request id. Only these share the account without another click. */
 const ownSignIns = new Map<string, OAuthAttempt>();
 const requestEnded = listeners<string>();

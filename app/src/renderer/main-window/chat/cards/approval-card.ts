@@ -11,7 +11,7 @@ import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError, readFailure } from '../../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
-import { agentName, isOpen, keptFor, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
+import { agentName, isOpen, stateOfVisit, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
 import { goToConversation } from '../conversations/index.ts';
 import { followApprovedRun, onRunEvent, sayAside, setActivity } from '../run/index.ts';
 import {
@@ -44,7 +44,7 @@ type ApprovalCard = ReturnType<typeof approvalCard>;
 
 /** Approvals decided here, or being decided. Their cards don't come back with an older list or on the next visit. */
 const decidedHere = new Set<string>();
-const visit = keptFor('conversation', () => ({
+const visit = stateOfVisit('conversation', () => ({
   cards: new Map<string, ApprovalCard>(),
   readings: 0,
   sought: '',

@@ -6,7 +6,7 @@ import { listeners } from '../../../shared/listeners.ts';
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { t } from '../../../words/lookup.ts';
 import { isOverlayOpen } from '../../ground/layout/index.ts';
-import { isOpen, keptFor, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
+import { isOpen, stateOfVisit, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
 import { checkBeforeSend, holdQueueWhile, sendText, type SendResult } from '../composer/index.ts';
 import { onRunEvent, readLoggedRuns, sayAside } from '../run/index.ts';
 import { leadToRequest, onRequestEnded } from './access-requests.ts';
@@ -31,7 +31,7 @@ const catchingUpMs = 400;
 
 /** By question key. Kept while the page lives. */
 const views = new Map<string, QuestionView & { copy: WorkingCopy<{ draft: string }> }>();
-const visit = keptFor(
+const visit = stateOfVisit(
   'conversation',
   (): { open?: { asked: Question; card: QuestionCard }; askedInStream?: Question } => ({}),
 );

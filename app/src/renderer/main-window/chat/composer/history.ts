@@ -1,10 +1,10 @@
 // In an empty box, the arrow keys recall the owner's earlier messages of this conversation.
-import { keptFor } from '../../ground/place/index.ts';
+import { stateOfVisit } from '../../ground/place/index.ts';
 import { transcript, userTextOf } from '../transcript/index.ts';
 import { box, boxDraft, showInBox } from './box.ts';
 
 /** The recalled message; 0 is the newest, -1 none. */
-const recalled = keptFor('conversation', () => ({ index: -1 }));
+const recalled = stateOfVisit('conversation', () => ({ index: -1 }));
 
 /** True if it handled the key. */
 export function handleHistoryKey({ key, shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {

@@ -7,7 +7,7 @@ import {
   conversationKey,
   isBegun,
   isOpen,
-  keptFor,
+  stateOfVisit,
   onRenamed,
   openKeys,
   whenOpened,
@@ -45,7 +45,7 @@ type Shown = (agentId: string, conversation: string) => Transcript | undefined;
 const shown: Shown[] = [
   (agentId, conversation) => (isOpen(agentId, conversation) ? transcript() : undefined),
 ];
-const visit = keptFor('conversation', () => ({ isRead: false }));
+const visit = stateOfVisit('conversation', () => ({ isRead: false }));
 /** Whether the open conversation has been read, or reading it has failed. */
 export const isOpenRead = () => visit().isRead;
 
@@ -79,7 +79,7 @@ export function nextNew(agentId: string): string {
   return begun[begun.indexOf(conversationKey()) + 1] ?? '';
 }
 
-export function leaves(what: Omit<Outgoing, 'at' | 'bubble' | 'isListed'>): Outgoing {
+export function trackSending(what: Omit<Outgoing, 'at' | 'bubble' | 'isListed'>): Outgoing {
   const one = { ...what, at: Date.now() };
   all.set(one.id, one);
   for (const find of shown) {
@@ -90,15 +90,15 @@ export function leaves(what: Omit<Outgoing, 'at' | 'bubble' | 'isListed'>): Outg
 }
 
 /** Call this when the platform has answered, with `hasFailed` if the text becomes a draft again. */
-export function isOver(one: Outgoing, { hasFailed = false } = {}) {
+export function endSending(one: Outgoing, { hasFailed = false } = {}) {
   all.delete(one.id);
   if (hasFailed && one.kind !== 'answer') unsent.tell({ ...one, isTriedAgain: false });
   one.bubble?.classList.remove('sending');
 }
 
 /** Call this when the platform has accepted the message. */
-export function isDelivered(one: Outgoing, { isAgain = false } = {}) {
-  isOver(one);
+export function markDelivered(one: Outgoing, { isAgain = false } = {}) {
+  endSending(one);
   if (isAgain) unsent.tell({ ...one, isTriedAgain: true });
   unseen.add(one);
   setTimeout(() => unseen.delete(one), readWithinMs);

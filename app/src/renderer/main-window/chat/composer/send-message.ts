@@ -11,7 +11,7 @@ import { boxDraft } from './box.ts';
 import type { Leaving } from './draft-keeper.ts';
 import { drafts } from './drafts.ts';
 import { noteQueue } from './note-queue.ts';
-import { isDelivered, isOver, leaves } from './on-its-way.ts';
+import { markDelivered, endSending, trackSending } from './on-its-way.ts';
 import { composeOutgoing, outgoingImageRefs } from './outgoing-text.ts';
 import { sendText, tellElsewhere, type SendOptions, type SendResult } from './send-text.ts';
 
@@ -92,10 +92,10 @@ export async function steerLiveRun(note: string, id: string = crypto.randomUUID(
 /** Shows the correction in its conversation, even if the owner has moved on. Removes it if the run doesn't take it. */
 export async function steerInSight(note: string, id: string = crypto.randomUUID()) {
   const { agentId, conversationId: conversation } = openKeys();
-  const one = leaves({ id, agentId, conversation, message: note, words: note, kind: 'correction' });
+  const one = trackSending({ id, agentId, conversation, message: note, words: note, kind: 'correction' });
   const { steered, failure } = await steerRun(note, id);
-  if (steered === 'taken') isDelivered(one);
-  else isOver(one, { hasFailed: steered === 'unsure' });
+  if (steered === 'taken') markDelivered(one);
+  else endSending(one, { hasFailed: steered === 'unsure' });
   if (steered !== 'taken') one.bubble?.remove();
   if (steered === 'unsure' && !isOpen(agentId, one.conversation)) tellElsewhere(one, failure);
   return { ...one, steered };

@@ -14,7 +14,7 @@ import {
   conversationKey,
   isBegun,
   isOpen,
-  keptFor,
+  stateOfVisit,
   newestSought,
   onPlace,
   openKeys,
@@ -29,7 +29,7 @@ import type { DraftPlace } from './draft-keeper.ts';
 import { drafts } from './drafts.ts';
 import { joinRun, runThatRefused } from './live-run-there.ts';
 import { noteQueue } from './note-queue.ts';
-import { isDelivered, isOpenRead, isOver, leaves, type Outgoing } from './on-its-way.ts';
+import { markDelivered, isOpenRead, endSending, trackSending, type Outgoing } from './on-its-way.ts';
 import { notePictures, picturesSentWith } from './sent-pictures.ts';
 
 export interface SendOptions {
@@ -52,7 +52,7 @@ type MoreFields = (
 
 const moreFields: MoreFields[] = [];
 /** The rows of a message that wasn't sent. They are removed when the next one is sent. */
-const lastFailure = keptFor('conversation', (): HTMLElement[] => []);
+const lastFailure = stateOfVisit('conversation', (): HTMLElement[] => []);
 let openConversation: (agentId: string, conversation: string) => Promise<void>;
 
 export function startSendingText(open: typeof openConversation) {
@@ -111,7 +111,7 @@ async function deliver(
   const business = businesses.selected;
   const intoLiveRun = isHere(what) && state.run.busy;
   if (isHere(what) && !intoLiveRun) changeRun({ busy: true, runId: '' });
-  const one = leaves({ ...what, id, kind: answering ? 'answer' : 'message' });
+  const one = trackSending({ ...what, id, kind: answering ? 'answer' : 'message' });
   if (isHere(one)) setActivity(() => t('thinking'));
 
   try {
@@ -123,7 +123,7 @@ async function deliver(
     if (typeof answer === 'string')
       return await meetRun(one, answer, calls, { business, waitsForTurn, hasPictures: !!input.image_refs });
     if (answer.error) {
-      isOver(one);
+      endSending(one);
       if (!intoLiveRun) endUnsent(one);
       return { ok: false, stale: true, error: answer.detail };
     }
@@ -132,7 +132,7 @@ async function deliver(
     return { ok: true, run_id: runId };
   } catch (failure) {
     if (!intoLiveRun) endUnsent(one);
-    isOver(one, { hasFailed: true });
+    endSending(one, { hasFailed: true });
     if (isHere(one)) {
       showFailure(one, failure);
       if (!isBegun(one.conversation) && isUnsure(failure)) void showWhatArrived();
@@ -160,8 +160,8 @@ async function meetRun(
   { business, hasPictures, waitsForTurn }: Meeting,
 ): Promise<SendResult> {
   const isTaken = !waitsForTurn && (await joinRun(one, runId, calls, hasPictures));
-  if (isTaken) isDelivered(one);
-  else isOver(one);
+  if (isTaken) markDelivered(one);
+  else endSending(one);
   if (!isTaken) one.bubble?.remove();
   // if the conversation is still being read, it will show the run by itself
   if (isHere(one) && isOpenRead()) {
@@ -191,8 +191,8 @@ export function hasArrived(
 ) {
   if (conversationId && isBegun(one.conversation))
     rename({ agentId: one.agentId, from: one.conversation, to: conversationId });
-  if (isFollowed) isDelivered(one, { isAgain });
-  else isOver(one);
+  if (isFollowed) markDelivered(one, { isAgain });
+  else endSending(one);
   if (!isHere(one)) return;
   if (!isFollowed) {
     endUnsent(one);

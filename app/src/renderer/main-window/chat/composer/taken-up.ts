@@ -6,7 +6,7 @@ import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { renderStart } from '../transcript/index.ts';
 import { drafts } from './drafts.ts';
-import { isFromHere, isOver, leaves } from './on-its-way.ts';
+import { isFromHere, endSending, trackSending } from './on-its-way.ts';
 import { resumeQueues } from './queue/message-queue.ts';
 import { attachmentsOf } from './outgoing-text.ts';
 import { endUnsent, hasArrived } from './send-text.ts';
@@ -76,11 +76,11 @@ async function hearRest({ id, agentId, conversation, text }: LeavingMessage, isF
   const heard = qv2.sentMessage(id);
   // if the outcome is known within a moment, no bubble is drawn: the conversation may already show the message
   const isKnown = !isFollowed && (await isThereWithin(lookMs, heard));
-  const one = isKnown ? { ...what, at: Date.now() } : leaves(what);
+  const one = isKnown ? { ...what, at: Date.now() } : trackSending(what);
   const { arrived, ...run } = await heard;
   if (arrived) hasArrived(one, run, { isFollowed });
   else {
-    isOver(one, { hasFailed: true });
+    endSending(one, { hasFailed: true });
     one.bubble?.remove();
     endUnsent(one);
     if (isBegun(one.conversation) && isOpen(agentId, one.conversation)) renderStart();

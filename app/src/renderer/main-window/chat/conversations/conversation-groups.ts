@@ -3,7 +3,7 @@ import { listeners } from '../../../shared/listeners.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
-import { keptFor } from '../../ground/place/index.ts';
+import { stateOfVisit } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
 import { makeGroupKeeper, type GroupChange } from './group-keeper.ts';
 
@@ -12,7 +12,7 @@ export const MAX_GROUPS = 30;
 const changed = listeners();
 
 // each business has its own keeper, so a change is stored in the business it was made in
-const keeper = keptFor('business', () => {
+const keeper = stateOfVisit('business', () => {
   const own = qv2Here();
   return makeGroupKeeper({
     read: own.sidebarGroups,

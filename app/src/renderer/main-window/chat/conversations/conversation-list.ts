@@ -4,12 +4,12 @@ import { listeners } from '../../../shared/listeners.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { conversationWaitsHere } from '../../ground/notices/index.ts';
-import { keptFor, place, stillHere } from '../../ground/place/index.ts';
+import { stateOfVisit, place, stillHere } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { sayAside } from '../run/index.ts';
 import { patchForMove, type SectionKey } from './conversation-sections.ts';
 
-const traffic = keptFor('agent', () => ({
+const traffic = stateOfVisit('agent', () => ({
   changesAnswered: 0,
   /** By conversation: moves without an answer yet. They lie over the platform's records, so a refused one is undone. */
   moves: new Map<string, ConversationPatch>(),

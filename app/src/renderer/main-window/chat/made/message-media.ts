@@ -5,7 +5,7 @@ import { whileBusy } from '../../../controls/busy-button.ts';
 import { el } from '../../../shared/element.ts';
 import { fileNameOf } from '../../../shared/file-name.ts';
 import { mediaPlaceholder } from '../../../shared/chat-markdown/draw.ts';
-import { keptFor } from '../../ground/place/index.ts';
+import { stateOfVisit } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
 import type { MessageRow } from '../transcript/index.ts';
 import { mediaFrame, showInFrame } from './media-frame.ts';
@@ -44,7 +44,7 @@ function takeInHand(holder: HTMLElement) {
 }
 
 /** Sizes of the pictures already shown in this conversation, by path, to reserve their space. */
-const knownSizes = keptFor('conversation', () => new Map<string, { width: number; height: number }>());
+const knownSizes = stateOfVisit('conversation', () => new Map<string, { width: number; height: number }>());
 
 function pictureFrame(path: string, name: string) {
   const known = knownSizes().get(path);

@@ -12,7 +12,7 @@ import type {
 import { qv2 } from '../../../shared/qv2.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { t, tf } from '../../../words/lookup.ts';
-import { isOpen, keptFor, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
+import { isOpen, stateOfVisit, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { activityText, sayProgress, setActivity } from './activity-line.ts';
 import { liveReplies } from './live-replies.ts';
@@ -22,7 +22,7 @@ import { isStopping, showStopping } from './steer-and-stop.ts';
 
 const longestActivity = 140;
 
-const visit = keptFor('conversation', () => ({
+const visit = stateOfVisit('conversation', () => ({
   /** False until this visit has its own follower: events for an earlier one would begin in the middle of a reply. */
   listening: false,
   restored: false,

@@ -1,13 +1,13 @@
 // The replies that are being streamed into the open conversation.
 import { t } from '../../../words/lookup.ts';
-import { keptFor, onPlace } from '../../ground/place/index.ts';
+import { stateOfVisit, onPlace } from '../../ground/place/index.ts';
 import { transcript } from '../transcript/index.ts';
 import { sayProgress } from './activity-line.ts';
 import { makeReplyStream } from './reply-stream.ts';
 import { onRunEvent } from './run-event-table.ts';
 import { closeStepsBlock } from './work-steps.ts';
 
-export const liveReplies = keptFor('conversation', () => makeReplyStream({ startReply }));
+export const liveReplies = stateOfVisit('conversation', () => makeReplyStream({ startReply }));
 
 function startReply() {
   closeStepsBlock();

@@ -3,7 +3,7 @@
 import type { ActivityLogRun } from '../../../../shared/records/chat.ts';
 import type { ArtifactList } from '../../../../shared/records/media.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
-import { keptFor, place, stillHere, whenSettled } from '../../ground/place/index.ts';
+import { stateOfVisit, place, stillHere, whenSettled } from '../../ground/place/index.ts';
 
 /** `id` is the run's id, whichever field the platform sent it in. */
 export type LoggedRun = ActivityLogRun & { id: string };
@@ -40,7 +40,7 @@ export function forgetRunLog() {
 }
 
 function sharedAnswer<Answer>(ask: (agentId: string, conversationId: string) => Promise<Answer>) {
-  const visit = keptFor('conversation', (): { asked?: Promise<Answer | null> } => ({}));
+  const visit = stateOfVisit('conversation', (): { asked?: Promise<Answer | null> } => ({}));
 
   async function read(): Promise<Answer | null> {
     if (!place.conversationId) return null;

@@ -2,7 +2,7 @@
 // that it led to. Those of earlier runs come from the activity log.
 import type { RunEvent, RunSettled } from '../../../../shared/run-events.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
-import { keptFor, onPlace, whenOpened, whenSettled } from '../../ground/place/index.ts';
+import { stateOfVisit, onPlace, whenOpened, whenSettled } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { besideRows, hasMessageAfter, idOf, transcript } from '../transcript/index.ts';
 import { everySecond } from './clock.ts';
@@ -40,7 +40,11 @@ interface WorkSteps {
   unplaced: LoggedRun[];
 }
 
-const workSteps = keptFor('conversation', (): WorkSteps => ({ kept: [], anchors: new Map(), unplaced: [] }));
+const workSteps = stateOfVisit('conversation', (): WorkSteps => ({
+  kept: [],
+  anchors: new Map(),
+  unplaced: [],
+}));
 
 export function startWorkSteps() {
   onStep(addStep);

@@ -1,12 +1,12 @@
 // A turn that begins a new topic gets a divider above the owner's request.
 import { el } from '../../../shared/element.ts';
-import { keptFor, onPlace } from '../../ground/place/index.ts';
+import { stateOfVisit, onPlace } from '../../ground/place/index.ts';
 import { besideRows, idOf, transcript } from '../transcript/index.ts';
 import { paintChapterToc, type Chapter } from './chapter-toc.ts';
 import { beginsTurn, nextStepOf } from './turn-close.ts';
 
 /** By the id of the request. */
-const dividers = keptFor('conversation', () => new Map<string, HTMLElement>());
+const dividers = stateOfVisit('conversation', () => new Map<string, HTMLElement>());
 
 export function startChapters() {
   besideRows.fill('chapters', paintChapters);

@@ -3,13 +3,13 @@ import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { t } from '../../../words/lookup.ts';
-import { keptFor, whenOpened, whenSettled } from '../../ground/place/index.ts';
+import { stateOfVisit, whenOpened, whenSettled } from '../../ground/place/index.ts';
 import { readLoggedRuns, type LoggedRun } from '../run/index.ts';
 import { besideRows, transcript, type MessageRow } from '../transcript/index.ts';
 
 const FAILED = new Set<unknown>(['failed', 'error']);
 
-const held = keptFor('conversation', () => ({
+const held = stateOfVisit('conversation', () => ({
   runs: [] as LoggedRun[],
   marks: new Map<MessageRow, HTMLElement>(),
 }));

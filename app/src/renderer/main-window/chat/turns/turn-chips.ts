@@ -4,7 +4,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
 import { whenIdle } from '../../../shared/when-idle.ts';
 import { tf } from '../../../words/lookup.ts';
-import { keptFor, whenOpened, whenSettled } from '../../ground/place/index.ts';
+import { stateOfVisit, whenOpened, whenSettled } from '../../ground/place/index.ts';
 import { distinctArtifacts } from '../made/index.ts';
 import { answersOfRuns, readArtifacts, readLoggedRuns, type LoggedRun } from '../run/index.ts';
 import { besideRows, transcript, type MessageRow } from '../transcript/index.ts';
@@ -18,7 +18,7 @@ interface Chips {
   turn: TurnWork;
 }
 
-const held = keptFor('conversation', () => ({
+const held = stateOfVisit('conversation', () => ({
   runs: [] as LoggedRun[],
   artifacts: [] as Artifact[],
   loads: 0,

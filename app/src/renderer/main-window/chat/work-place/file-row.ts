@@ -12,7 +12,7 @@ import { t, type WordKey } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
 import { fileLines } from './file-lines.ts';
-import { insistingButton } from './insisting-button.ts';
+import { secondClickButton } from './insisting-button.ts';
 import { answerOf, askOfPlace, refresh, showInFolder } from './place.ts';
 import { lineCounts, writtenLtr } from './work-words.ts';
 
@@ -29,7 +29,7 @@ export function fileRow(file: WorkChange) {
   const name = writtenLtr(el('span', 'wd-name'));
   name.dataset.tip = isolated(file.path);
   const facts = el('span', 'wd-facts');
-  const undo = insistingButton('ghost tiny-btn wd-undo', undoWords, (force) => undoFile(file.path, force));
+  const undo = secondClickButton('ghost tiny-btn wd-undo', undoWords, (force) => undoFile(file.path, force));
   const fold = iconEl('chevron', 11);
   fold.classList.add('wd-fold');
   const head = el('summary');

@@ -5,7 +5,7 @@ import { localize } from '../../../words/bound-texts.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 
 /** A button for something that may lose work. If `act` returns true, it reads `insisting`: the next click does it. */
-export function insistingButton(
+export function secondClickButton(
   className: string,
   words: { usual: WordKey; insisting: WordKey },
   act: (insists: boolean) => Promise<boolean>,

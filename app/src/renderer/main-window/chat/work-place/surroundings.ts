@@ -5,7 +5,7 @@ import type { RunSummary } from '../../../../shared/run-events.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { sidePane } from '../../ground/layout/index.ts';
-import { keptFor, onPlace, place } from '../../ground/place/index.ts';
+import { stateOfVisit, onPlace, place } from '../../ground/place/index.ts';
 import { distinctArtifacts } from '../made/index.ts';
 
 /** A missing part hasn't been read yet. */
@@ -22,7 +22,7 @@ const arrived = listeners();
 let newestLook = 0;
 let next: ReturnType<typeof setTimeout> | undefined;
 
-export const surroundings = keptFor('conversation', (): Surroundings => ({}));
+export const surroundings = stateOfVisit('conversation', (): Surroundings => ({}));
 export const onSurroundings = arrived.add;
 
 export function startSurroundings() {

@@ -9,7 +9,7 @@ import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
-import { insistingButton } from './insisting-button.ts';
+import { secondClickButton } from './insisting-button.ts';
 import { askOfPlace, refresh, refusalWords } from './place.ts';
 import { writtenLtr } from './work-words.ts';
 
@@ -25,7 +25,7 @@ export function copyBox(folder: string) {
     () => t('work_copy_bring'),
     () => whileBusy(bring, () => bringBack(ticked)),
   );
-  const close = insistingButton(
+  const close = secondClickButton(
     '',
     { usual: 'work_copy_close', insisting: 'work_copy_close_sure' },
     closeCopy,

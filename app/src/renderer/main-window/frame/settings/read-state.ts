@@ -68,7 +68,7 @@ export function reading<Value>(read: () => Promise<Value>): Reading<Value> {
 }
 
 /** Marks all values as outdated when the settings are opened: they may have changed elsewhere. */
-export function doubtAll() {
+export function markAllOutdated() {
   own = qv2Here();
   for (const one of all) one.doubt();
 }

@@ -11,7 +11,7 @@ import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { isSettingsOpen, leaveTo } from './leave.ts';
-import { doubtAll, readAll } from './read-state.ts';
+import { markAllOutdated, readAll } from './read-state.ts';
 import { showOnceOffered, type Row } from './row.ts';
 import { isHit, searchWords } from './search.ts';
 import { sections, type Section, type SectionName } from './sections/index.ts';
@@ -46,7 +46,7 @@ export function prepareSettings() {
 export function openSettings(section?: SectionName) {
   current = section ?? storedChoice(lastSectionKey);
   if (!isSettingsOpen()) {
-    doubtAll();
+    markAllOutdated();
     void framePainted().then(fillAndRead);
   }
   $('modal-settings').classList.remove('hidden');

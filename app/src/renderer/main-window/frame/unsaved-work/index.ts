@@ -1,7 +1,7 @@
 // Asks about unsaved work before the owner leaves a view, signs out or quits.
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { mayLeaveSent } from '../../../controls/open-dialog.ts';
-import { endSettledCopies } from '../../../controls/settled-copies.ts';
+import { removeObsoleteCopies } from '../../../controls/settled-copies.ts';
 import { forgetWork, storedWorkNames, writeWork } from '../../../controls/stored-work.ts';
 import { onAccountEnd } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -14,7 +14,7 @@ import {
   hasUnsavedWork,
   mayDropWork,
   onUnsavedWork,
-  unsavedAfter,
+  saveDrafts,
 } from '../../../shared/unsaved-work.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
@@ -46,7 +46,7 @@ export function startUnsavedWork() {
   });
 
   forgetChoices(TYPED_PREFIX, { but: WORK_PREFIX }); // texts stored by earlier versions
-  findStoredWork(() => endSettledCopies().then(storedWorkNames));
+  findStoredWork(() => removeObsoleteCopies().then(storedWorkNames));
   // if the storage is unavailable, there are no recordings
   findStoredWork(() => storedRecordingTitles().catch(() => []));
   onAccountEnd(forgetWork);
@@ -62,7 +62,7 @@ export function startUnsavedWork() {
     void qv2.answerEnding('heard');
     writeWork(); // even when nothing is asked, such as at a shutdown of the computer
     if (asks) return void qv2.answerEnding((await mayDropWork()) ? 'end' : 'stay');
-    await unsavedAfter();
+    await saveDrafts();
     void qv2.answerEnding('end');
   });
 }

@@ -1,5 +1,5 @@
 export { agentName, nameAgentsBy } from './agent-name.ts';
-export { keptFor } from './kept-for.ts';
+export { stateOfVisit } from './kept-for.ts';
 export { newestSought, seekNewest } from './newest.ts';
 export {
   beginConversation,

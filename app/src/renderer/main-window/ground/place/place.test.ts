@@ -28,7 +28,7 @@ test.each<[string, (place: Place) => void, string[]]>([
   const p = await freshPlace();
   p.moveTo('ben');
   const visits = scopes.map((scope) => {
-    const kept = p.keptFor(scope, (): string[] => []);
+    const kept = p.stateOfVisit(scope, (): string[] => []);
     return { scope, here: p.stillHere(scope), kept, held: kept() };
   });
 

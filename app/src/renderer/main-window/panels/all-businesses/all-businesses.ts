@@ -5,7 +5,7 @@ import { panelRead } from '../../../controls/panel-read.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
-import { heldPlaces, type HeldPlaces } from '../../../shared/held-places.ts';
+import { steadyRows, type HeldPlaces } from '../../../shared/held-places.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -54,7 +54,7 @@ export function openAllBusinesses() {
   const heading = h('h2', { tabIndex: -1 });
   const drawHeading = whenDifferent();
   const needList = h('ul.panel-rows');
-  const places = heldPlaces(needList, paint);
+  const places = steadyRows(needList, paint);
   const needs = lineList(heading, needList, places);
   const standings = lineList(heading);
   const manage = button(

@@ -11,7 +11,7 @@ import { qv2Here } from '../../ground/businesses/index.ts';
 import { readTeam } from '../../chat/agents/index.ts';
 import { goToConversation } from '../../chat/conversations/index.ts';
 import { untilPanelLeaves } from '../../ground/layout/index.ts';
-import { keptFor } from '../../ground/place/index.ts';
+import { stateOfVisit } from '../../ground/place/index.ts';
 import { cardButton, cardTitle, finish } from './card-parts.ts';
 import { askedNow } from './task-rules.ts';
 import { t } from './words.ts';
@@ -24,7 +24,7 @@ interface LiveRun extends RunSummary {
 }
 
 /** The ids of runs that were asked to stop, kept even when the tab is closed. */
-const stopping = keptFor('business', () => new Set<string>());
+const stopping = stateOfVisit('business', () => new Set<string>());
 
 export function runningWorkView() {
   const own = qv2Here();

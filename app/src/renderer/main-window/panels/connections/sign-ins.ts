@@ -4,7 +4,7 @@ import { listeners } from '../../../shared/listeners.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { failedBecause } from '../../../words/failure-sentences.ts';
 import { cancelSignIn, checkSignIn, isUnderWay, signInWords, whenConnected } from '../../chat/cards/index.ts';
-import { keptFor } from '../../ground/place/index.ts';
+import { stateOfVisit } from '../../ground/place/index.ts';
 import { t } from './words.ts';
 
 interface SignIn {
@@ -16,7 +16,7 @@ interface SignIn {
   isBad?: boolean;
 }
 
-const signIns = keptFor('business', () => new Map<string, SignIn>());
+const signIns = stateOfVisit('business', () => new Map<string, SignIn>());
 const changed = listeners();
 const connected = listeners();
 

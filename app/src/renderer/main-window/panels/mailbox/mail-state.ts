@@ -4,7 +4,7 @@ import { confirmDialog } from '../../../controls/dialogs.ts';
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { panelPartCopy } from '../../ground/panel-copy.ts';
-import { keptFor } from '../../ground/place/index.ts';
+import { stateOfVisit } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { prefill, type MailFields, type MailKind } from './mail-prefill.ts';
 import { t } from './words.ts';
@@ -31,7 +31,7 @@ interface Sender {
 /** Kept until the sign-out, for all businesses: it contains nothing of any of them. */
 export const mailChoice = { folder: 'inbox' as MailFolder, search: '' };
 
-export const mailState = keptFor('business', () => ({
+export const mailState = stateOfVisit('business', () => ({
   /** The selected agent; empty for all mailboxes. */
   agent: '',
   openId: '',

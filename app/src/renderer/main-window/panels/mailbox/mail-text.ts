@@ -3,13 +3,13 @@ import type { MailMessage } from '../../../../shared/records/panel.ts';
 import { serverDate } from '../../../shared/platform-time.ts';
 import { isolate } from '../../../words/isolated.ts';
 import { fmtDate } from '../../../words/relative-time.ts';
-import { keptFor } from '../../ground/place/index.ts';
+import { stateOfVisit } from '../../ground/place/index.ts';
 import { htmlAsText } from './html-text.ts';
 import { t } from './words.ts';
 
 /** Converted HTML texts by email id, so that each is parsed only once. */
-const htmlTexts = keptFor('business', () => new Map<string, string>());
-const beginnings = keptFor('business', () => new Map<string, string>());
+const htmlTexts = stateOfVisit('business', () => new Map<string, string>());
+const beginnings = stateOfVisit('business', () => new Map<string, string>());
 const PREVIEW_LENGTH = 160;
 
 const isOutgoing = ({ direction }: MailMessage) => direction === 'outbound';

@@ -2,7 +2,7 @@
 import type { AppRecord } from '../../../../shared/records/panel.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
-import { keptFor } from '../../ground/place/index.ts';
+import { stateOfVisit } from '../../ground/place/index.ts';
 
 interface Catalogue {
   /** The last known apps, kept after a failed read. */
@@ -13,7 +13,7 @@ interface Catalogue {
 
 const changed = listeners();
 
-export const appCatalogue = keptFor('business', (): Catalogue => ({}));
+export const appCatalogue = stateOfVisit('business', (): Catalogue => ({}));
 export const onAppCatalogue = changed.add;
 
 /** Reads the apps; callers share a read that is under way. */

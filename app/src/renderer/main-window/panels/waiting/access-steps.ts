@@ -10,7 +10,7 @@ import { isUnderWay, loadRequests, signInWords, whenConnected, type Note } from 
 import { followContinuedRun } from '../../chat/run/index.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { tellingAfterLeave } from '../../ground/layout/index.ts';
-import { keptFor, place } from '../../ground/place/index.ts';
+import { stateOfVisit, place } from '../../ground/place/index.ts';
 import type { RequestGroup } from './access-groups.ts';
 import { dropSettled, readWhatWaits, settle, tellWaiting, whatWaits } from './what-waits.ts';
 
@@ -25,7 +25,7 @@ export interface AccessStep {
   note?: Note;
 }
 
-const visit = keptFor('business', () => ({ steps: new Map<string, AccessStep>(), resumed: false }));
+const visit = stateOfVisit('business', () => ({ steps: new Map<string, AccessStep>(), resumed: false }));
 
 export function accessStep(service: string): AccessStep {
   const { steps } = visit();

@@ -14,7 +14,7 @@ import {
 } from '../../chat/cards/index.ts';
 import { goToConversation } from '../../chat/conversations/index.ts';
 import { localWaitingTitle, type localWaiting } from '../../ground/notices/index.ts';
-import { agentName, keptFor } from '../../ground/place/index.ts';
+import { agentName, stateOfVisit } from '../../ground/place/index.ts';
 import { answerChoices, answerInConversation } from './answer-choices.ts';
 import { decideInList, decisionControls, type Decision } from './list-decision.ts';
 import { itemFrame, waitingRow, type Item } from './waiting-row.ts';
@@ -24,7 +24,7 @@ import { dropSettled, settle, tellWaiting, whatWaits } from './what-waits.ts';
  * Notes and answers by id. They are kept outside of the rows, because the owner may close and reopen the list while an
  * answer is being sent.
  */
-const underWay = keptFor('business', () => ({
+const underWay = stateOfVisit('business', () => ({
   decisions: new Map<string, Note>(),
   answers: new Set<string>(),
 }));

@@ -5,7 +5,7 @@ import { panelSection } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';
-import { heldPlaces, type HeldPlaces } from '../../../shared/held-places.ts';
+import { steadyRows, type HeldPlaces } from '../../../shared/held-places.ts';
 import { rowsById, type LiveRow, type RowsById } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { localize } from '../../../words/bound-texts.ts';
@@ -33,7 +33,7 @@ export async function openWaiting() {
   await framePainted();
   if (!list.isConnected) return;
   let most = FIRST_ROWS;
-  const places = heldPlaces(list, () => paintWaiting(list, parts, partsOfWhatWaits(most, places)));
+  const places = steadyRows(list, () => paintWaiting(list, parts, partsOfWhatWaits(most, places)));
   const parts = rowsById(list, buildRow, undefined, places);
   untilPanelLeaves(onWaiting(places.draw));
   dropSettled(whatWaits());

@@ -17,7 +17,7 @@ import {
   onRequestEnded,
 } from '../../chat/cards/index.ts';
 import { localWaiting, onLocalWaiting } from '../../ground/notices/index.ts';
-import { keptFor, onPlace } from '../../ground/place/index.ts';
+import { stateOfVisit, onPlace } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 
 /** A list may be this old when it arrives. If a later one still names a settled thing, it really waits again. */
@@ -46,7 +46,7 @@ const settling = listeners<string>();
 export const onSettled = settling.add;
 
 /** The state of the open business. Get it before waiting, so that late answers are stored for the right business. */
-export const whatWaits = keptFor('business', (): WhatWaits => ({
+export const whatWaits = stateOfVisit('business', (): WhatWaits => ({
   approvals: [],
   requests: [],
   questions: [],

@@ -3,7 +3,7 @@ import { route } from '../../../../shared/platform-path.ts';
 import { asText, loadedView, openOrder, secretPanel, type ScreenContext } from '../../host/index.ts';
 import { keepFields, type Values } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
-import { laidOver } from '../../../controls/save-over.ts';
+import { mergeBeforeSave } from '../../../controls/save-over.ts';
 import { rowsAnew } from '../../../shared/long-list.ts';
 import { isUnanswered } from '../../../shared/unanswered.ts';
 import { button, copyText, field, h, input, toast, type Child } from '../../kits/making/index.ts';
@@ -197,7 +197,7 @@ function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
       const keep = (key: string) => (on: boolean) => Object.assign(next, { [key]: on });
       /** Puts the owner's changes over the current settings, which somebody else may have changed meanwhile. */
       const isWhole = async () =>
-        !!(await laidOver<Values>(kept, {
+        !!(await mergeBeforeSave<Values>(kept, {
           async read(): Promise<Values> {
             const now = await api.webhook(wid);
             const { enabled, include_values } = now;

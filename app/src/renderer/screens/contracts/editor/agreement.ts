@@ -1,6 +1,6 @@
 // "Write or paste a contract": a title and a formatted text, from which the platform makes a document.
 import { writingDirection } from '../../../../shared/languages.ts';
-import { whileHeld } from '../../../controls/held-form.ts';
+import { whileLocked } from '../../../controls/held-form.ts';
 import { button, field, h, select } from '../../kits/making/index.ts';
 import { errorWords, problem } from '../errors.ts';
 import { loading, muted, textInput } from '../parts.ts';
@@ -39,7 +39,7 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
     if (missing) return name ? area?.focus() : title.focus();
     paper.inert = true; // text typed during the request would be left out
     try {
-      const file = await whileHeld(dialog.node, () => api.compose(wid, name, area!.html(), spec.language));
+      const file = await whileLocked(dialog.node, () => api.compose(wid, name, area!.html(), spec.language));
       editor.writing = undefined;
       spec.title = name;
       addDocument(editor, file);

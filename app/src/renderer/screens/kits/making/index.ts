@@ -32,5 +32,5 @@ export { livePart } from './live-part.ts';
 export { picturesDialog } from './picture-dialog.ts';
 export { qs, type Stream } from './platform-calls.ts';
 export { isValidSegment, lengthOf, LONGEST_SAMPLE, SHORTEST_SAMPLE, type Segment } from './recordings.ts';
-export { toldLine } from './told-line.ts';
+export { outcomeLine } from './told-line.ts';
 export { makingWords } from './words.ts';

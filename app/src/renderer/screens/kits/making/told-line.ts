@@ -15,7 +15,7 @@ export interface Told {
 }
 
 /** An error stays until it is dismissed or the next step begins. Other messages disappear after a while. */
-export function toldLine(
+export function outcomeLine(
   ctx: MakingContext,
   told: () => Told,
   dismiss: () => void,

@@ -6,7 +6,7 @@ import { keptLine } from '../../../controls/kept-line.ts';
 import { saveOver } from '../../../controls/save-over.ts';
 import { button } from '../../../shared/element.ts';
 import { joined } from '../../../words/figures.ts';
-import { badge, discreetText, fill, h, type ScreenContext } from '../../host/index.ts';
+import { badge, textWithoutSecret, fill, h, type ScreenContext } from '../../host/index.ts';
 import { field, status, statusLine } from '../../kits/account/index.ts';
 import { saveProfile, type AccountProfile, type ProfileRecord } from '../profile-record.ts';
 import { t, type ProfileWord } from '../words.ts';
@@ -109,7 +109,7 @@ export function detailsForm(ctx: ScreenContext, record: ProfileRecord): HTMLElem
       ctx.window.renameOwner(done.saved.full_name);
       status(line, t('saved'), 'ok');
     } catch (failure) {
-      status(line, discreetText(failure, t('profile.47')), 'error');
+      status(line, textWithoutSecret(failure, t('profile.47')), 'error');
     }
   }
 

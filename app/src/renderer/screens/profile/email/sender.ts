@@ -1,5 +1,5 @@
 // The sender of one app: its stored data, the owner's unsaved input, and the changes, which run one at a time.
-import { laidOver } from '../../../controls/save-over.ts';
+import { mergeBeforeSave } from '../../../controls/save-over.ts';
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { errorText, openAddress, type ScreenContext } from '../../host/index.ts';
 import { t, type ProfileWord } from '../words.ts';
@@ -123,7 +123,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
    */
   async function isWhole(): Promise<boolean> {
     if (!copy) return false;
-    const value = await laidOver(copy, {
+    const value = await mergeBeforeSave(copy, {
       read: async () => storedIn(await routes.read()),
       nameOf: (field) =>
         field.startsWith(CONSENT)

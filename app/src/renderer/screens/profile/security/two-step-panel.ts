@@ -5,10 +5,10 @@ import { qrSvg } from '../../../shared/qr-code/index.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import {
   h,
-  ofAccount,
+  acrossBusinesses,
   repaint,
   uncopiedSecrets,
-  whileMade,
+  guardNewSecret,
   type Child,
   type ScreenContext,
 } from '../../host/index.ts';
@@ -39,7 +39,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
   /** The typed code, kept until the platform refuses it. */
   let typed = '';
   let isCopied = false;
-  const uncopied = uncopiedSecrets(ofAccount(ctx), 'recovery codes', (text) => {
+  const uncopied = uncopiedSecrets(acrossBusinesses(ctx), 'recovery codes', (text) => {
     codes = text.split('\n');
     if (node.hasChildNodes()) paint(); // otherwise the first paint shows them
   });
@@ -119,7 +119,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
     const confirm = act(
       t('acc_profile_sec_mfa_confirm'),
       async () => {
-        takeCodes(await whileMade(ctx, () => confirmEnrollment(ctx, typed)));
+        takeCodes(await guardNewSecret(ctx, () => confirmEnrollment(ctx, typed)));
         enrolling = undefined;
         typed = '';
         await actions.reload();
@@ -155,7 +155,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
       async () => {
         const code = typedCode(typed);
         if (turnsOff) await disableTwoStep(ctx, code);
-        else takeCodes(await whileMade(ctx, () => newRecoveryCodes(ctx, code)));
+        else takeCodes(await guardNewSecret(ctx, () => newRecoveryCodes(ctx, code)));
         askFor = typed = '';
         await actions.reload();
         actions.afterwards(enter);

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { readItem } from '../records.ts';
-import { byRating, columnOf, standingOf } from './card-facts.ts';
+import { byRating, columnOf, cardStatus } from './card-facts.ts';
 
 const current_version = { number: 1 };
 
@@ -14,7 +14,7 @@ test.each<[object, string | undefined]>([
   [{ stage: 'production', current_version }, undefined],
   [{ stage: 'review', version_count: 1, current_version }, 'New'],
   [{ stage: 'review', version_count: 2, current_version }, undefined],
-])('a card for %o says %s', (item, text) => expect(standingOf(readItem(item))?.text).toBe(text));
+])('a card for %o says %s', (item, text) => expect(cardStatus(readItem(item))?.text).toBe(text));
 
 test('a measured item stays with the published ones, an archived one is on no column', () => {
   expect(['measured', 'archived', 'review', 'later'].map((stage) => columnOf({ stage }))).toEqual([

@@ -15,7 +15,7 @@ interface Standing {
 }
 
 /** The status on the item's card: the first of these that applies. */
-export function standingOf(item: Item): Standing | undefined {
+export function cardStatus(item: Item): Standing | undefined {
   const { stage, rating, openComments, addressedComments, cover, versionCount } = item;
   if (stage === 'idea') return rating ? { text: '★'.repeat(rating), tone: 'rating' } : undefined;
   if (openComments > 0) return { text: t('openComments', { n: openComments }), tone: 'warn' };

@@ -5,7 +5,7 @@ import { businessDot, formatSeconds, icon, networkTile } from '../../kits/social
 import type { Hub } from '../hub.ts';
 import type { Item } from '../records.ts';
 import { named, t } from '../words.ts';
-import { standingOf } from './card-facts.ts';
+import { cardStatus } from './card-facts.ts';
 
 const MOST_NETWORKS = 5;
 
@@ -33,7 +33,7 @@ function cover({ ctx }: Hub, { cover, kind }: Item) {
 
 function lines(hub: Hub, item: Item) {
   const { label, color } = hub.businessOf(item.business);
-  const standing = standingOf(item);
+  const standing = cardStatus(item);
   const holder = named('holder', item.holder, '');
   return h(
     'span.hub-card-lines',

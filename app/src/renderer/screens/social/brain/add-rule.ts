@@ -2,7 +2,7 @@
 import { busyButton } from '../../../controls/busy-button.ts';
 import { labelled } from '../../../controls/fields.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
-import { whileHeld } from '../../../controls/held-form.ts';
+import { whileLocked } from '../../../controls/held-form.ts';
 import { fill, h } from '../../host/index.ts';
 import { networkIds, networkLabel } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
@@ -47,7 +47,7 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
     'do',
   );
   const note = h('span', { role: 'status' });
-  const add = busyButton('primary', t('brain.add'), () => kept.save(() => whileHeld(node, save)));
+  const add = busyButton('primary', t('brain.add'), () => kept.save(() => whileLocked(node, save)));
 
   function changed() {
     note.textContent = '';

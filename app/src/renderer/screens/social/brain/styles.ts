@@ -3,7 +3,7 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { keepFields, type Values } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
 import { saveOver } from '../../../controls/save-over.ts';
-import { whileHeld } from '../../../controls/held-form.ts';
+import { whileLocked } from '../../../controls/held-form.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { button } from '../../../shared/element.ts';
 import { firstRows, grownList } from '../../../shared/long-list.ts';
@@ -134,7 +134,7 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
   const chosen = businessSelect(hub.state.businesses, business || 'default');
   const name = nameField();
   const about = aboutField();
-  const add = busyButton('', t('brain.addStyle'), () => kept.save(() => whileHeld(adding, addStyle)));
+  const add = busyButton('', t('brain.addStyle'), () => kept.save(() => whileLocked(adding, addStyle)));
   const adding = h('.ns-stack', chosen.node, name, about, h('div', add));
   async function addStyle() {
     const style = {

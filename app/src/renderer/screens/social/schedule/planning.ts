@@ -1,7 +1,7 @@
 // The logic for planning a post, without the sheet that shows it. "Schedule" creates a new post, has it checked, and
 // plans it once: even after a lost answer, the same post is never published twice.
 import { route } from '../../../../shared/platform-path.ts';
-import { laidOver } from '../../../controls/save-over.ts';
+import { mergeBeforeSave } from '../../../controls/save-over.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
 import { t as tOfWindow } from '../../../words/lookup.ts';
 import { readFailure, type ScreenContext } from '../../host/index.ts';
@@ -161,7 +161,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
 
   /** Takes over changes made elsewhere. Asks if the owner has changed the same; false if they go on editing. */
   async function follow({ id }: Slot): Promise<boolean> {
-    const value = await laidOver(copy, {
+    const value = await mergeBeforeSave(copy, {
       async read() {
         slot = (await calls.post(id)).slot;
         return { text: '', item: '', ...fieldsOf(slot) };

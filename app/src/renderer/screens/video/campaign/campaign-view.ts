@@ -2,7 +2,7 @@
 import './campaign.css';
 import { fixed } from '../../../words/figures.ts';
 import { errorText } from '../../host/index.ts';
-import { append, button, errorNote, h, livePart, select, toldLine } from '../../kits/making/index.ts';
+import { append, button, errorNote, h, livePart, select, outcomeLine } from '../../kits/making/index.ts';
 import { since } from '../rules.ts';
 import type { Studio } from '../studio.ts';
 import { t } from '../words.ts';
@@ -21,7 +21,7 @@ export function campaignView(studio: Studio): HTMLElement {
   const { state } = campaign;
   const chat = chatView(campaign);
   const review = reviewView(campaign);
-  const error = toldLine(
+  const error = outcomeLine(
     studio.ctx,
     () => ({ text: state.work.error, isTrouble: true }),
     campaign.dismissError,

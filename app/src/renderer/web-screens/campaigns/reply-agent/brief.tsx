@@ -1,4 +1,4 @@
-import { Icon, Ltr, Own } from '../../kit/index.ts';
+import { Icon, Ltr, UserText } from '../../kit/index.ts';
 import { useI18n, type Speech } from '../../runtime/index.ts';
 import { checklistOf, requestedConnections, type AgentSetupState, type SetupChecklistItem } from './setup.ts';
 
@@ -39,7 +39,7 @@ export function AgentBrief({ state, checklist, disabled, onChannel }: Props) {
     <aside className="agent-brief" aria-label={say('Brief')}>
       <section>
         <h3>{say('Brief')}</h3>
-        <p className="cmp-lines">{text ? <Own text={text} /> : t('workspace.setup.summaryEmpty')}</p>
+        <p className="cmp-lines">{text ? <UserText text={text} /> : t('workspace.setup.summaryEmpty')}</p>
       </section>
       <section>
         <h3>{say('Checklist')}</h3>

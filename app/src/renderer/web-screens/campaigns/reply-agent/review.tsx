@@ -1,5 +1,5 @@
 import { asText } from '../../../screens/host/index.ts';
-import { Dialog, Own } from '../../kit/index.ts';
+import { Dialog, UserText } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { checkName } from './brief.tsx';
 import { agentOnboarding, type AgentSetupCompletion } from './setup.ts';
@@ -35,7 +35,7 @@ export function SetupReview({ completion, isNew, isLocked, error, onContinue }: 
     >
       <p>
         <strong>
-          <Own text={asText(agent.name)} />
+          <UserText text={asText(agent.name)} />
         </strong>
       </p>
       {!!requirements.length && (
@@ -46,7 +46,7 @@ export function SetupReview({ completion, isNew, isLocked, error, onContinue }: 
               <li key={id}>
                 <div className="web-row">
                   <div className="set-text">
-                    <span>{hints[id] ? checkName(t, id) : <Own text={label || id} />}</span>
+                    <span>{hints[id] ? checkName(t, id) : <UserText text={label || id} />}</span>
                     {hints[id] && <span className="ns-faint">{hints[id]}</span>}
                     {id === 'business_knowledge' && knowledge && (
                       <details className="msg-more">

@@ -6,7 +6,7 @@ import { isComposing } from '../../../shared/keys.ts';
 import {
   Dialog,
   Icon,
-  Own,
+  UserText,
   useCopyOf,
   useOneAction,
   useWideScreen,
@@ -219,7 +219,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
             <div className="ns-row">
               {chips.map((chip, at) => (
                 <button key={at} type="button" disabled={busy} onClick={() => press(chip)}>
-                  <Own text={chip.label || chip.message} />
+                  <UserText text={chip.label || chip.message} />
                 </button>
               ))}
             </div>

@@ -6,7 +6,7 @@ import { canonicalMailbox, isSameMailbox } from '../../../shared/mailbox.ts';
 import {
   Field,
   HeldFields,
-  KeptLine,
+  EarlierChangesNote,
   Loaded,
   Ltr,
   Outcome,
@@ -15,7 +15,7 @@ import {
   useWorkingCopy,
   type RunAction,
 } from '../../kit/index.ts';
-import { useI18n, useLife, useRead, useScreen, type Read } from '../../runtime/index.ts';
+import { useI18n, useWhileShown, useRead, useScreen, type Read } from '../../runtime/index.ts';
 import { DomainConnectionGuide } from './connection-guide.tsx';
 import {
   consentTexts,
@@ -133,7 +133,7 @@ function Setup({ api, appId, selected, bought, isActive, status, read }: SetupPr
             void complete();
           }}
         >
-          <KeptLine copy={copy} />
+          <EarlierChangesNote copy={copy} />
           <HeldFields while={running === 'complete'}>
             <div className="web-grid">
               {(['domain', ...PROFILE] as const).map((key) => (
@@ -234,7 +234,7 @@ function GoogleWay({ api, address, isDisabled, run, onConnected }: GoogleProps) 
       await openAddress(await api.googlePage(canonicalMailbox(address)));
       setWaitsUntil(Date.now() + GOOGLE_TAKES_AT_MOST_MS);
     });
-  useLife(
+  useWhileShown(
     ({ every }) => {
       if (!waitsUntil) return;
       every(

@@ -5,7 +5,7 @@ import {
   formatCount,
   formatDay,
   HelpTip,
-  Own,
+  UserText,
   Pager,
   Placeholder,
   RefreshButton,
@@ -68,7 +68,7 @@ export function MessageMetrics() {
       label: names[breakdown].head,
       required: true,
       sortValue: (row) => row.name || row.day || row.channel,
-      cell: (row) => <Own text={nameOf(row)} />,
+      cell: (row) => <UserText text={nameOf(row)} />,
     },
     ...METRICS.map((key): Column<MetricsRow> => ({
       ...{ id: key, label: labels[key], num: true },

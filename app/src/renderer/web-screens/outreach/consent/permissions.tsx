@@ -5,7 +5,7 @@ import {
   ErrorLine,
   formatCount,
   HelpTip,
-  Own,
+  UserText,
   Pager,
   Placeholder,
   RefreshButton,
@@ -63,7 +63,7 @@ export default function AudiencePermissions() {
       stack: true,
       cell: (row) => (
         <>
-          <Own text={nameOf(row)} namesRow />
+          <UserText text={nameOf(row)} namesRow />
           <span className="ns-faint" dir="ltr">
             {joined(row.email, row.phone)}
           </span>
@@ -154,7 +154,7 @@ export default function AudiencePermissions() {
               onOpen={({ id }) => setOpen(id)}
               empty={say('No matching contacts')}
               columns={columns}
-              phone={{ title: (row) => <Own text={nameOf(row)} />, sub: status }}
+              phone={{ title: (row) => <UserText text={nameOf(row)} />, sub: status }}
             />
           </div>
         )}

@@ -3,7 +3,7 @@ import {
   formatCount,
   formatDateOrDash,
   Ltr,
-  Own,
+  UserText,
   relativeAge,
   statusLabel,
   statusTone,
@@ -56,7 +56,7 @@ export function contactColumns(
       id: 'name',
       label: tx('table.name'),
       sortable: true,
-      cell: (contact) => <Own text={nameOf(contact) || '—'} />,
+      cell: (contact) => <UserText text={nameOf(contact) || '—'} />,
     },
     {
       id: 'email',

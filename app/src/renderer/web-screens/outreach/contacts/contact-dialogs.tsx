@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { Dialog, Field, TextInput, useOneAction, useWorkingCopy, type CopyState } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { useAudience, type ActionResult } from '../audience.ts';
-import { useCopy } from '../copy.ts';
+import { useWords } from '../copy.ts';
 import { ContactImportFields } from './contact-import-fields.tsx';
 import { importContactsToList, importMessage, isContactImportReady } from './contact-import.ts';
 import { useContactImport } from './use-contact-import.ts';
@@ -15,7 +15,7 @@ interface Props {
 }
 
 export function AddContactDialog({ list: first, onClose }: Props) {
-  const tx = useCopy();
+  const tx = useWords();
   const { api } = useAudience();
   const copy = useWorkingCopy(useScreen().copyOf('contact'), () => ({
     ...{ full_name: '', email: '', phone: '', list: first },
@@ -51,7 +51,7 @@ export function AddContactDialog({ list: first, onClose }: Props) {
 }
 
 export function ImportDialog({ list: first, onClose }: Props) {
-  const tx = useCopy();
+  const tx = useWords();
   const speech = useI18n();
   const { api } = useAudience();
   const { copy, form, change } = useContactImport(useScreen().copyOf('import'), first);
@@ -77,7 +77,7 @@ export function ImportDialog({ list: first, onClose }: Props) {
 }
 
 function ListField({ value, onChange }: { value: string; onChange(id: string): void }) {
-  const tx = useCopy();
+  const tx = useWords();
   const { say } = useI18n();
   const { lists } = useAudience();
   return (
@@ -107,7 +107,7 @@ interface ActionDialogProps {
 /** A form in a dialog. Submitting it runs `step` as an action of the page. */
 function ActionDialog(props: ActionDialogProps) {
   const { title, submitLabel, copy, step, isReady = true, onClose, children } = props;
-  const tx = useCopy();
+  const tx = useWords();
   const { carryOut } = useAudience();
   const { busy, error, run } = useOneAction();
   function end() {

@@ -5,7 +5,7 @@ import {
   formatCount,
   HeaderActions,
   lastPage,
-  Own,
+  UserText,
   Pager,
   Placeholder,
   SearchForm,
@@ -20,7 +20,7 @@ import {
 import { useI18n } from '../../runtime/index.ts';
 import { PAGE_SIZE } from '../audience-api.ts';
 import { useAudience, useAudienceRead, useKept, type SectionProps } from '../audience.ts';
-import { useCopy } from '../copy.ts';
+import { useWords } from '../copy.ts';
 import { nameOf, type AudienceContact } from '../records.ts';
 import { AddContactDialog, ImportDialog } from './contact-dialogs.tsx';
 import { contactColumns } from './contact-columns.tsx';
@@ -31,7 +31,7 @@ const AudienceContactProfile = deferredFeature(() => import('./contact-profile.t
 export default function ContactDirectory({ query }: SectionProps) {
   const speech = useI18n();
   const { lang, say } = speech;
-  const tx = useCopy();
+  const tx = useWords();
   const { api, dashboard, lists, busy, goToSection } = useAudience();
   const asked = query.get('list') ?? '';
   const list = !dashboard.data || lists.some(({ id }) => id === asked) ? asked : '';
@@ -125,7 +125,7 @@ export default function ContactDirectory({ query }: SectionProps) {
               onSort={(sort) => setAsk({ ...ask, sort, page: 0 })}
               onOpen={(contact) => show(contact, 'all')}
               phone={{
-                title: (contact) => <Own text={nameOf(contact)} />,
+                title: (contact) => <UserText text={nameOf(contact)} />,
                 sub: ({ email, phone }) => <bdi dir="ltr">{phone || email}</bdi>,
                 trail: ({ status }) => (status === 'active' ? null : statusLabel(status, speech)),
               }}

@@ -1,4 +1,4 @@
-import { Field, Own, TextInput } from '../../kit/index.ts';
+import { Field, UserText, TextInput } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import type { ContactImportForm } from './contact-import.ts';
 
@@ -38,7 +38,7 @@ export function ContactImportFields({ value, onChange, disabled }: Props) {
           <button type="button" onClick={choose}>
             {say('Choose a file')}
           </button>
-          {value.file && <Own text={value.file.name} />}
+          {value.file && <UserText text={value.file.name} />}
         </div>
       )}
       {mode === 'paste' && (

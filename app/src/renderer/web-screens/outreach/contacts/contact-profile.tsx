@@ -20,7 +20,7 @@ import {
 } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { useAudience, useAudienceRead, useKept } from '../audience.ts';
-import { sourceWord, useCopy } from '../copy.ts';
+import { sourceWord, useWords } from '../copy.ts';
 import { nameOf, type AudienceContact } from '../records.ts';
 import { platformErrorText } from '../requests.ts';
 import {
@@ -137,7 +137,7 @@ function ExportReport({ contactId }: { contactId: string }) {
   const { say, lang } = useI18n();
   const { saveFile } = useScreen();
   const { api } = useAudience();
-  const tx = useCopy();
+  const tx = useWords();
   const { busy, error, run } = useOneAction((failure) => Object(failure).message || tx('error.actionFailed'));
 
   const save = (format: string) =>
@@ -173,7 +173,7 @@ function ExportReport({ contactId }: { contactId: string }) {
 function ContactDetails({ contact }: { contact: AudienceContact }) {
   const speech = useI18n();
   const { say, lang } = speech;
-  const tx = useCopy();
+  const tx = useWords();
   const time = (value: string) => formatDateOrDash(value, lang, { time: true });
   const rows: [string, string | object][] = [
     [tx('table.name'), contact.full_name || contact.first_name],
@@ -218,7 +218,7 @@ interface HistoryProps {
 
 function ContactHistory({ contactId, kind, page, onKind, onPage }: HistoryProps) {
   const { say, lang } = useI18n();
-  const tx = useCopy();
+  const tx = useWords();
   const { api } = useAudience();
   const history = useAudienceRead(`${contactId} ${kind} ${page}`, () =>
     api.contactHistory(contactId, kind, page, EVENTS_A_PAGE),

@@ -5,7 +5,7 @@ import {
   HelpTip,
   Ltr,
   NumberInput,
-  Own,
+  UserText,
   readNumber,
   TextInput,
   useCopyOf,
@@ -154,7 +154,7 @@ export function NumericFieldFilters({ filters, onChange }: Props) {
         {conditions.map((one, at) => (
           <li key={at} className="ns-row">
             <span>
-              <Own text={one.field} namesRow />
+              <UserText text={one.field} namesRow />
               {': '}
               {[
                 one.min !== undefined && say('From {0}', [one.min]),

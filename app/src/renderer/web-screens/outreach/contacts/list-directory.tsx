@@ -6,7 +6,7 @@ import {
   formatDateOrDash,
   HeaderActions,
   Icon,
-  Own,
+  UserText,
   Placeholder,
   Table,
   useConfirmDialog,
@@ -16,7 +16,7 @@ import {
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
-import { sourceWord, useCopy } from '../copy.ts';
+import { sourceWord, useWords } from '../copy.ts';
 import type { AudienceList } from '../records.ts';
 import { NewListPanel } from './new-list-builder.tsx';
 
@@ -41,7 +41,7 @@ function SearchInput({ label, onSearch }: { label: string; onSearch(text: string
 
 export default function ListDirectory() {
   const { say, lang } = useI18n();
-  const tx = useCopy();
+  const tx = useWords();
   const sourceOf = ({ source_type }: AudienceList) => sourceWord(source_type, say) ?? say('Other');
   const { api, dashboard, lists, busy, run, goToSection } = useAudience();
   const confirmDialog = useConfirmDialog();
@@ -100,14 +100,16 @@ export default function ListDirectory() {
       id: 'name',
       label: tx('table.name'),
       sortValue: ({ name }) => name,
-      cell: ({ name }) => <Own text={name} />,
+      cell: ({ name }) => <UserText text={name} />,
     },
     {
       id: 'description',
       label: tx('field.description'),
       sortValue: (list) => list.description || sourceOf(list),
       cell: (list) => (
-        <span className="muted">{list.description ? <Own text={list.description} /> : sourceOf(list)}</span>
+        <span className="muted">
+          {list.description ? <UserText text={list.description} /> : sourceOf(list)}
+        </span>
       ),
     },
     {
@@ -167,8 +169,8 @@ export default function ListDirectory() {
           search={search}
           onOpen={open}
           phone={{
-            title: ({ name }) => <Own text={name} />,
-            sub: (list) => (list.description ? <Own text={list.description} /> : sourceOf(list)),
+            title: ({ name }) => <UserText text={name} />,
+            sub: (list) => (list.description ? <UserText text={list.description} /> : sourceOf(list)),
             trail: ({ contacts_count }) => formatCount(contacts_count, lang),
             act: archiveButton,
           }}

@@ -4,14 +4,14 @@ import {
   ErrorLine,
   Field,
   formatCount,
-  Own,
+  UserText,
   RecordAround,
   TextInput,
   useCopyOf,
   useOneAction,
   useWorkingCopy,
 } from '../../kit/index.ts';
-import { useI18n, useLife, useRead } from '../../runtime/index.ts';
+import { useI18n, useWhileShown, useRead } from '../../runtime/index.ts';
 import type { AudienceApi } from '../audience-api.ts';
 import { nameOf, type AudienceContact, type AudienceList } from '../records.ts';
 import { hasFurtherConditions, withoutFurtherConditions, type AudienceFilters } from './audience-filters.ts';
@@ -214,7 +214,7 @@ interface Estimate {
 /** Counts the matching contacts, a moment after the last change. Undefined until the count is known. */
 function useEstimate(api: AudienceApi, filters: AudienceFilters, isWanted: boolean): Estimate | undefined {
   const [estimate, setEstimate] = useState<Estimate & { of: AudienceFilters }>();
-  useLife(
+  useWhileShown(
     ({ later, newest }) => {
       if (!isWanted) return;
       const stillCounts = newest()();
@@ -272,7 +272,7 @@ const ExistingContacts = memo(function ExistingContacts({
                     set({ list_ids: target.checked ? [...chosen, id] : chosen.filter((one) => one !== id) })
                   }
                 />
-                <Own text={name} /> <span className="muted">{formatCount(contacts_count, lang)}</span>
+                <UserText text={name} /> <span className="muted">{formatCount(contacts_count, lang)}</span>
               </label>
             </li>
           ))}
@@ -305,7 +305,7 @@ const ExistingContacts = memo(function ExistingContacts({
           <>
             <strong>{say('{0} matching contacts', [formatCount(estimate.count, lang)])}</strong>
             {estimate.sample?.map((contact) => (
-              <Own key={contact.id} text={nameOf(contact)} />
+              <UserText key={contact.id} text={nameOf(contact)} />
             ))}
           </>
         )}

@@ -2,7 +2,7 @@ import { useCallback, useState } from 'react';
 import { BackButton, Ltr, ToneBadge } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
-import { useCopy } from '../copy.ts';
+import { useWords } from '../copy.ts';
 import { ContactAvatar } from './contact-avatar.tsx';
 import { ConversationActions } from './conversation-actions.tsx';
 import type { WhatsAppConversation, WhatsAppMessage } from './inbox-records.ts';
@@ -20,7 +20,7 @@ interface Props {
 
 export function ConversationThread({ conversation, onBack, onTyping, onRefresh }: Props) {
   const { say } = useI18n();
-  const tx = useCopy();
+  const tx = useWords();
   const { api, revision } = useAudience();
   const { key, name, phone, contact_email, campaign_name, template_name, hasUnsubscribed } = conversation;
   const thread = useThread(api, key, revision);

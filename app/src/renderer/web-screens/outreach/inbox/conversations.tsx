@@ -6,7 +6,7 @@ import {
   formatMessageTime,
   lastPage,
   Ltr,
-  Own,
+  UserText,
   Pager,
   Placeholder,
   RefreshButton,
@@ -18,10 +18,10 @@ import {
   WideBox,
   ViewToggle,
 } from '../../kit/index.ts';
-import { useI18n, useLife, useScreen } from '../../runtime/index.ts';
+import { useI18n, useWhileShown, useScreen } from '../../runtime/index.ts';
 import { PAGE_SIZE } from '../audience-api.ts';
 import { useAudience, useAudienceRead, useKept, type SectionProps } from '../audience.ts';
-import { useCopy } from '../copy.ts';
+import { useWords } from '../copy.ts';
 import { ContactAvatar } from './contact-avatar.tsx';
 import { ConversationThread } from './conversation-thread.tsx';
 import {
@@ -43,7 +43,7 @@ const COLUMNS_BESIDE_FROM = 1000;
  */
 export default function Conversations({ query }: SectionProps) {
   const { say, lang } = useI18n();
-  const tx = useCopy();
+  const tx = useWords();
   const isWide = useWideScreen();
   const hasColumns = useWideScreen(COLUMNS_BESIDE_FROM);
   const { api, goToSection } = useAudience();
@@ -56,7 +56,7 @@ export default function Conversations({ query }: SectionProps) {
     page: 0,
     sort: { key: 'latest', direction: 'desc' as 'asc' | 'desc' },
   });
-  useLife(
+  useWhileShown(
     ({ later }) => {
       if (typed.trim() !== ask.search)
         later(SEARCH_AFTER_MS, () => setAsk({ ...ask, search: typed.trim(), page: 0 }));
@@ -183,7 +183,7 @@ export default function Conversations({ query }: SectionProps) {
                   id: 'name',
                   label: say('Contact'),
                   sortable: true,
-                  cell: ({ name }) => <Own text={name} />,
+                  cell: ({ name }) => <UserText text={name} />,
                 },
                 {
                   id: 'message',
@@ -194,7 +194,7 @@ export default function Conversations({ query }: SectionProps) {
                     </span>
                   ),
                 },
-                { id: 'source', label: say('Source'), cell: (one) => <Own text={source(one)} /> },
+                { id: 'source', label: say('Source'), cell: (one) => <UserText text={source(one)} /> },
                 { id: 'state', label: tx('table.status'), cell: status },
                 {
                   id: 'latest',
@@ -204,7 +204,7 @@ export default function Conversations({ query }: SectionProps) {
                 },
               ]}
               phone={{
-                title: ({ name }) => <Own text={name} />,
+                title: ({ name }) => <UserText text={name} />,
                 sub: (one) => <span dir="auto">{preview(one)}</span>,
                 trail: ({ latest_at }) => (
                   <span className="ns-faint">{formatMessageTime(latest_at, lang)}</span>

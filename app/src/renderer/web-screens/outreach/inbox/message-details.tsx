@@ -1,7 +1,7 @@
 import { DetailRow, DetailSection, Dialog, Ltr, formatPlatformTime, ToneBadge } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
-import { useCopy } from '../copy.ts';
+import { useWords } from '../copy.ts';
 import { messageStatus, type WhatsAppConversation, type WhatsAppMessage } from './inbox-records.ts';
 
 interface Props {
@@ -12,7 +12,7 @@ interface Props {
 
 export function MessageDetailsDialog({ message, conversation, onClose }: Props) {
   const { say, lang } = useI18n();
-  const tx = useCopy();
+  const tx = useWords();
   const { goToSection } = useAudience();
   const { label, tone } = messageStatus(message, tx);
   const time = (value: string, none = '—') => formatPlatformTime(value, lang, { seconds: true }) || none;

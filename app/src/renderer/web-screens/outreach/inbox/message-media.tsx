@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { Dialog } from '../../kit/index.ts';
-import { platformFetch, useI18n, useLife, useObjectUrl, useScreen } from '../../runtime/index.ts';
+import { platformFetch, useI18n, useWhileShown, useObjectUrl, useScreen } from '../../runtime/index.ts';
 import type { MediaPart } from './inbox-records.ts';
 
 const OWN_MEDIA = '/api/audience/whatsapp/messages/';
@@ -15,7 +15,7 @@ export function MessageMedia({ part }: { part: MediaPart }) {
   const own = useObjectUrl(bytes);
   const address = isOwn ? own : url.startsWith('https://') ? url : '';
 
-  useLife(
+  useWhileShown(
     ({ newest }) => {
       if (!isOwn || bytes) return;
       const isWanted = newest()();

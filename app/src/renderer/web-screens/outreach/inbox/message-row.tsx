@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import { formatMessageTime, formatTimeOrDash, Icon, Ltr, ToneBadge } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useCopy } from '../copy.ts';
+import { useWords } from '../copy.ts';
 import { messageStatus, textOf, type WhatsAppMessage } from './inbox-records.ts';
 import { MessageMedia } from './message-media.tsx';
 
@@ -14,7 +14,7 @@ interface Props {
 /** One message of a thread. Memoized, so that only changed messages are redrawn. */
 export const MessageRow = memo(function MessageRow({ message, onDetails }: Props) {
   const { say, lang } = useI18n();
-  const tx = useCopy();
+  const tx = useWords();
   const { isOwn, created_at, media, location, contacts } = message;
   const { label, tone } = messageStatus(message, tx);
   const text = textOf(message);

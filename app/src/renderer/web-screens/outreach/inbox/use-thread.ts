@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import { useEvery, useLife } from '../../runtime/index.ts';
+import { useEvery, useWhileShown } from '../../runtime/index.ts';
 import type { AudienceApi } from '../audience-api.ts';
 import { mergeMessages, type WhatsAppMessage } from './inbox-records.ts';
 
@@ -50,7 +50,7 @@ export function useThread(api: AudienceApi, key: string, revision: number) {
       if (isWanted()) change(ofKey(failure));
     }
   }
-  useLife(({ newest }) => void readNewest(newest()()), [key, revision]);
+  useWhileShown(({ newest }) => void readNewest(newest()()), [key, revision]);
   useEvery(POLL_MS, () => readNewest());
 
   async function loadOlder() {

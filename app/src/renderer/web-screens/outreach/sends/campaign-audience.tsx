@@ -6,7 +6,7 @@ import {
   ErrorLine,
   Field,
   formatCount,
-  Own,
+  UserText,
   TextInput,
   useCopyOf,
   useOneAction,
@@ -176,9 +176,9 @@ const ListChoice = memo(
                   }
                 />
                 <span className="ns-grow">
-                  <Own text={name} />
+                  <UserText text={name} />
                   <small className="muted">
-                    {description ? <Own text={description} /> : say('Contact list')}
+                    {description ? <UserText text={description} /> : say('Contact list')}
                   </small>
                 </span>
                 <span className="muted">{formatCount(contacts_count, lang)}</span>
@@ -356,7 +356,7 @@ function Conditions({ filters, onChange, tags }: ConditionProps) {
             {rules.map(([name, wanted]) => (
               <li key={name} className="ns-row">
                 <span>
-                  <Own text={name} namesRow /> = <Own text={wanted} />
+                  <UserText text={name} namesRow /> = <UserText text={wanted} />
                 </span>
                 <button
                   type="button"

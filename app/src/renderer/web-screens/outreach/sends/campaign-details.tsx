@@ -6,7 +6,7 @@ import {
   formatPlatformTime,
   Loaded,
   Ltr,
-  Own,
+  UserText,
   StatTile,
   statusLabel,
   statusTone,
@@ -17,7 +17,7 @@ import { RecipientMessageCopy } from '../../messages/recipient-message.tsx';
 import { formatInZone } from '../../messages/send-times.ts';
 import { useI18n, type Speech } from '../../runtime/index.ts';
 import { useAudience, useAudienceRead } from '../audience.ts';
-import { useCopy } from '../copy.ts';
+import { useWords } from '../copy.ts';
 import { channelLabel, type Campaign, type Recipient } from './campaign-records.ts';
 import { EmailExperimentResults } from './experiment-results.tsx';
 import { FailureSummary } from './failure-summary.tsx';
@@ -77,7 +77,7 @@ function windowLabel(campaign: Campaign, lang: string) {
 function Facts({ campaign }: { campaign: Campaign }) {
   const speech = useI18n();
   const { say, lang } = speech;
-  const tx = useCopy();
+  const tx = useWords();
   const { dashboard } = useAudience();
   const { status, channel, list_name, sender_phone_number_id, last_error } = campaign;
   const sender = dashboard.data?.senders.find(({ id }) => id === sender_phone_number_id);
@@ -86,7 +86,7 @@ function Facts({ campaign }: { campaign: Campaign }) {
       <p className="ns-row">
         <ToneBadge tone={statusTone(status)}>{statusLabel(status, speech)}</ToneBadge>
         <span>{channelLabel(channel, say)}</span>
-        {list_name && <Own text={list_name} />}
+        {list_name && <UserText text={list_name} />}
       </p>
       {last_error && (
         <p className="failure" dir="auto">
@@ -120,11 +120,11 @@ interface RecipientsProps {
 function Recipients({ campaign, recipients }: RecipientsProps) {
   const speech = useI18n();
   const { say, lang } = speech;
-  const tx = useCopy();
+  const tx = useWords();
   const { api } = useAudience();
   const nameOf = (one: Recipient) => one.full_name || one.first_name || one.channel_address || '—';
 
-  const name = (one: Recipient) => <Own text={nameOf(one)} namesRow />;
+  const name = (one: Recipient) => <UserText text={nameOf(one)} namesRow />;
   const address = (one: Recipient) => (
     <>
       <span className="ns-faint">

@@ -7,7 +7,7 @@ import {
   formatDateOrDash,
   HeaderActions,
   lastPage,
-  Own,
+  UserText,
   Pager,
   Placeholder,
   SearchForm,
@@ -24,7 +24,7 @@ import {
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience, useAudienceRead, useKept } from '../audience.ts';
-import { useCopy } from '../copy.ts';
+import { useWords } from '../copy.ts';
 import { channelLabel, type CampaignFolder } from './campaign-records.ts';
 import { FolderDialog } from './folder-dialog.tsx';
 import { resumeCampaign } from './resuming.ts';
@@ -45,7 +45,7 @@ const atStart: LibraryQuery = {
 export function CampaignLibrary() {
   const speech = useI18n();
   const { say, lang } = speech;
-  const tx = useCopy();
+  const tx = useWords();
   const { api, goToSection, compose } = useAudience();
   const confirm = useConfirmDialog();
   const [view, setView] = useStoredView('campaigns');
@@ -100,7 +100,7 @@ export function CampaignLibrary() {
       disabled={busy}
       onClick={() => goToSection('campaigns', { [isDrafts ? 'draft' : 'campaign']: row.id })}
     >
-      <Own text={nameOf(row)} namesRow />
+      <UserText text={nameOf(row)} namesRow />
     </button>
   );
   const channelOf = ({ channel }: Row) =>
@@ -159,7 +159,7 @@ export function CampaignLibrary() {
     {
       id: 'audience',
       label: tx('table.list'),
-      cell: ({ list_name }) => (list_name ? <Own text={list_name} /> : '—'),
+      cell: ({ list_name }) => (list_name ? <UserText text={list_name} /> : '—'),
     },
     { id: 'status', label: tx('table.status'), sortable: true, cell: status },
     figure('total', tx('table.total')),

@@ -1,15 +1,15 @@
 import { asRecord, asText } from '../../../screens/host/index.ts';
-import { formatCount, Ltr, Own, Table, useOneAction, type Column, type View } from '../../kit/index.ts';
+import { formatCount, Ltr, UserText, Table, useOneAction, type Column, type View } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
-import { useCopy } from '../copy.ts';
+import { useWords } from '../copy.ts';
 import { channelLabel, type CampaignDraft } from './campaign-records.ts';
 import { usePages } from './use-pages.ts';
 
 /** The campaign drafts, folded. Nothing is shown if there are none. */
 export function CampaignDraftsList({ view }: { view: View }) {
   const { say, lang } = useI18n();
-  const tx = useCopy();
+  const tx = useWords();
   const { api, compose, goToSection } = useAudience();
   const { read, rows, hasMore, loadMore, isLoadingMore, error } = usePages('drafts', api.sends.drafts);
   const {
@@ -35,7 +35,7 @@ export function CampaignDraftsList({ view }: { view: View }) {
       label: tx('table.name'),
       cell: ({ name }) => (
         <strong>
-          <Own text={name || say('Untitled campaign')} />
+          <UserText text={name || say('Untitled campaign')} />
         </strong>
       ),
     },

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import '../../../controls/kept-line.css';
 import { copiesIn, endCopies, isSame } from '../../../controls/working-copy.ts';
 import { t } from '../../../words/lookup.ts';
-import { Own, useOneAction } from '../../kit/index.ts';
+import { UserText, useOneAction } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { isEditable, readCampaign } from './campaign-records.ts';
@@ -53,7 +53,7 @@ export function LateChanges() {
         return (
           <p key={id} className="kept-line" role="status">
             <span>
-              <Own text={name} /> · {t('copy_here')}
+              <UserText text={name} /> · {t('copy_here')}
             </span>
             <button type="button" disabled={busy} onClick={() => beginAnew(initial)}>
               {say('Duplicate send')}

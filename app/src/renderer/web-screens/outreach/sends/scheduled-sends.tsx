@@ -5,7 +5,7 @@ import {
   ColumnsPicker,
   formatCount,
   HeaderActions,
-  Own,
+  UserText,
   Placeholder,
   RefreshButton,
   SearchForm,
@@ -96,16 +96,16 @@ export default function ScheduledSendsAgenda() {
   const name = (send: Campaign) =>
     isEditable(send) ? (
       <button type="button" className="web-link" disabled={busy} onClick={() => open(send, true)}>
-        <Own text={send.name} namesRow />
+        <UserText text={send.name} namesRow />
       </button>
     ) : (
       <strong>
-        <Own text={send.name} namesRow />
+        <UserText text={send.name} namesRow />
       </strong>
     );
   const message = (send: Campaign) => (
     <span className="muted">
-      <Own text={messageOf(send, speech)} />
+      <UserText text={messageOf(send, speech)} />
     </span>
   );
   const status = (send: Campaign) => (
@@ -121,7 +121,7 @@ export default function ScheduledSendsAgenda() {
   const series = ({ schedule }: Campaign) =>
     schedule?.series_name ? (
       <span className="ns-faint">
-        <Own text={asText(schedule.series_name)} /> · {say('Send {0}', [asText(schedule.step_number)])}
+        <UserText text={asText(schedule.series_name)} /> · {say('Send {0}', [asText(schedule.step_number)])}
       </span>
     ) : null;
 
@@ -161,7 +161,7 @@ export default function ScheduledSendsAgenda() {
       ...{ sortable: true, stack: true },
       cell: (send) => (
         <>
-          <Own text={audienceOf(send)} />
+          <UserText text={audienceOf(send)} />
           <span className="ns-faint">
             {formatCount(send.total, lang)} {say('contacts at last check')}
           </span>

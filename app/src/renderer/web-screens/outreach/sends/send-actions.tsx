@@ -1,4 +1,4 @@
-import { Icon, Own, Popover } from '../../kit/index.ts';
+import { Icon, UserText, Popover } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { isEditable, type Campaign } from './campaign-records.ts';
 
@@ -26,7 +26,7 @@ export function SendActions(props: Props) {
       <div className="aud-ask" role="alert">
         <p>{say('Cancel this scheduled send? The message will not be sent.')}</p>
         <strong>
-          <Own text={send.name} />
+          <UserText text={send.name} />
         </strong>
         <div className="ns-row">
           <button type="button" autoFocus disabled={isEnding} onClick={() => setCancelling('')}>

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { asText } from '../../../screens/host/index.ts';
 import { partsInZone, zoneOrUtc } from '../../../../shared/zoned-time.ts';
 import { serverDate } from '../../../shared/platform-time.ts';
-import { formatCount, Icon, Own, statusLabel, statusTone, ToneBadge } from '../../kit/index.ts';
+import { formatCount, Icon, UserText, statusLabel, statusTone, ToneBadge } from '../../kit/index.ts';
 import { describeReminderOffset, describeStepOffset, formatInZone } from '../../messages/send-times.ts';
 import { dateFormatter } from '../../runtime/formatters.ts';
 import { useI18n } from '../../runtime/index.ts';
@@ -54,19 +54,19 @@ export function SendCard({ send, audience, message, actions }: Props) {
         </p>
         <div className="ns-grow">
           <h2>
-            <Own text={send.name} namesRow />
+            <UserText text={send.name} namesRow />
           </h2>
           <SendStatus send={send} />
         </div>
       </div>
       <p className="ns-faint">
         <Icon name={channel === 'email' ? 'mail' : 'message'} size={12} /> {channelLabel(channel, say)} ·{' '}
-        <Own text={audience} /> · {formatCount(send.total, lang)} {say('contacts at last check')}
+        <UserText text={audience} /> · {formatCount(send.total, lang)} {say('contacts at last check')}
       </p>
       {message}
       {!!schedule?.series_name && (
         <p>
-          <Own text={asText(schedule.series_name)} /> · {say('Send {0}', [asText(schedule.step_number)])}
+          <UserText text={asText(schedule.series_name)} /> · {say('Send {0}', [asText(schedule.step_number)])}
         </p>
       )}
       {schedule?.minutes_before !== undefined && (

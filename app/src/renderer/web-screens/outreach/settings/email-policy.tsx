@@ -3,7 +3,7 @@ import { saveOver } from '../../../controls/save-over.ts';
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
 import {
   Field,
-  KeptLine,
+  EarlierChangesNote,
   Loaded,
   Outcome,
   ParsedInput,
@@ -93,7 +93,7 @@ function Policy({ first }: { first: EmailPolicy }) {
     });
   return (
     <div className="ns-stack">
-      <KeptLine copy={copy} />
+      <EarlierChangesNote copy={copy} />
       <div className="web-grid">
         {limit('daily_limit', say('Maximum emails per recipient in 24 hours'))}
         {limit('weekly_limit', say('Maximum emails per recipient in 7 days'))}

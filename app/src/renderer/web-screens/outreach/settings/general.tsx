@@ -1,4 +1,4 @@
-import { ErrorLine, Placeholder, Switch, useGrownRows } from '../../kit/index.ts';
+import { ErrorLine, Placeholder, Switch, useRowsOnScroll } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 
@@ -7,7 +7,7 @@ export default function GeneralSettings() {
   const { say } = useI18n();
   const { api, dashboard, busy, run } = useAudience();
   const { settings, automations = [] } = dashboard.data ?? {};
-  const { rows, end } = useGrownRows(automations);
+  const { rows, end } = useRowsOnScroll(automations);
   if (!dashboard.data && dashboard.error === undefined) return <Placeholder />;
   const setSending = (isOn: boolean) => run(async () => void (await api.setSending(isOn)));
   return (

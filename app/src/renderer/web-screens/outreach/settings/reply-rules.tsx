@@ -13,7 +13,7 @@ import {
   HelpTip,
   Loaded,
   Ltr,
-  Own,
+  UserText,
   Table,
   TextInput,
   ToneBadge,
@@ -66,7 +66,7 @@ export default function WhatsAppReplyRules() {
       stack: true,
       cell: (rule) => (
         <>
-          <Own text={rule.name} namesRow />
+          <UserText text={rule.name} namesRow />
           {state(rule)}
         </>
       ),
@@ -75,7 +75,7 @@ export default function WhatsAppReplyRules() {
       id: 'words',
       label: say('Keywords'),
       sortValue: ({ keywords }) => keywords.join(', '),
-      cell: ({ keywords }) => <Own text={keywords.join(', ')} />,
+      cell: ({ keywords }) => <UserText text={keywords.join(', ')} />,
     },
     {
       id: 'action',
@@ -99,7 +99,8 @@ export default function WhatsAppReplyRules() {
   ];
   const details = ({ detail: { name, rule, phone, actor, text } }: ReplyRuleEvent) => (
     <>
-      <Own text={name || rule} /> {phone && <Ltr text={phone} />} <Own text={actor} /> <Own text={text} />
+      <UserText text={name || rule} /> {phone && <Ltr text={phone} />} <UserText text={actor} />{' '}
+      <UserText text={text} />
     </>
   );
   const eventColumns: Column<ReplyRuleEvent>[] = [
@@ -153,12 +154,12 @@ export default function WhatsAppReplyRules() {
               empty={say('No rules yet')}
               columns={columns}
               phone={{
-                title: ({ name }) => <Own text={name} />,
+                title: ({ name }) => <UserText text={name} />,
                 sub: (rule) => (
                   <>
                     {state(rule)} {actions[rule.action] ?? rule.action}
                     <br />
-                    <Own text={rule.keywords.join(', ')} />
+                    <UserText text={rule.keywords.join(', ')} />
                   </>
                 ),
                 act: remove,

@@ -7,12 +7,12 @@ import {
   ErrorLine,
   Field,
   HelpTip,
-  KeptLine,
+  EarlierChangesNote,
   Outcome,
-  Own,
+  UserText,
   Placeholder,
   Switch,
-  useGrownRows,
+  useRowsOnScroll,
   useOneAction,
   useWorkingCopy,
 } from '../../kit/index.ts';
@@ -86,7 +86,7 @@ export default function ReportRecipientsSettings() {
     const [answer, own] = await Promise.all([calls.read(), calls.ownEmail().catch(() => '')]);
     return { form: formOf(answer, own), offered: answer.emails.length ? '' : own, reports: answer.reports };
   });
-  const { rows, list } = useGrownRows(read.data?.reports ?? []);
+  const { rows, list } = useRowsOnScroll(read.data?.reports ?? []);
   const readError = read.error !== undefined && String(Object(read.error).message);
   return (
     <>
@@ -124,7 +124,7 @@ export default function ReportRecipientsSettings() {
               return (
                 <li key={one.id}>
                   <strong>
-                    <Own text={one.campaign_name} />
+                    <UserText text={one.campaign_name} />
                   </strong>
                   <span>
                     <bdi>{one.recipient}</bdi> ·{' '}
@@ -209,7 +209,7 @@ function Recipients({ stored, offered, calls }: RecipientsProps) {
       }}
     >
       <Outcome notice={notice} error={error} />
-      <KeptLine copy={copy} />
+      <EarlierChangesNote copy={copy} />
       <Switch label={names.enabled} checked={form.enabled} onChange={(enabled) => copy.set({ enabled })} />
       <div className="web-grid">
         {list('emailsText', say('Email addresses'), 'name@example.com')}

@@ -17,7 +17,7 @@ import {
 } from '../../messages/templates.ts';
 import { WhatsAppPreview } from '../../messages/whatsapp-preview.tsx';
 import { useI18n, type Speech } from '../../runtime/index.ts';
-import { useCopy } from '../copy.ts';
+import { useWords } from '../copy.ts';
 import {
   componentsOfDraft,
   parseTemplateButtons,
@@ -51,7 +51,7 @@ interface Props {
 export function TemplateEditor(props: Props) {
   const { draft, validation, selected, isBusy, onChange, onAct, onClose } = props;
   const { say, lang } = useI18n();
-  const tx = useCopy();
+  const tx = useWords();
   const [isDeleting, setDeleting] = useState(props.startsWith === 'delete');
   const box = useRef<HTMLElement>(null);
   useFocusBack(isBusy, box);

@@ -4,7 +4,7 @@ import {
   formatCount,
   HeaderActions,
   Icon,
-  Own,
+  UserText,
   Placeholder,
   shortenText,
   statusLabel,
@@ -17,7 +17,7 @@ import {
 } from '../../kit/index.ts';
 import { languageDisplayName, templateDisplayName } from '../../messages/templates.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useCopy } from '../copy.ts';
+import { useWords } from '../copy.ts';
 import {
   groupTemplateFamilies,
   TEMPLATE_FILTERS,
@@ -48,7 +48,7 @@ export function TemplateLibrary(props: Props) {
   const { items, allItems, search, onSearch, filter, onFilter, isBusy, onOpen, onCreate, onRefresh } = props;
   const speech = useI18n();
   const { say, lang } = speech;
-  const tx = useCopy();
+  const tx = useWords();
   const [view, setView] = useStoredView('templates');
   const families = useMemo(() => groupTemplateFamilies(items, lang), [items, lang]);
   const filters: Record<TemplateFilter, string> = {
@@ -73,7 +73,7 @@ export function TemplateLibrary(props: Props) {
   };
   const title = (family: TemplateFamily) => (
     <button type="button" className="web-link" onClick={() => onOpen(family.preferred)}>
-      <Own text={displayName(family)} namesRow />
+      <UserText text={displayName(family)} namesRow />
     </button>
   );
   const name = (family: TemplateFamily) => (

@@ -1,7 +1,14 @@
 import { Activity, useEffect, useMemo, useRef, useState } from 'react';
 import { saveOver } from '../../../controls/save-over.ts';
 import { endCopies, isSame, openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
-import { ErrorLine, Field, KeptLine, useAsShown, useOwnPosition, useUnsavedWork } from '../../kit/index.ts';
+import {
+  ErrorLine,
+  Field,
+  EarlierChangesNote,
+  useAsShown,
+  useOwnPosition,
+  useUnsavedWork,
+} from '../../kit/index.ts';
 import type { TemplateValidation } from '../../messages/templates.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { joined } from '../../../words/figures.ts';
@@ -265,7 +272,7 @@ export default function Templates() {
         />
       )}
       {open && copy.current && (
-        <KeptLine
+        <EarlierChangesNote
           copy={{
             ...copy.current,
             discard() {

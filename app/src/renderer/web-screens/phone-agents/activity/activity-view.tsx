@@ -1,6 +1,6 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { searchable } from '../../../words/searchable.ts';
-import { formatCount, formatPlatformTime, Own, StatTile, useGrownRows } from '../../kit/index.ts';
+import { formatCount, formatPlatformTime, UserText, StatTile, useRowsOnScroll } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { ConversationReview } from './conversation-review.tsx';
 import type { ActivityViewProps } from '../panel-props.ts';
@@ -93,7 +93,7 @@ function Requests({ requests, onInspect, onStatus }: RequestsProps) {
       (!status || request.status === status) &&
       searchable(Object.values(request.facts).join(' ')).includes(wanted),
   );
-  const { rows, list } = useGrownRows(shown, `${status} ${wanted}`);
+  const { rows, list } = useRowsOnScroll(shown, `${status} ${wanted}`);
   const options = REQUEST_STATUSES.map((one) => (
     <option key={one} value={one}>
       {words[one]}
@@ -132,7 +132,7 @@ function Requests({ requests, onInspect, onStatus }: RequestsProps) {
                 <p className="panel-row-line">{formatPlatformTime(request.created_at, lang)}</p>
                 {request.facts.request && (
                   <p>
-                    <Own text={request.facts.request} />
+                    <UserText text={request.facts.request} />
                   </p>
                 )}
                 <details>
@@ -140,7 +140,7 @@ function Requests({ requests, onInspect, onStatus }: RequestsProps) {
                   <ul>
                     {Object.entries(request.facts).map(([key, fact]) => (
                       <li key={key}>
-                        <Own text={fact} />
+                        <UserText text={fact} />
                       </li>
                     ))}
                   </ul>
@@ -176,7 +176,7 @@ function RequestTitle({ request: { facts, kind } }: { request: FlowRequest }) {
   return (
     <h4 data-row-name="">
       {facts.name ? (
-        <Own text={facts.name} />
+        <UserText text={facts.name} />
       ) : kind === 'request_callback' ? (
         say('Callback request')
       ) : (
@@ -191,7 +191,7 @@ function Conversations({
   onInspect,
 }: { runs: FlowActivity['runs'] } & Pick<ActivityViewProps, 'onInspect'>) {
   const { say, lang } = useI18n();
-  const { rows, list } = useGrownRows(runs);
+  const { rows, list } = useRowsOnScroll(runs);
   const outcomes: Record<string, string> = {
     saved: say('Request saved'),
     ended_without_request: say('Ended without request'),

@@ -1,4 +1,4 @@
-import { formatPlatformTime, Icon, Own, ToneBadge, useGrownRows } from '../../kit/index.ts';
+import { formatPlatformTime, Icon, UserText, ToneBadge, useRowsOnScroll } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { FlowRun, TurnAnswer } from './records.ts';
 
@@ -12,7 +12,7 @@ interface Props {
 export function ConversationReview({ run, backLabel, onClose }: Props) {
   const { say, lang } = useI18n();
   const { document, history, events } = run;
-  const turns = useGrownRows(events);
+  const turns = useRowsOnScroll(events);
   const titleOf = (id: string) => document.nodes?.find((step) => step.id === id)?.title || id;
   const labelOf = (key: string) => document.fields?.find((field) => field.key === key)?.label || key;
   return (
@@ -24,7 +24,7 @@ export function ConversationReview({ run, backLabel, onClose }: Props) {
       <header>
         <p className="ns-faint">{say('Conversation review')}</p>
         <h2>
-          <Own text={document.name} />
+          <UserText text={document.name} />
         </h2>
         <p className="muted">
           {formatPlatformTime(run.created_at, lang)}
@@ -36,13 +36,13 @@ export function ConversationReview({ run, backLabel, onClose }: Props) {
         <li>
           <h3>{say('Opening')}</h3>
           <p className="voice-said">
-            <Own text={history[0]?.content ?? ''} />
+            <UserText text={history[0]?.content ?? ''} />
           </p>
         </li>
         {turns.rows.map(({ version, result }) => (
           <li key={version}>
             <h3>
-              {say('Turn {0}', [version])} · <Own text={titleOf(result.state.node)} />
+              {say('Turn {0}', [version])} · <UserText text={titleOf(result.state.node)} />
             </h3>
             {result.rejection && (
               <ToneBadge tone="amber">
@@ -52,10 +52,10 @@ export function ConversationReview({ run, backLabel, onClose }: Props) {
               </ToneBadge>
             )}
             <p className="voice-said own">
-              <Own text={history[2 * version - 1]?.content ?? ''} />
+              <UserText text={history[2 * version - 1]?.content ?? ''} />
             </p>
             <p className="voice-said">
-              <Own text={result.speech} />
+              <UserText text={result.speech} />
             </p>
             <Path turn={result} titleOf={titleOf} />
             {result.receipt && (
@@ -82,7 +82,7 @@ function Path({ turn: { trace }, titleOf }: { turn: TurnAnswer; titleOf(id: stri
       {[trace.from, ...trace.path].map((id, at) => (
         <span key={at}>
           {at > 0 && (isRTL ? ' ← ' : ' → ')}
-          <Own text={titleOf(id)} />
+          <UserText text={titleOf(id)} />
         </span>
       ))}
     </p>
@@ -99,7 +99,7 @@ function Sources({ turn, labelOf }: { turn: TurnAnswer; labelOf(key: string): st
         {Object.entries(facts).map(([key, fact]) => (
           <div key={key}>
             <dt>
-              <Own text={labelOf(key)} />: <Own text={fact} />
+              <UserText text={labelOf(key)} />: <UserText text={fact} />
             </dt>
             <dd>{evidence[key] ? <q dir="auto">{evidence[key]}</q> : '—'}</dd>
           </div>

@@ -5,13 +5,13 @@ import { readAmount } from '../../../words/figures.ts';
 import {
   formatCount,
   HeldFields,
-  KeptLine,
+  EarlierChangesNote,
   NumberInput,
   useOneAction,
   useUnsavedWork,
   useWorkingCopy,
 } from '../../kit/index.ts';
-import { useI18n, useLife, useScreen } from '../../runtime/index.ts';
+import { useI18n, useWhileShown, useScreen } from '../../runtime/index.ts';
 import { AgentSection } from './agent-section.tsx';
 import { OpeningSection, OutcomesSection, PaceSection, TimingSection } from './call-sections.tsx';
 import { defaultCampaignConfig, faultOf, type FormFault } from './campaign-form.ts';
@@ -107,7 +107,7 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
           {error}
         </p>
       )}
-      <KeptLine copy={copy} />
+      <EarlierChangesNote copy={copy} />
       <HeldFields while={busy} key={copy.drawing}>
         <CurrentFault value={fault}>
           <BasicsSection {...section} />
@@ -192,7 +192,7 @@ function EstimateSection({ config }: { config: VoiceCampaignConfig }) {
   const takeSize = (text: string) =>
     setSize((readAmount(text) ?? 0) > LONGEST_LIST ? String(LONGEST_LIST) : text);
 
-  useLife(
+  useWhileShown(
     ({ later, newest }) => {
       const isWanted = newest()();
       const { caller_numbers: numbers, agent } = config;

@@ -1,6 +1,15 @@
 import { route } from '../../../../shared/platform-path.ts';
 import { useState } from 'react';
-import { Field, formatCount, Icon, Ltr, Own, Table, useOneAction, useWorkingCopy } from '../../kit/index.ts';
+import {
+  Field,
+  formatCount,
+  Icon,
+  Ltr,
+  UserText,
+  Table,
+  useOneAction,
+  useWorkingCopy,
+} from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { regionName } from '../numbers/offers.ts';
 import { campaignsApi } from './campaigns-api.ts';
@@ -118,7 +127,7 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
         <div className="web-grid">
           <div className="ns-row">
             <button type="button" autoFocus onClick={choose}>
-              {file ? <Own text={file.name} /> : say('Choose a file')}
+              {file ? <UserText text={file.name} /> : say('Choose a file')}
             </button>
           </div>
           <Field label={say('Country for local numbers')}>
@@ -232,13 +241,13 @@ function Preview({ preview: { valid, invalid, rows } }: { preview: ContactImport
           label={say('Preview')}
           rows={rows}
           columns={[
-            { id: 'name', label: say('Name'), cell: ({ name }) => <Own text={name} /> },
+            { id: 'name', label: say('Name'), cell: ({ name }) => <UserText text={name} /> },
             { id: 'phone', label: say('Phone'), cell: ({ phone }) => <Ltr text={phone} /> },
             { id: 'consent', label: say('Consent'), cell: ({ consent }) => consent && say('Yes') },
             {
               id: 'fields',
               label: say('Other columns'),
-              cell: ({ fields }) => <Own text={fields.join(' · ')} />,
+              cell: ({ fields }) => <UserText text={fields.join(' · ')} />,
             },
           ]}
         />
@@ -249,7 +258,7 @@ function Preview({ preview: { valid, invalid, rows } }: { preview: ContactImport
           <ul>
             {invalid.map(({ row, value, reason }) => (
               <li key={row}>
-                {say('Row')} {row}: <Own text={value} /> ({reasonText(reason, say)})
+                {say('Row')} {row}: <UserText text={value} /> ({reasonText(reason, say)})
               </li>
             ))}
           </ul>

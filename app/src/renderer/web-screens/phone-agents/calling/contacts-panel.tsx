@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
-import { Ltr, Own, Placeholder, RefreshButton, Table } from '../../kit/index.ts';
-import { useI18n, useLife } from '../../runtime/index.ts';
+import { Ltr, UserText, Placeholder, RefreshButton, Table } from '../../kit/index.ts';
+import { useI18n, useWhileShown } from '../../runtime/index.ts';
 import { campaignsApi } from './campaigns-api.ts';
 import { workspaceErrorText } from './errors.ts';
 import { contactStates, outcomeLabel } from './labels.ts';
@@ -17,7 +17,7 @@ export function useContacts(id: string) {
   const [error, setError] = useState('');
   const read = useRef(async () => {});
 
-  useLife(
+  useWhileShown(
     ({ later, newest, onLeave }) => {
       const begin = newest();
       read.current = async () => {
@@ -83,7 +83,7 @@ export function ContactsPanel({ contacts: { rows, error, filter, setFilter, relo
           rows={rows}
           empty={say('No contacts to show. Add a list to start.')}
           columns={[
-            { id: 'name', label: say('Name'), cell: ({ name }) => <Own text={name} /> },
+            { id: 'name', label: say('Name'), cell: ({ name }) => <UserText text={name} /> },
             { id: 'phone', label: say('Phone'), cell: ({ phone }) => <Ltr text={phone} /> },
             {
               id: 'state',
@@ -96,7 +96,7 @@ export function ContactsPanel({ contacts: { rows, error, filter, setFilter, relo
               label: say('Outcome'),
               cell: ({ outcome }) => outcome && outcomeLabel(outcome, outcomes, say),
             },
-            { id: 'summary', label: say('Summary'), cell: ({ summary }) => <Own text={summary} /> },
+            { id: 'summary', label: say('Summary'), cell: ({ summary }) => <UserText text={summary} /> },
           ]}
         />
       ) : (

@@ -1,6 +1,6 @@
 // The figures of a campaign, updated while it runs.
 import type { ReactNode } from 'react';
-import { formatCount, Icon, Ltr, Own, StatTile, Table } from '../../kit/index.ts';
+import { formatCount, Icon, Ltr, UserText, StatTile, Table } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { formatPercent, formatUsd, outcomeLabel } from './labels.ts';
 import type { CampaignStatsSnapshot, VoiceCampaignConfig } from './records.ts';
@@ -117,7 +117,7 @@ function OutcomeBars({ stats, config: { outcomes } }: Pick<Props, 'stats' | 'con
                     </span>
                   )}
                 </span>
-                <Own text={label} />
+                <UserText text={label} />
                 <span className="voice-bar">
                   <span style={{ inlineSize: `${length}%` }} />
                 </span>
@@ -149,7 +149,7 @@ function ActiveCalls({ stats: { active_calls: calls }, config, isRunning }: Acti
         <ul className="vc-calls">
           {calls.map(({ call_id, name, phone, answered_at, variant }) => (
             <li key={call_id} data-answered={!!answered_at}>
-              {name ? <Own text={name} /> : <Ltr text={phone} />}
+              {name ? <UserText text={name} /> : <Ltr text={phone} />}
               <span className="muted">
                 {answered_at ? say('Talking') : say('Dialing')}
                 {hasVersions && ` · ${variant.toUpperCase()}`}

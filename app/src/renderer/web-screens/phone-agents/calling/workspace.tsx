@@ -1,7 +1,7 @@
 import '../panels.css';
 import './calling.css';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { Dialog, ErrorLine, formatCount, Icon, Own, Placeholder, ToneBadge } from '../../kit/index.ts';
+import { Dialog, ErrorLine, formatCount, Icon, UserText, Placeholder, ToneBadge } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import type { CampaignsProps } from '../panel-props.ts';
 import { VoiceCampaignEditor, type FormGuard } from './campaign-editor.tsx';
@@ -166,7 +166,7 @@ function CampaignList({ campaigns, selected, onSelect }: ListProps) {
         <li key={id}>
           <button type="button" aria-pressed={id === selected} onClick={() => onSelect(id)}>
             <strong>
-              <Own text={name} />
+              <UserText text={name} />
             </strong>
             <ToneBadge tone={statusTones[status]}>{campaignStatusLabel(status, say)}</ToneBadge>
             <span className="ns-faint">

@@ -2,7 +2,7 @@ import '../panels.css';
 import './capabilities.css';
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import {
-  KeptLine,
+  EarlierChangesNote,
   Loaded,
   Switch,
   useCopyOf,
@@ -122,7 +122,7 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
           )}
         </div>
       )}
-      <KeptLine copy={copy} />
+      <EarlierChangesNote copy={copy} />
       <fieldset className="voice-calm voice-page" disabled={busy}>
         <CapabilityAssistant
           api={api}

@@ -1,4 +1,4 @@
-import { Ltr, Own, useGrownRows } from '../../kit/index.ts';
+import { Ltr, UserText, useRowsOnScroll } from '../../kit/index.ts';
 import { useI18n, type Speech } from '../../runtime/index.ts';
 import { PanelSection } from '../panel-section.tsx';
 import { moneyText } from './money.ts';
@@ -14,7 +14,7 @@ interface ReceiptsProps {
 export function ActionReceipts({ receipts, actions, onCheck }: ReceiptsProps) {
   const speech = useI18n();
   const { say } = speech;
-  const { rows, list } = useGrownRows(receipts);
+  const { rows, list } = useRowsOnScroll(receipts);
   return (
     <PanelSection title={say('Action receipts')}>
       {!receipts.length && <p className="muted">{say('No actions yet.')}</p>}
@@ -29,7 +29,10 @@ export function ActionReceipts({ receipts, actions, onCheck }: ReceiptsProps) {
                   {currency ? (
                     <Ltr text={`${moneyText(amount_minor)} ${currency}`} namesRow />
                   ) : (
-                    <Own text={actions.find((action) => action.id === resource)?.name || resource} namesRow />
+                    <UserText
+                      text={actions.find((action) => action.id === resource)?.name || resource}
+                      namesRow
+                    />
                   )}
                 </strong>
                 <p>

@@ -1,4 +1,4 @@
-import { Own } from '../../kit/index.ts';
+import { UserText } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { moneyText } from './money.ts';
 import {
@@ -50,13 +50,13 @@ function Source({ source }: { source: CapabilitySource }) {
       </p>
       {description && (
         <p className="muted">
-          <Own text={description} />
+          <UserText text={description} />
         </p>
       )}
       <details>
         <summary>{say('What information is shared?')}</summary>
         <p>
-          <Own text={fields.join(', ')} />
+          <UserText text={fields.join(', ')} />
         </p>
         {isPublic(source) && (
           <p className="voice-warning">
@@ -67,7 +67,7 @@ function Source({ source }: { source: CapabilitySource }) {
         )}
         {binding && (
           <p className="ns-faint">
-            <Own
+            <UserText
               text={[
                 binding.entity,
                 ...Object.entries(binding.filters ?? {}).map(([field, value]) => `${field}: ${value}`),
@@ -102,7 +102,7 @@ function Action({ action }: { action: CapabilityAction }) {
       </p>
       {description && (
         <p className="muted">
-          <Own text={description} />
+          <UserText text={description} />
         </p>
       )}
       <p className="ns-faint">

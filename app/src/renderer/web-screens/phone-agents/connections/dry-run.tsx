@@ -1,4 +1,4 @@
-import { Field, Ltr, Own, TextInput } from '../../kit/index.ts';
+import { Field, Ltr, UserText, TextInput } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { VoiceFlowField } from '../records.ts';
 import { PanelSection } from '../panel-section.tsx';
@@ -85,7 +85,7 @@ function Preview({
             </p>
             {step.target && (
               <p>
-                <Own text={nameOf(catalog, step.target)} />
+                <UserText text={nameOf(catalog, step.target)} />
               </p>
             )}
             {step.updates !== undefined && (
@@ -97,7 +97,7 @@ function Preview({
             )}
             {step.list_ids.length > 0 && (
               <p>
-                <Own text={step.list_ids.map((id) => nameOf(catalog, id)).join(' · ')} />
+                <UserText text={step.list_ids.map((id) => nameOf(catalog, id)).join(' · ')} />
               </p>
             )}
             {step.mapped.length > 0 && (
@@ -109,7 +109,7 @@ function Preview({
                       {typeof value === 'number' || key === 'phone' || key === 'email' ? (
                         <Ltr text={String(value)} />
                       ) : (
-                        <Own text={value} />
+                        <UserText text={value} />
                       )}
                     </dd>
                   </div>

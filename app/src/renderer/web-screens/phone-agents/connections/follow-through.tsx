@@ -1,6 +1,6 @@
 import { route } from '../../../../shared/platform-path.ts';
 import { Link } from 'react-router';
-import { formatPlatformTime, Ltr, Own, RefreshButton, useGrownRows } from '../../kit/index.ts';
+import { formatPlatformTime, Ltr, UserText, RefreshButton, useRowsOnScroll } from '../../kit/index.ts';
 import { formatCount, formatMessageTime } from '../../kit/times.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { BusinessConnectionsProps } from '../panel-props.ts';
@@ -29,7 +29,7 @@ export function FollowThrough(props: FollowThroughProps) {
   const { api, activity, onActivity, onReload, busy, task, stop } = props;
   const { say, lang } = useI18n();
   const { checked_at, source, events = [] } = activity ?? {};
-  const { rows, list } = useGrownRows(events);
+  const { rows, list } = useRowsOnScroll(events);
   const isPaused = source?.status === 'paused';
   const change = (write: () => Promise<unknown>, act = task) =>
     act(async () => {
@@ -163,7 +163,7 @@ function Outcome({ outcome }: { outcome: HandoffOutcome }) {
     return (
       <div className="voice-outcome">
         <p>
-          <Own text={outcome.name} />
+          <UserText text={outcome.name} />
         </p>
         <p>{say('Task state: {0}', [state(outcome.state)])}</p>
         {run_state && <p>{say('Latest run: {0}', [state(run_state)])}</p>}

@@ -1,7 +1,7 @@
 import { useEffect, useState, type FormEvent } from 'react';
 import {
   Field,
-  KeptLine,
+  EarlierChangesNote,
   Ltr,
   Switch,
   TextInput,
@@ -89,7 +89,7 @@ export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
           </p>
         )}
         <form noValidate className="voice-part" onSubmit={submit}>
-          <KeptLine copy={copy} />
+          <EarlierChangesNote copy={copy} />
           <Field label={say('HTTPS destination')}>
             <TextInput
               type="url"

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { CopyPlace } from '../../../controls/working-copy.ts';
-import { formatCount, Own, useWorkingCopy, type RunAction } from '../../kit/index.ts';
+import { formatCount, UserText, useWorkingCopy, type RunAction } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { flowText, type VoiceAgentProfile, type VoiceFlowDocument } from '../records.ts';
 import { FlowChangeList } from './flow-change-list.tsx';
@@ -93,7 +93,7 @@ export function AuthorChat({ chat, profile, doc, dirty, busy, task, onPreview }:
       {proposal && (
         <section className="ns-card voice-proposal">
           <strong>
-            <Own text={proposal.document.name} />
+            <UserText text={proposal.document.name} />
             {' · '}
             {say('{0} steps', [formatCount(proposal.document.nodes.length, lang)])}
           </strong>

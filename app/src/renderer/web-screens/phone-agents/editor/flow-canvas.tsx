@@ -17,7 +17,7 @@ import {
   type GraphSelection,
   type GraphView,
 } from '../../kit/graph/index.ts';
-import { Own } from '../../kit/index.ts';
+import { UserText } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { VoiceFlowDocument } from '../records.ts';
 import { changeStep, connectSteps } from './step-edits.ts';
@@ -158,11 +158,11 @@ function StepNode({ id, data, isSelected }: { id: string; data: StepCardData; is
     >
       <span className="voice-step-kind">{kindLabel}</span>
       <strong>
-        <Own text={title} />
+        <UserText text={title} />
       </strong>
       {details && (
         <span className="muted">
-          <Own text={details} />
+          <UserText text={details} />
         </span>
       )}
     </GraphCard>

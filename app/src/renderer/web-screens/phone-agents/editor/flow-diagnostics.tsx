@@ -1,4 +1,4 @@
-import { Icon, Own } from '../../kit/index.ts';
+import { Icon, UserText } from '../../kit/index.ts';
 import { useI18n, type Speech } from '../../runtime/index.ts';
 import type { VoiceFlowDocument } from '../records.ts';
 import { changeWords } from './flow-changes.ts';
@@ -48,7 +48,7 @@ export function FlowDiagnostics({ report, doc, onSelect }: Props) {
       </strong>
       {report.issues.map(({ code, node, path }, at) => (
         <button key={at} type="button" className="ghost" onClick={() => onSelect(node)}>
-          <Own text={doc.nodes.find(({ id }) => id === node)?.title ?? say('Settings')} />
+          <UserText text={doc.nodes.find(({ id }) => id === node)?.title ?? say('Settings')} />
           <span className="muted">{[issueText(code, say), pathOf(path)].filter(Boolean).join(' · ')}</span>
         </button>
       ))}

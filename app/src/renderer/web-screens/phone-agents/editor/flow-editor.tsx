@@ -1,12 +1,12 @@
 import { useEffect, useId, useImperativeHandle, useRef, useState, type KeyboardEvent, type Ref } from 'react';
 import { keyName } from '../../../../shared/shortcut-keys.ts';
-import { laidOver } from '../../../controls/save-over.ts';
+import { mergeBeforeSave } from '../../../controls/save-over.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
 import { asList, asRecord } from '../../../screens/host/index.ts';
 import {
   Icon,
-  KeptLine,
-  Own,
+  EarlierChangesNote,
+  UserText,
   Popover,
   RecordAround,
   Switch,
@@ -193,7 +193,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   /** The draft to save. If somebody else has changed the same parts, the owner decides first, or goes on editing. */
   async function settled() {
     if (!agent.copy.clashes().length) return agent.now;
-    const parts = await laidOver<AgentParts>(agent.copy, {
+    const parts = await mergeBeforeSave<AgentParts>(agent.copy, {
       read: async () => storedParts(profile),
       nameOf: (field) =>
         doc.nodes.find(({ id }) => field.endsWith(` ${id}`))?.title ?? say('Settings & knowledge'),
@@ -272,7 +272,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
         <header className="voice-toolbar">
           <div>
             <h2>
-              <Own text={doc.name} />
+              <UserText text={doc.name} />
             </h2>
             <p className="muted" data-state={dirty ? 'edited' : 'saved'}>
               {about.join(' · ')}
@@ -313,7 +313,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
             </Popover>
           </div>
         </header>
-        <KeptLine copy={{ ...agent.copy, discard: () => agent.discard(initial) }} />
+        <EarlierChangesNote copy={{ ...agent.copy, discard: () => agent.discard(initial) }} />
         {error ? (
           <p className="failure" role="alert">
             {error}

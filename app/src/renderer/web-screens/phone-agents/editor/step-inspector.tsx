@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { Field, Icon, Own, TextInput } from '../../kit/index.ts';
+import { Field, Icon, UserText, TextInput } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { StepKind, VoiceFlowDocument } from '../records.ts';
 import { changeExit, changeKind, changeStep, deleteStep } from './step-edits.ts';
@@ -70,7 +70,7 @@ export function StepInspector({ document, selected, onChange, onSelect }: Props)
                   })
                 }
               />
-              <Own text={label || key} />
+              <UserText text={label || key} />
             </label>
           ))}
         </fieldset>
@@ -102,7 +102,7 @@ export function StepInspector({ document, selected, onChange, onSelect }: Props)
           {step.exits.map((exit, at) => (
             <div key={`${exit.target} ${at}`} className="voice-exit" data-named-row="">
               <strong>
-                <Own text={titleOf(exit.target)} namesRow />
+                <UserText text={titleOf(exit.target)} namesRow />
               </strong>
               <textarea
                 dir="auto"

@@ -6,8 +6,8 @@ import {
   formatCount,
   formatPlatformTime,
   Icon,
-  KeptLine,
-  Own,
+  EarlierChangesNote,
+  UserText,
   TextInput,
   useConfirmDialog,
   useCopyOf,
@@ -135,19 +135,19 @@ export function LeadDetail(props: Props) {
       </div>
       <header>
         <p className="ns-faint">{lead.simulated ? say('Simulated lead') : say('Confirmed caller enquiry')}</p>
-        <h2>{title ? <Own text={title} /> : say('Lead details')}</h2>
+        <h2>{title ? <UserText text={title} /> : say('Lead details')}</h2>
       </header>
       <dl className="voice-facts">
         {Object.entries(lead.facts).map(([key, fact]) => (
           <div key={key}>
             <dt>
-              <Own text={lead.field_labels[key] || key} />
+              <UserText text={lead.field_labels[key] || key} />
             </dt>
             <dd dir="auto">{fact}</dd>
           </div>
         ))}
       </dl>
-      <KeptLine copy={copy} />
+      <EarlierChangesNote copy={copy} />
       <FollowUpForm
         form={form}
         isChanged={isChanged}
@@ -300,7 +300,7 @@ function History({ changes }: Pick<VoiceLead, 'changes'>) {
               <p>
                 <strong>{statusWord(speech, change.status)}</strong>
                 {' · '}
-                {change.next_step ? <Own text={change.next_step} /> : say('No next step')}
+                {change.next_step ? <UserText text={change.next_step} /> : say('No next step')}
               </p>
               {change.due_at && (
                 <p>

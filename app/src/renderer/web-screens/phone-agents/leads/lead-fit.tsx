@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { formatPlatformTime, Own, StatTile, ToneBadge, type Tone } from '../../kit/index.ts';
+import { formatPlatformTime, UserText, StatTile, ToneBadge, type Tone } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { VoiceAgentProfile } from '../records.ts';
 import { assessmentDelta } from './follow-up.ts';
@@ -151,7 +151,7 @@ function Ratings({ lead, result }: { lead: VoiceLead; result: AssessmentResult }
             <div className="web-row">
               <div className="set-text">
                 <h4>
-                  <Own text={titleOf(criterion_id)} />
+                  <UserText text={titleOf(criterion_id)} />
                 </h4>
                 <p dir="auto">{reason}</p>
                 <p className="panel-row-line">
@@ -159,7 +159,8 @@ function Ratings({ lead, result }: { lead: VoiceLead; result: AssessmentResult }
                     ? evidence_fields.map((key, at) => (
                         <span key={key}>
                           {at > 0 && ' · '}
-                          <Own text={lead.field_labels[key] || key} />: <Own text={lead.facts[key] ?? '—'} />
+                          <UserText text={lead.field_labels[key] || key} />:{' '}
+                          <UserText text={lead.facts[key] ?? '—'} />
                         </span>
                       ))
                     : say('Insufficient information')}

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { formatCount, Own, StatTile } from '../../kit/index.ts';
+import { formatCount, UserText, StatTile } from '../../kit/index.ts';
 import { useI18n, type Speech } from '../../runtime/index.ts';
 import type { VoiceAgentProfile } from '../records.ts';
 import { DailyTrendChart } from './daily-trend-chart.tsx';
@@ -237,10 +237,10 @@ function LastSteps({ profile, dirty, wholeBusiness, metrics, busy, onRefine, ins
               <div className="web-row">
                 <div className="set-text">
                   <h4 data-row-name="">
-                    <Own text={group.node_title || group.node} />
+                    <UserText text={group.node_title || group.node} />
                   </h4>
                   <p className="panel-row-line">
-                    <Own text={group.profile_name} /> · <bdi data-row-name="">{group.revision_id}</bdi>
+                    <UserText text={group.profile_name} /> · <bdi data-row-name="">{group.revision_id}</bdi>
                   </p>
                 </div>
                 <span className="ns-badge">{runCount(speech, group.conversations)}</span>

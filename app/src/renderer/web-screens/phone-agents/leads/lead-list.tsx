@@ -3,7 +3,7 @@ import {
   formatCount,
   formatDateOrDash,
   formatPlatformTime,
-  Own,
+  UserText,
   Pager,
   SearchForm,
   ToneBadge,
@@ -162,16 +162,16 @@ function LeadRow({ lead, withAgent }: { lead: VoiceLead; withAgent: boolean }) {
     <>
       <span className="set-text">
         <span className="web-row-title">
-          <Own text={leadTitle(facts) || say('New enquiry')} />
+          <UserText text={leadTitle(facts) || say('New enquiry')} />
         </span>
         <span className="panel-row-line">
-          <Own text={facts.request || Object.values(facts).slice(0, 2).join(' · ')} />
+          <UserText text={facts.request || Object.values(facts).slice(0, 2).join(' · ')} />
         </span>
-        {next_step && <Own text={next_step} />}
+        {next_step && <UserText text={next_step} />}
       </span>
       <span className="voice-lead-end">
         <ToneBadge tone={tones[status]}>{statusWord(speech, status)}</ToneBadge>
-        {withAgent && <Own text={profile_name} />}
+        {withAgent && <UserText text={profile_name} />}
         <span>
           {due_at
             ? `${say('Due')} · ${formatPlatformTime(due_at, lang)}`

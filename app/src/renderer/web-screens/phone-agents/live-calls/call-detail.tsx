@@ -1,5 +1,5 @@
 import { memo, useState } from 'react';
-import { Ltr, Own, ToneBadge } from '../../kit/index.ts';
+import { Ltr, UserText, ToneBadge } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { FlowCanvas } from '../editor/flow-canvas.tsx';
 import { CallEvidence } from './call-evidence.tsx';
@@ -25,7 +25,7 @@ export const CallDetail = memo(function CallDetail({ detail }: { detail: LiveCal
         <div>
           <small className="muted">{call.test ? say('TEST CALL') : say('CUSTOMER CALL')}</small>
           <h3>
-            <Own text={document.name} />
+            <UserText text={document.name} />
           </h3>
           <Ltr text={otherParty(call)} />
         </div>
@@ -42,7 +42,7 @@ export const CallDetail = memo(function CallDetail({ detail }: { detail: LiveCal
       </header>
       <section className="lc-flow">
         <h4>
-          {say('Flow during this call')} · <Own text={titleOf(state.node)} />
+          {say('Flow during this call')} · <UserText text={titleOf(state.node)} />
         </h4>
         <FlowCanvas
           document={document}

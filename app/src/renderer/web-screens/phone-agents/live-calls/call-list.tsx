@@ -1,5 +1,5 @@
 import { memo } from 'react';
-import { Ltr, Own } from '../../kit/index.ts';
+import { Ltr, UserText } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { callLabels } from './labels.ts';
 import { otherParty, type LiveCallSummary } from './records.ts';
@@ -50,7 +50,7 @@ const CallRow = memo(function CallRow({ call, isChosen, onChoose }: RowProps) {
       onClick={() => onChoose(call.call_id)}
     >
       <span className="lc-name">
-        <Own text={call.profile_name} />
+        <UserText text={call.profile_name} />
         {call.active && <span className="lc-live" role="img" aria-label={say('In progress now')} />}
       </span>
       <Ltr text={otherParty(call)} />

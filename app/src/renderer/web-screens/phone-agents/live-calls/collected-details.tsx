@@ -1,4 +1,4 @@
-import { Own } from '../../kit/index.ts';
+import { UserText } from '../../kit/index.ts';
 import type { CallState, LiveCallDetail } from './records.ts';
 
 interface CollectedProps {
@@ -12,10 +12,10 @@ export const CollectedDetails = ({ fields, state: { facts, evidence } }: Collect
     {Object.entries(facts).map(([key, value]) => (
       <div key={key}>
         <dt>
-          <Own text={fields.find((field) => field.key === key)?.label ?? key} />
+          <UserText text={fields.find((field) => field.key === key)?.label ?? key} />
         </dt>
         <dd>
-          <Own text={value} />
+          <UserText text={value} />
           {evidence[key] && <q dir="auto">{evidence[key]}</q>}
         </dd>
       </div>

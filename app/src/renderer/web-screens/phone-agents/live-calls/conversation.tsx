@@ -1,7 +1,7 @@
 import { memo, type ReactNode } from 'react';
 import { joined } from '../../../words/figures.ts';
 import { serverDate } from '../../../shared/platform-time.ts';
-import { Own } from '../../kit/index.ts';
+import { UserText } from '../../kit/index.ts';
 import { dateFormatter } from '../../runtime/formatters.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { LiveCallTurn } from './records.ts';
@@ -48,7 +48,7 @@ const Message = ({ by, text, isCaller }: { by: ReactNode; text: string; isCaller
   <div className={isCaller ? 'lc-message lc-caller' : 'lc-message'}>
     <small className="muted">{by}</small>
     <p className={isCaller ? 'voice-said own' : 'voice-said'}>
-      <Own text={text} />
+      <UserText text={text} />
     </p>
   </div>
 );

@@ -1,6 +1,6 @@
 import { Fragment, memo } from 'react';
 import { joined } from '../../../words/figures.ts';
-import { Own } from '../../kit/index.ts';
+import { UserText } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { VoiceFlowDocument } from '../records.ts';
 import { CollectedDetails } from './collected-details.tsx';
@@ -47,7 +47,7 @@ const TurnDecision = memo(function TurnDecision({
     <article className="lc-turn">
       <h5>{joined(say('Turn {0}', [turn.version]), timeOfDay(turn.created_at, lang))}</h5>
       <strong>
-        <Own text={stepTitle(document, state.node)} />
+        <UserText text={stepTitle(document, state.node)} />
       </strong>
       <Decision document={document} turn={turn} />
       {receiptId && <p>{say('Request saved {0}', [receiptId])}</p>}
@@ -97,10 +97,10 @@ function Decision({ document, turn }: { document: VoiceFlowDocument; turn: LiveC
               {at > 0 && (
                 <span className="muted">
                   {` ${isRTL ? '←' : '→'} `}
-                  {exit && <Own text={exit.when} />}{' '}
+                  {exit && <UserText text={exit.when} />}{' '}
                 </span>
               )}
-              <Own text={stepTitle(document, id)} />
+              <UserText text={stepTitle(document, id)} />
             </Fragment>
           );
         })}

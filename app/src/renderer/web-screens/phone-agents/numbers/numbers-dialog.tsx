@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { ErrorLine, TabList } from '../../kit/index.ts';
-import { useI18n, useLife, useOutdated, useRead } from '../../runtime/index.ts';
+import { useI18n, useWhileShown, useOutdated, useRead } from '../../runtime/index.ts';
 import { CallDialog } from '../call-dialog.tsx';
 import type { PhoneNumbersProps } from '../panel-props.ts';
 import { confirmCheckoutReturn } from './checkout.ts';
@@ -70,7 +70,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
     void comeBack();
   }
   useOutdated(noticeReturn);
-  useLife(({ later }) => returns && READ_AGAIN_MS.forEach((ms) => later(ms, readAgain)), [returns]);
+  useWhileShown(({ later }) => returns && READ_AGAIN_MS.forEach((ms) => later(ms, readAgain)), [returns]);
 
   const isTold = useRef(false);
   useEffect(() => {

@@ -15,7 +15,7 @@ import {
   type RunAction,
   type Tone,
 } from '../../kit/index.ts';
-import { useI18n, useLife, useRead } from '../../runtime/index.ts';
+import { useI18n, useWhileShown, useRead } from '../../runtime/index.ts';
 import { GetNumberPanel } from './get-number-panel.tsx';
 import { formatUsdCents } from './money.ts';
 import { offerName } from './offers.ts';
@@ -62,7 +62,7 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onB
   const balance = read.data?.balance_cents ?? wallet?.balance_cents;
 
   const isMoving = !!numbers?.some(({ status }) => ['buying', 'releasing'].includes(status));
-  useLife(
+  useWhileShown(
     ({ every }) => void (isMoving && every(FOLLOWS_EVERY_MS, () => read.reload({ quiet: true }))),
     [isMoving],
   );

@@ -1,4 +1,11 @@
-import { Field, KeptLine, Ltr, NumberInput, ToneBadge, type useWorkingCopy } from '../../kit/index.ts';
+import {
+  Field,
+  EarlierChangesNote,
+  Ltr,
+  NumberInput,
+  ToneBadge,
+  type useWorkingCopy,
+} from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { AutoTopUp } from './records.ts';
 import { formatPlatformDateTime } from './times.ts';
@@ -67,7 +74,7 @@ export function TopUpSection(props: Props) {
           {!enabled && say('Auto top-up was turned off. Save a card again to turn it back on.')}
         </p>
       )}
-      <KeptLine copy={copy} />
+      <EarlierChangesNote copy={copy} />
       <div className="web-grid">
         <Field
           label={say('When the balance drops under (USD, {0})', [

@@ -1,4 +1,4 @@
-import { BackButton, Icon, Own } from '../../kit/index.ts';
+import { BackButton, Icon, UserText } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { VoiceFlowDocument, VoiceFlowStep } from '../records.ts';
 import type { VoiceAgentTemplate } from './templates.ts';
@@ -27,7 +27,7 @@ export function TemplateDetail({ template, about, businessName, busy, onBack, on
       <header>
         <p className="ns-faint">{about}</p>
         <h3>
-          <Own text={name} namesRow />
+          <UserText text={name} namesRow />
         </h3>
         <p dir="auto">{description}</p>
         {flow?.greeting && <blockquote dir="auto">{flow.greeting}</blockquote>}
@@ -77,7 +77,7 @@ function StepOutline({ step, flow }: { step: VoiceFlowStep; flow: VoiceFlowDocum
   return (
     <details>
       <summary>
-        <Own text={step.title} />
+        <UserText text={step.title} />
       </summary>
       <p dir="auto">{step.instructions}</p>
       {step.required.length > 0 && (
@@ -86,7 +86,7 @@ function StepOutline({ step, flow }: { step: VoiceFlowStep; flow: VoiceFlowDocum
       {step.success_speech && <p dir="auto">{step.success_speech}</p>}
       {step.exits.map(({ target, when }, at) => (
         <p key={at} className="muted voice-way">
-          <Own text={when} /> <Icon name="forward" size={12} turns /> <Own text={titleOf(target)} />
+          <UserText text={when} /> <Icon name="forward" size={12} turns /> <UserText text={titleOf(target)} />
         </p>
       ))}
     </details>

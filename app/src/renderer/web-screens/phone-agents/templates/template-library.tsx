@@ -5,7 +5,7 @@ import {
   ErrorLine,
   formatCount,
   Icon,
-  Own,
+  UserText,
   Placeholder,
   TabList,
   TextInput,
@@ -184,7 +184,7 @@ export default function TemplateLibrary({ busy: isPageBusy, businessName, onCrea
                 >
                   <span className="ns-faint">{about(template)}</span>
                   <strong>
-                    <Own text={template.name} />
+                    <UserText text={template.name} />
                   </strong>
                   <span className="muted" dir="auto">
                     {template.description}

@@ -1,6 +1,6 @@
 import { useEffect, useRef, type KeyboardEvent } from 'react';
 import { isComposing } from '../../../shared/keys.ts';
-import { Own } from '../../kit/index.ts';
+import { UserText } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { readFacts } from '../activity/records.ts';
 import { errorCode } from '../errors.ts';
@@ -85,7 +85,7 @@ export default function Simulator(props: SimulatorProps) {
             <ul className="voice-points">
               {Object.entries(readFacts(run.state.facts)).map(([key, fact]) => (
                 <li key={key}>
-                  <Own text={labelOf(key)} />: <Own text={fact} />
+                  <UserText text={labelOf(key)} />: <UserText text={fact} />
                 </li>
               ))}
             </ul>

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Dialog, Field, Icon, Ltr, Own, useOneAction } from '../../kit/index.ts';
+import { Dialog, Field, Icon, Ltr, UserText, useOneAction } from '../../kit/index.ts';
 import { useI18n, useRead, type Speech } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
 import { formatUsdCents } from '../numbers/money.ts';
@@ -49,7 +49,7 @@ export default function TestCallDialog(props: TestCallProps) {
       <div className="ns-stack">
         <p>
           <strong>
-            <Own text={profile.name} />
+            <UserText text={profile.name} />
           </strong>
         </p>
         <p className="muted">

@@ -4,7 +4,7 @@ import { HeaderActions, Switch, Table, useOpened, type Column } from '../../kit/
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { byName, formatMinutes, formatPhone } from '../format.ts';
 import { joined } from '../../../words/figures.ts';
-import { Own, Shown } from '../parts.tsx';
+import { UserText, Shown } from '../parts.tsx';
 import type { TimeClockEmployee } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { t } from '../words.ts';
@@ -29,8 +29,8 @@ export function EmployeesPanel() {
 
   const hours = ({ month_minutes }: TimeClockEmployee) => formatMinutes(month_minutes, lang);
   const columns: Column<TimeClockEmployee>[] = [
-    { id: 'name', label: t('name'), cell: ({ name }) => <Own text={name} /> },
-    { id: 'role', label: t('role'), cell: ({ title }) => <Own text={title} /> },
+    { id: 'name', label: t('name'), cell: ({ name }) => <UserText text={name} /> },
+    { id: 'role', label: t('role'), cell: ({ title }) => <UserText text={title} /> },
     {
       id: 'phone',
       label: t('phone'),
@@ -66,7 +66,7 @@ export function EmployeesPanel() {
               rows={rows}
               onOpen={(employee) => setOpen({ employee })}
               phone={{
-                title: ({ name }) => <Own text={name} />,
+                title: ({ name }) => <UserText text={name} />,
                 sub: ({ title, isActive }) => joined(title, !isActive && t('inactive')),
                 trail: hours,
               }}

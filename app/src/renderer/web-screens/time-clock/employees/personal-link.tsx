@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { qv2 } from '../../../shared/qv2.ts';
 import { useOneAction } from '../../kit/index.ts';
-import { useLife, useRead, useScreen } from '../../runtime/index.ts';
+import { useWhileShown, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText, type TimeClockError } from '../errors.ts';
 import { Shown } from '../parts.tsx';
 import { timeClock } from '../routes.ts';
@@ -16,7 +16,7 @@ export function PersonalLinkSection({ employeeId }: { employeeId: string }) {
   const { busy, run } = useOneAction();
   const [isAsking, ask] = useState(false);
   const [isCopied, setCopied] = useState(false);
-  useLife(({ later }) => void (isCopied && later(COPIED_MS, () => setCopied(false))), [isCopied]);
+  useWhileShown(({ later }) => void (isCopied && later(COPIED_MS, () => setCopied(false))), [isCopied]);
 
   const renew = (old: string) =>
     run(async () => {

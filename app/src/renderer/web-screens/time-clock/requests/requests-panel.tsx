@@ -4,7 +4,7 @@ import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { formatDateKey, formatDateRange, formatWallTime } from '../format.ts';
 import { joined } from '../../../words/figures.ts';
-import { Own, Shown } from '../parts.tsx';
+import { UserText, Shown } from '../parts.tsx';
 import type { TimeClockRequestRow } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
@@ -48,7 +48,7 @@ export function RequestsPanel() {
     await requests.reload({ quiet: true });
   }
 
-  const who = ({ employee_name }: TimeClockRequestRow) => <Own text={employee_name} />;
+  const who = ({ employee_name }: TimeClockRequestRow) => <UserText text={employee_name} />;
   const what = ({ type, kind, part }: TimeClockRequestRow) =>
     type === 'corrections' ? t('timeFix') : joined(wordOf(kind), part === 'half' && t('halfDay'));
   function when({ type, start_date, end_date, start_time, end_time }: TimeClockRequestRow) {
@@ -93,7 +93,7 @@ export function RequestsPanel() {
                   label: t('note'),
                   cell: ({ note }) => (
                     <span className="muted">
-                      <Own text={note} />
+                      <UserText text={note} />
                     </span>
                   ),
                 },

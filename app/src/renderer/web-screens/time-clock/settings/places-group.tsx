@@ -1,7 +1,7 @@
 import { Table, useOpened } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { formatNumber } from '../format.ts';
-import { Own, Shown } from '../parts.tsx';
+import { UserText, Shown } from '../parts.tsx';
 import type { Site } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { t } from '../words.ts';
@@ -13,10 +13,10 @@ export function PlacesGroup() {
   const [open, setOpen] = useOpened<{ site?: Site }>();
   const address = (site: Site) => (
     <span className="muted">
-      {site.address ? <Own text={site.address} /> : site.lat === null && t('noLocation')}
+      {site.address ? <UserText text={site.address} /> : site.lat === null && t('noLocation')}
     </span>
   );
-  const name = (site: Site) => <Own text={site.name} />;
+  const name = (site: Site) => <UserText text={site.name} />;
   return (
     <>
       <Shown read={sites} rows={2}>

@@ -3,7 +3,7 @@ import { saveOver } from '../../../controls/save-over.ts';
 import {
   Field,
   HeaderActions,
-  KeptLine,
+  EarlierChangesNote,
   NumberInput,
   Switch,
   TextInput,
@@ -98,7 +98,7 @@ function SettingsEditor({ saved }: { saved: TimeClockSettings }) {
           {error}
         </p>
       )}
-      <KeptLine copy={copy} />
+      <EarlierChangesNote copy={copy} />
       <div className="tc-settings" key={copy.drawing}>
         <Group title={t('business')}>
           <Field label={t('businessName')}>

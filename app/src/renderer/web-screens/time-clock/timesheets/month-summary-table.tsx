@@ -3,7 +3,7 @@ import { Table, type Column } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { formatMinutes, formatCents, formatNumber, formatPercent } from '../format.ts';
 import { joined } from '../../../words/figures.ts';
-import { Own } from '../parts.tsx';
+import { UserText } from '../parts.tsx';
 import type { EmployeeMonth, TimesheetReport } from '../records.ts';
 import { t, wordOf } from '../words.ts';
 import { rateBuckets, sumOf } from './buckets.ts';
@@ -36,7 +36,7 @@ function Summary({ report: { employees }, onPick }: SummaryProps) {
       .join(', ');
   const name = (row: EmployeeMonth) => (
     <>
-      <Own text={row.name} namesRow />
+      <UserText text={row.name} namesRow />
       {!row.isActive && <span className="muted"> · {t('inactive')}</span>}
     </>
   );

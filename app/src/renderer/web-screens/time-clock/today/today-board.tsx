@@ -1,10 +1,10 @@
 import { useState, type ReactNode } from 'react';
 import { useNavigate } from 'react-router';
 import { Table, useOpened, type Column, type PhoneRow } from '../../kit/index.ts';
-import { useEvery, useI18n, useLife } from '../../runtime/index.ts';
+import { useEvery, useI18n, useWhileShown } from '../../runtime/index.ts';
 import { formatClock, formatNumber, formatSince, formatWallTime, isClockTime, todayKey } from '../format.ts';
 import { joined } from '../../../words/figures.ts';
-import { Own, Shown, Tag } from '../parts.tsx';
+import { UserText, Shown, Tag } from '../parts.tsx';
 import type { OpenShift, TimeClockOverview } from '../records.ts';
 import { useTimeClock } from '../time-clock.ts';
 import { t, wordOf } from '../words.ts';
@@ -17,7 +17,7 @@ export function TodayBoard() {
   const { overview } = useTimeClock();
   const navigate = useNavigate();
   // read again when the owner comes from another tab; when the whole screen opens, the page reads it
-  useLife(() => void overview.reload({ quiet: true }));
+  useWhileShown(() => void overview.reload({ quiet: true }));
   useEvery(REFRESH_MS, () => overview.reload({ quiet: true }), { whileHidden: true });
   return (
     <Shown read={overview}>
@@ -77,7 +77,7 @@ function Board({ day }: { day: TimeClockOverview }) {
     columns: Column<Row>[],
     phone: Omit<PhoneRow<Row>, 'title'>,
   ): List {
-    const person = (row: Row) => <Own text={row.name} namesRow />;
+    const person = (row: Row) => <UserText text={row.name} namesRow />;
     const named = (row: Row) => (
       <>
         {person(row)} {row.isLate && <Tag text={t('late')} tone="warn" />}
@@ -114,7 +114,7 @@ function Board({ day }: { day: TimeClockOverview }) {
           label: t('place'),
           cell: (row) => (
             <>
-              <Own text={row.site_name} /> {!row.inside && <Tag text={t('outside')} tone="warn" />}
+              <UserText text={row.site_name} /> {!row.inside && <Tag text={t('outside')} tone="warn" />}
             </>
           ),
         },

@@ -24,7 +24,7 @@ import {
 import {
   BackButton,
   Icon,
-  KeptLine,
+  EarlierChangesNote,
   RecordAround,
   statusTone,
   TabList,
@@ -40,7 +40,7 @@ import {
 import type { MessageTemplate } from '../../messages/templates.ts';
 import type { WhatsAppNumber } from '../../messages/whatsapp-accounts.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyCopy } from '../copy.ts';
+import { useJourneyWords } from '../copy.ts';
 import { SelectionPanel } from '../inspector/selection-panel.tsx';
 import { validateJourney } from '../model/checks.ts';
 import { addNode, connect, deleteSelected, patchNode, placeBeside, type Edit } from '../model/edits.ts';
@@ -93,7 +93,7 @@ export function JourneyEditor(props: EditorProps) {
   const { onMessage, onChanged, onPrepared, onClose, createBlank } = props;
   const speech = useI18n();
   const { say, dir, lang } = speech;
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   const id = useId();
   const doc = useOpenJourney(journey, tx);
   const { graph, selected, panel, showPanel, isDirty } = doc;
@@ -392,7 +392,7 @@ export function JourneyEditor(props: EditorProps) {
             </span>
           </span>
         </header>
-        <KeptLine copy={{ ...doc.copy, discard }} />
+        <EarlierChangesNote copy={{ ...doc.copy, discard }} />
         <div className="journey-body">
           <InspectStep value={doc.select}>
             <GraphCanvas

@@ -1,10 +1,10 @@
 import { createContext, useContext, type SyntheticEvent } from 'react';
 import { GraphCard } from '../../kit/graph/index.ts';
-import { formatCount, Icon, Own } from '../../kit/index.ts';
+import { formatCount, Icon, UserText } from '../../kit/index.ts';
 import { asText } from '../../../screens/host/index.ts';
 import { WhatsAppPreview } from '../../messages/whatsapp-preview.tsx';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyCopy } from '../copy.ts';
+import { useJourneyWords } from '../copy.ts';
 import type { Data } from '../model/graph.ts';
 import { isLink, socialButtons } from '../model/social.ts';
 import type { CardData } from './to-canvas.ts';
@@ -23,7 +23,7 @@ const keepIn = (event: SyntheticEvent) => event.stopPropagation();
 /** One step on the canvas. */
 export function JourneyNodeCard({ id, data, isSelected }: Props) {
   const { lang } = useI18n();
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   const inspect = useContext(InspectStep);
   const { workflowType, label, summary, social, messagePreview: message, stats, issueCount, health } = data;
   return (
@@ -43,7 +43,7 @@ export function JourneyNodeCard({ id, data, isSelected }: Props) {
         {issueCount > 0 && <span className="ns-badge bad">{issueCount}</span>}
       </header>
       <strong>
-        <Own text={label} />
+        <UserText text={label} />
       </strong>
       {message ? (
         <div

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { searchable } from '../../../words/searchable.ts';
 import { Dialog, Icon } from '../../kit/index.ts';
-import { useJourneyCopy } from '../copy.ts';
+import { useJourneyWords } from '../copy.ts';
 import { lookOf } from './to-canvas.ts';
 
 interface Props {
@@ -12,7 +12,7 @@ interface Props {
 
 /** A dialog that finds a kind of step by its name. */
 export function JourneyCommandPalette({ nodeTypes, onPick, onClose }: Props) {
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   const [query, setQuery] = useState('');
   const wanted = searchable(query.trim());
   const items = nodeTypes
@@ -68,7 +68,7 @@ const SHORTCUTS = [
 ] as const;
 
 export function JourneyShortcuts({ onClose }: { onClose(): void }) {
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   return (
     <Dialog title={tx('workflow.shortcutsTitle')} onClose={onClose}>
       <dl className="web-details">

@@ -7,7 +7,7 @@ import type { MessageForm } from '../../messages/message-form.ts';
 import { SmsContentEditor } from '../../messages/sms-editor.tsx';
 import { SmsPreview } from '../../messages/sms-preview.tsx';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyCopy } from '../copy.ts';
+import { useJourneyWords } from '../copy.ts';
 import { normalizeNodeType, type Data, type JourneyNode } from '../model/graph.ts';
 import type { JourneyApi } from '../requests.ts';
 import { NumberField, Select, Tick } from './fields.tsx';
@@ -25,7 +25,7 @@ const EVENTS = ['sent', 'delivered', 'read', 'failed', 'click', 'open'];
 /** The settings of steps that send, wait, branch, or save something on the contact. */
 export function JourneyActionFields({ api, node, onChange, workflows }: Props) {
   const { say } = useI18n();
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   const { data } = node;
   const type = normalizeNodeType(node.type);
   const text = (key: string) => asText(data[key]);

@@ -1,7 +1,7 @@
 import { asList, asText } from '../../../screens/host/index.ts';
 import { Field, ParsedInput, TextInput } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyCopy } from '../copy.ts';
+import { useJourneyWords } from '../copy.ts';
 import type { JourneyCondition } from '../model/graph.ts';
 import { Select } from './fields.tsx';
 
@@ -23,7 +23,7 @@ const firstRule = (): JourneyCondition => ({ type: 'tag', operator: 'has', value
 /** Edits the condition under which a connection is taken. Groups hold further conditions. */
 export function JourneyConditionEditor({ value, onChange, depth = 0, events, titles = [] }: Props) {
   const { say } = useI18n();
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   const { type = 'default', operator = '', field = '' } = value;
   const set = (change: JourneyCondition) => onChange({ ...value, ...change });
   const isGroup = type === 'all' || type === 'any_of';

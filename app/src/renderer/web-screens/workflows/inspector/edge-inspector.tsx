@@ -1,6 +1,6 @@
 import { Field, TextInput } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyCopy } from '../copy.ts';
+import { useJourneyWords } from '../copy.ts';
 import { JOURNEY_NODE_TYPES, type JourneyEdge } from '../model/graph.ts';
 import { JourneyConditionEditor } from './condition-editor.tsx';
 import { NumberField } from './fields.tsx';
@@ -27,7 +27,7 @@ export function JourneyEdgeInspector(props: Props) {
   const { nodeTypes = JOURNEY_NODE_TYPES, titles, edge, sourceType } = props;
   const { patchEdge, deleteEdge, insertNodeOnEdge } = props;
   const { say } = useI18n();
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   const { condition } = edge;
   const quick = (key: 'sent' | 'default' | 'button', next: JourneyEdge['condition']) => (
     <button type="button" onClick={() => patchEdge({ label: tx(`workflow.edge.${key}`), condition: next })}>

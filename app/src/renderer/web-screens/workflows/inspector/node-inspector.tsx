@@ -1,7 +1,7 @@
 import { asText } from '../../../screens/host/index.ts';
 import { Field, ParsedInput, TextInput } from '../../kit/index.ts';
 import type { MessageTemplate } from '../../messages/templates.ts';
-import { useJourneyCopy } from '../copy.ts';
+import { useJourneyWords } from '../copy.ts';
 import { changeType } from '../model/edits.ts';
 import {
   JOURNEY_NODE_TYPES,
@@ -34,7 +34,7 @@ interface Props {
 export function JourneyNodeInspector(props: Props) {
   const { api, nodeTypes = JOURNEY_NODE_TYPES, node, simple = false, templates, workflows } = props;
   const { patchNode, patchNodeData, deleteNode } = props;
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   const type = normalizeNodeType(node.type);
   const { data } = node;
   return (

@@ -1,7 +1,7 @@
 import { RecordAround, useCopyOf } from '../../kit/index.ts';
 import type { MessageTemplate } from '../../messages/templates.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyCopy } from '../copy.ts';
+import { useJourneyWords } from '../copy.ts';
 import type { JourneyDocument } from '../editor/use-open-journey.ts';
 import {
   deleteSelected,
@@ -36,7 +36,7 @@ interface Props {
 export function SelectionPanel(props: Props) {
   const { api, doc, simple, templates, workflows, isLocked, apply, cleanUp } = props;
   const { say } = useI18n();
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   const copyOf = useCopyOf();
   const { graph, selected } = doc;
   const node = graph.nodes.find(({ id }) => id === selected.node);

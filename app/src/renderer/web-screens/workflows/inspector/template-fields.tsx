@@ -4,7 +4,7 @@ import { ApprovedTemplatePicker } from '../../messages/approved-template-picker.
 import type { MessageForm } from '../../messages/message-form.ts';
 import type { MessageTemplate } from '../../messages/templates.ts';
 import { joined } from '../../../words/figures.ts';
-import { useJourneyCopy } from '../copy.ts';
+import { useJourneyWords } from '../copy.ts';
 import type { Data } from '../model/graph.ts';
 import { Select } from './fields.tsx';
 
@@ -54,7 +54,7 @@ export function TemplateFields({
   templates,
   simple,
 }: Props & { templates: MessageTemplate[]; simple: boolean }) {
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   if (simple)
     return (
       <ApprovedTemplatePicker
@@ -124,7 +124,7 @@ export function TemplateFields({
 }
 
 export function MessageFields({ data, patch }: Props) {
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   const text = (key: string) => asText(data[key]);
   const media = ['image', 'video', 'document'].map((kind) => [kind, tx(`workflow.media.${kind}`)] as const);
   return (

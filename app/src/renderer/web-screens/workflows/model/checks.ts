@@ -1,6 +1,6 @@
 // Finds problems in a journey without the platform, and reads those that the platform has found.
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
-import { lackOf, lackText } from '../../messages/lacking.ts';
+import { missingPartOf, lackText } from '../../messages/lacking.ts';
 import { valuesOf, type MessageTemplate } from '../../messages/templates.ts';
 import type { Copy } from '../copy.ts';
 import type { Speech } from '../../runtime/index.ts';
@@ -98,9 +98,9 @@ function unwritten({ type, data }: JourneyNode, label: string, { tx, say, templa
   const isEmpty = () => tx('workflow.validation.emptyMessage', { label });
   if (kind === 'whatsapp_message')
     return ['body', 'text', 'media_url', 'image_url', 'header_media_url'].some(text) ? undefined : isEmpty();
-  if (kind === 'sms') return lackOf(data, kind) && isEmpty();
+  if (kind === 'sms') return missingPartOf(data, kind) && isEmpty();
   if (kind === 'email') {
-    const lack = lackOf({ ...data, body_html: text('body_html') || text('body') }, kind);
+    const lack = missingPartOf({ ...data, body_html: text('body_html') || text('body') }, kind);
     return lack === 'content' ? isEmpty() : lack && `${label}: ${lackText(lack, { say })}`;
   }
   if (kind !== 'whatsapp_template') return undefined;

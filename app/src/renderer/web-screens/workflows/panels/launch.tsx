@@ -3,7 +3,7 @@ import { EmailSenderPicker } from '../../messages/email-sender-picker.tsx';
 import { WhatsAppSenderPicker } from '../../messages/whatsapp-sender-picker.tsx';
 import type { WhatsAppNumber } from '../../messages/whatsapp-accounts.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyCopy } from '../copy.ts';
+import { useJourneyWords } from '../copy.ts';
 import { NumberField, Select } from '../inspector/fields.tsx';
 import type { JourneyLaunchForm } from '../launching.ts';
 import { hasSocialNodes } from '../model/graph.ts';
@@ -36,7 +36,7 @@ export function JourneyLaunchPanel(props: Props) {
   } = props;
   const { isEdited, disabled } = props;
   const { say } = useI18n();
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   const { entry_channel: channel, graph, entry_message_id, entry_app_id } = journey;
   const entry = graph.nodes.find(({ id }) => id === entry_message_id);
   const isWhatsApp = channel !== 'sms' && channel !== 'email';

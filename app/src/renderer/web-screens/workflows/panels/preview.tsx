@@ -1,7 +1,7 @@
 import { WhatsAppPreview } from '../../messages/whatsapp-preview.tsx';
 import type { MessageTemplate } from '../../messages/templates.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyCopy } from '../copy.ts';
+import { useJourneyWords } from '../copy.ts';
 import { SocialBubble } from '../editor/node-card.tsx';
 import { Select } from '../inspector/fields.tsx';
 import { nodeSummary } from '../model/figures.ts';
@@ -18,7 +18,7 @@ interface Props {
 /** A step's message as contacts see it. */
 export function JourneyPreviewPanel({ graph, previewNodeId, setPreviewNodeId, templates }: Props) {
   const speech = useI18n();
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   const node = graph.nodes.find(({ id }) => id === previewNodeId) ?? graph.nodes[0];
   if (!node) return <p className="journey-social">{tx('workflow.preview.empty')}</p>;
   const message = messagePreviewOf(node, templates);

@@ -4,12 +4,12 @@ import {
   ErrorLine,
   formatCount,
   formatPlatformTime,
-  Own,
+  UserText,
   StatTile,
   useOneAction,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyCopy } from '../copy.ts';
+import { useJourneyWords } from '../copy.ts';
 import { isCompleted, isFailed, nodeStats, type JourneyRun } from '../model/figures.ts';
 import { nodeDisplayLabel, type JourneyGraph } from '../model/graph.ts';
 import { entryTemplateNode } from '../model/graph.ts';
@@ -18,7 +18,7 @@ import { Select } from '../inspector/fields.tsx';
 
 export function JourneyCountersPanel({ graph, runs }: { graph: JourneyGraph; runs: JourneyRun[] }) {
   const { lang } = useI18n();
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   const entry = entryTemplateNode({ graph });
   const stats = entry && nodeStats(entry, graph, runs);
   return (
@@ -56,7 +56,7 @@ interface TraceProps {
 
 export function JourneyTracePanel({ api, runs, run, onChoose, graph, onChange }: TraceProps) {
   const { lang } = useI18n();
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   const time = (value: string) => formatPlatformTime(value, lang);
   const status = (one: JourneyRun) => tx(`workflow.status.${one.status.toLowerCase()}`);
   const id = run?.current_node_id || graph.nodes[0]?.id;
@@ -86,7 +86,7 @@ export function JourneyTracePanel({ api, runs, run, onChoose, graph, onChange }:
             <DetailRow label={tx('workflow.statusLabel')} value={status(run)} />
             <DetailRow
               label={tx('workflow.activeNode')}
-              value={active ? <Own text={nodeDisplayLabel(active, tx)} /> : id}
+              value={active ? <UserText text={nodeDisplayLabel(active, tx)} /> : id}
             />
             {run.wake_at && <DetailRow label={tx('workflow.nextWake')} value={time(run.wake_at)} />}
             <DetailRow label={tx('workflow.updatedAt')} value={time(run.updated_at || run.created_at)} />

@@ -1,5 +1,5 @@
 import { StatTile, ToneBadge } from '../../kit/index.ts';
-import { useJourneyCopy } from '../copy.ts';
+import { useJourneyWords } from '../copy.ts';
 import type { JourneyIssue } from '../model/checks.ts';
 
 export interface Validation {
@@ -19,7 +19,7 @@ interface Props {
 }
 
 export function JourneyValidationPanel({ validation: { ran, issues }, isBusy, onValidate, onSelect }: Props) {
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   const count = (severity: JourneyIssue['severity']) =>
     issues.filter((one) => one.severity === severity).length;
   return (

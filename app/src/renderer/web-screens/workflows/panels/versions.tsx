@@ -1,7 +1,7 @@
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
-import { formatPlatformTime, Icon, Own } from '../../kit/index.ts';
+import { formatPlatformTime, Icon, UserText } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyCopy } from '../copy.ts';
+import { useJourneyWords } from '../copy.ts';
 import { journeyGraphOf, newElementId, type Data, type JourneyGraph } from '../model/graph.ts';
 
 export interface JourneyVersion {
@@ -52,7 +52,7 @@ interface Props {
 export function JourneyVersionsPanel(props: Props) {
   const { versions, publishedAt, isBusy, saveVersion, markPublished, restoreVersion } = props;
   const { lang } = useI18n();
-  const tx = useJourneyCopy();
+  const tx = useJourneyWords();
   const time = (value: string) => formatPlatformTime(value, lang);
   return (
     <>
@@ -72,7 +72,7 @@ export function JourneyVersionsPanel(props: Props) {
         {versions.map((version) => (
           <li key={version.id} className="ns-row">
             <span className="ns-grow">
-              <Own text={version.name || version.id} namesRow />
+              <UserText text={version.name || version.id} namesRow />
               <span className="ns-faint">
                 {time(version.created_at)} / {version.nodes_count} {tx('workflow.nodes')}
               </span>

@@ -4,11 +4,11 @@ import { $, button, el } from '../../../../shared/element.ts';
 import { qv2Here } from '../../../ground/businesses/index.ts';
 import { formatNumber } from '../../../../words/figures.ts';
 import { t, tf } from '../../../../words/lookup.ts';
-import { keptFor, onPlace, stillHere } from '../../../ground/place/index.ts';
+import { stateOfVisit, onPlace, stillHere } from '../../../ground/place/index.ts';
 import { state } from '../../../ground/window-state.ts';
 import { sayAside } from '../../run/index.ts';
 
-const picking = keptFor('business', () => ({ ids: new Set<string>(), isSending: false }));
+const picking = stateOfVisit('business', () => ({ ids: new Set<string>(), isSending: false }));
 
 let bar: { element: HTMLElement; count: HTMLElement; changes: HTMLButtonElement[] } | undefined;
 let reloadRoster: () => Promise<void>;

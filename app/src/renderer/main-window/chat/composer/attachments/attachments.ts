@@ -7,7 +7,7 @@ import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { t, tf } from '../../../../words/lookup.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { qv2Here } from '../../../ground/businesses/index.ts';
-import { keptFor, place } from '../../../ground/place/index.ts';
+import { stateOfVisit, place } from '../../../ground/place/index.ts';
 import { boxDraft } from '../box.ts';
 import { editLater, keepInBox } from '../drafts.ts';
 import type { Attachment } from '../outgoing-text.ts';
@@ -17,7 +17,7 @@ const largestPreviewed = 8 * 1024 * 1024;
 
 const changed = listeners<Attachment>();
 /** Each conversation uploads one file at a time, so a slow upload doesn't delay other conversations. */
-const line = keptFor('conversation', () => ({ last: Promise.resolve() }));
+const line = stateOfVisit('conversation', () => ({ last: Promise.resolve() }));
 const waiting = new Set<Attachment>();
 /** Running uploads, each with the function that cancels it. */
 const underWay = new Map<Attachment, () => void>();

@@ -4,14 +4,14 @@ import { listeners } from '../../../../shared/listeners.ts';
 import { qv2Here } from '../../../ground/businesses/index.ts';
 import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { lookupLanguage, t, type WordKey } from '../../../../words/lookup.ts';
-import { keptFor, onPlace, place, stillHere } from '../../../ground/place/index.ts';
+import { stateOfVisit, onPlace, place, stillHere } from '../../../ground/place/index.ts';
 import { sayAside } from '../../run/index.ts';
 
 export const DEPTHS = ['fast', 'normal', 'deep'] as const;
 
 const changed = listeners();
 /** `turn` grows with each read and each choice, so that a slow read can't overwrite a newer choice. */
-const known = keptFor('agent', () => ({ choice: {} as ModelChoice, turn: 0 }));
+const known = stateOfVisit('agent', () => ({ choice: {} as ModelChoice, turn: 0 }));
 
 export const onModelChanged = changed.add;
 

@@ -5,14 +5,14 @@ import { isUnderWay, once } from '../../../../shared/under-way.ts';
 import { qv2Here } from '../../../ground/businesses/index.ts';
 import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { t } from '../../../../words/lookup.ts';
-import { isOpen, keptFor, onPlace, place } from '../../../ground/place/index.ts';
+import { isOpen, stateOfVisit, onPlace, place } from '../../../ground/place/index.ts';
 import { state } from '../../../ground/window-state.ts';
 import { sayAside, setActivity } from '../../run/index.ts';
 
 /** The platform counts a turn shortly after its end. */
 const countedAfter = 1500;
 
-const visit = keptFor('conversation', () => ({
+const visit = stateOfVisit('conversation', () => ({
   usage: undefined as ConversationUsage | undefined,
   readings: 0,
 }));

@@ -1,5 +1,5 @@
 // The dialog that takes a writing style from a text that the owner likes.
-import { whileHeld } from '../../../../controls/held-form.ts';
+import { whileLocked } from '../../../../controls/held-form.ts';
 import { h } from '../../../host/index.ts';
 import { button, field, input, textarea } from '../elements.ts';
 import type { Maker } from './maker.ts';
@@ -15,7 +15,7 @@ export function copyVoice({ ctx, routes, state, paint }: Maker) {
     if (failure.textContent) return;
     try {
       await opened.kept!.send(async () => {
-        const voice = await whileHeld(opened.node, () =>
+        const voice = await whileLocked(opened.node, () =>
           routes.copyVoice(text.value.trim(), name.value.trim(), state.brief.language),
         );
         state.brief.voiceSpec = voice.spec;

@@ -2,7 +2,7 @@
 import './slideshow.css';
 import { append } from '../elements.ts';
 import type { MakingContext } from '../context.ts';
-import { toldLine } from '../told-line.ts';
+import { outcomeLine } from '../told-line.ts';
 import { briefView } from './brief-view.ts';
 import { historyView } from './history-view.ts';
 import { openMaker } from './maker.ts';
@@ -15,7 +15,7 @@ export async function mountSlideshows(box: HTMLElement, ctx: MakingContext) {
   const maker = openMaker(ctx, box);
   const result = resultView(maker);
   box.classList.add('slideshows');
-  const told = toldLine(
+  const told = outcomeLine(
     ctx,
     () => ({ text: maker.state.error, isTrouble: true }),
     () => maker.say(''),

@@ -4,7 +4,7 @@ import { busyButton } from '../../../../controls/busy-button.ts';
 import { labelled } from '../../../../controls/fields.ts';
 import { keptLine } from '../../../../controls/kept-line.ts';
 import { saveOver } from '../../../../controls/save-over.ts';
-import { tellUnfinished } from '../../../../controls/unfinished.ts';
+import { reportLateFailure } from '../../../../controls/unfinished.ts';
 import { openCopy } from '../../../../controls/working-copy.ts';
 import { isWebAddress } from '../../../../../shared/web-address.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
@@ -115,7 +115,7 @@ export const copyTab: OpenTab = (_, review) => {
       if (!saved) return;
     } catch (failure) {
       const why = failureText(failure, t('genericError'));
-      return own === copy ? say(why, true) : tellUnfinished(nameOf(on), why);
+      return own === copy ? say(why, true) : reportLateFailure(nameOf(on), why);
     }
     if (own === copy) say(t('saved')); // else another network's texts are shown by now
     await review.saved();

@@ -8,11 +8,11 @@ import {
   Field,
   formatPlatformTime,
   HeldFields,
-  KeptLine,
+  EarlierChangesNote,
   Loaded,
   numberText,
   Outcome,
-  Own,
+  UserText,
   ParsedInput,
   readNumber,
   TextInput,
@@ -169,7 +169,7 @@ function Fields({ stored, onStored, contact, setContact, busy, run }: FieldsProp
   return (
     <>
       <div className="aud-form">
-        <KeptLine copy={copy} />
+        <EarlierChangesNote copy={copy} />
         <Definitions held={held} onChange={edit} />
       </div>
       <div className="ns-row">
@@ -326,10 +326,10 @@ function OneContact({ held, contact, setContact, busy, run }: ContactProps & { c
     });
   return (
     <div className="aud-form">
-      <KeptLine copy={copy} />
+      <EarlierChangesNote copy={copy} />
       <HeldFields while={busy}>
         <strong>
-          <Own text={contact.full_name || contact.email} />
+          <UserText text={contact.full_name || contact.email} />
         </strong>
         {held.definitions
           .filter(({ scope }) => scope === 'contact')

@@ -5,8 +5,8 @@ import { joined } from '../../../../words/figures.ts';
 import {
   Field,
   formatPlatformTime,
-  KeptLine,
-  Own,
+  EarlierChangesNote,
+  UserText,
   useAsShown,
   useWorkingCopy,
   type RunAction,
@@ -154,7 +154,7 @@ export function ConnectionDetails(props: Props) {
   return (
     <>
       <h3>
-        <Own text={joined(connection.name, eventStatus(connection.status, speech))} />
+        <UserText text={joined(connection.name, eventStatus(connection.status, speech))} />
       </h3>
       <p>
         {say('Webhook endpoint')}{' '}
@@ -175,7 +175,7 @@ export function ConnectionDetails(props: Props) {
       <button type="button" className="aud-start" disabled={busy} onClick={rotate}>
         {say('Rotate secret (invalidates the previous one)')}
       </button>
-      <KeptLine copy={copy} />
+      <EarlierChangesNote copy={copy} />
       <details className="aud-fields">
         <summary>{say('Advanced step configuration')}</summary>
         <p className="ns-faint">

@@ -5,7 +5,7 @@ import { h } from '../../../../host/index.ts';
 import type { MakingContext } from '../../context.ts';
 import { append, button, errorNote } from '../../elements.ts';
 import { livePart } from '../../live-part.ts';
-import { toldLine } from '../../told-line.ts';
+import { outcomeLine } from '../../told-line.ts';
 import { t, words } from '../words.ts';
 import { formView } from './form-view.ts';
 import { openPlanner, type Planner } from './planner.ts';
@@ -24,7 +24,7 @@ export async function mountAutomations(box: HTMLElement, ctx: MakingContext) {
   box.classList.add('slideshows', 'automations');
   const saved = savedView(planner, toForm);
   const { state } = planner;
-  const told = toldLine(
+  const told = outcomeLine(
     ctx,
     () => ({ text: state.message, isTrouble: state.isTrouble }),
     () => planner.say(''),
