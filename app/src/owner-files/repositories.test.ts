@@ -1,11 +1,14 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder } from '../../../tests/support/git-folder.ts';
 import { makePlace, talk } from '../../../tests/support/work-place.ts';
 import * as points from './restore-points.ts';
 import { watchStep } from './step-watch.ts';
+
+/** Each of these tests starts many programs. */
+vi.setConfig({ testTimeout: 90_000 });
 
 const COMMIT = 'commit -q --allow-empty -m';
 

@@ -31,6 +31,9 @@ import { useShell } from '../shell/index.ts';
 import { survey } from './folder-survey.ts';
 import * as points from './restore-points.ts';
 
+/** Each of these tests starts many programs. */
+vi.setConfig({ testTimeout: 90_000 });
+
 vi.mock('node:fs/promises', { spy: true });
 afterEach(() => void vi.useRealTimers());
 
