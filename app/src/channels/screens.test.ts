@@ -99,8 +99,17 @@ describe('app screens', () => {
       until: 'active',
     });
     expect(await deleted).toEqual({});
+    answers({ body: { accounts: [{ account: 'a' }] } });
+    expect(await find('/api/notes/all#a')).toEqual({ record: { account: 'a' } });
     answers({ body: { count: 1 } });
     await expect(find('/api/notes/all#7')).rejects.toThrow('no list');
+    for (const part of [{ has_more: true }, { count: 3 }, { official_error: 'No answer' }]) {
+      answers({ body: { notes: [{ id: 7 }, { id: 8 }], ...part } });
+      await expect(find('/api/notes/all#9')).rejects.toThrow('only a part');
+    }
+    answers({ body: { notes: [{ id: 7 }, { id: 8 }], has_more: false, official_error: '' } });
+    await expect(find('/api/notes/all?limit=2#9')).rejects.toThrow('only a part');
+    expect(await find('/api/notes/all?limit=3#9')).toEqual({});
   });
 
   test('the session that comes with a new password reaches no page', async () => {

@@ -62,7 +62,7 @@ export async function findRecord({ business, headers, until, ...at }: RecordAddr
   try {
     const answer = await withBusiness(business, () => retriedWithBearer(read));
     if (id === undefined) return { record: answer };
-    const row = rowIn(answer, decodeURIComponent(id));
+    const row = rowIn(answer, decodeURIComponent(id), Number(/[?&]limit=(\d+)/.exec(path)?.[1] ?? Infinity));
     return row && until && !row[until] ? {} : { record: row };
   } catch (failure) {
     const { refusal, message } = failure as PlatformError;
@@ -71,11 +71,24 @@ export async function findRecord({ business, headers, until, ...at }: RecordAddr
   }
 }
 
-/** Its lists are the answer itself, or stand in it by name. */
-function rowIn(answer: unknown, id: string): Fields | undefined {
-  const lists = Array.isArray(answer) ? [answer] : Object.values(Object(answer)).filter(Array.isArray);
+/**
+ * Its lists are the answer itself, or stand in it by name. A row without an `id` is known by any of its fields. Only a
+ * whole list tells that a row is missing: not one page of several, nor an answer that names an error.
+ */
+function rowIn(answer: unknown, id: string, limit: number): Fields | undefined {
+  const fields = Array.isArray(answer) ? { answer } : (Object(answer) as Fields);
+  const lists = Object.values(fields).filter(Array.isArray);
   if (!lists.length) throw new Error('The platform answered no list');
-  return asRecords(lists.flat()).find((row) => String(row.id) === id);
+  const rows = asRecords(lists.flat());
+  const row = rows.find((one) => ('id' in one ? [one.id] : Object.values(one)).map(String).includes(id));
+  const isPart =
+    rows.length >= limit ||
+    Number(fields.count ?? 0) > rows.length ||
+    Object.entries(fields).some(
+      ([name, value]) => /^has_more$|^next_|error/.test(name) && String(value || ''),
+    );
+  if (!row && isPart) throw new Error('The platform answered only a part of the list');
+  return row;
 }
 
 export async function screenUpload({ path, files, fields, headers }: ScreenUploadRequest): Promise<unknown> {

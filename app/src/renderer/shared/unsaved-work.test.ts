@@ -1,9 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
 import {
   askAboutWork,
+  findStoredWork,
   holdWork,
   mayDropThis,
   mayDropWork,
+  mayEndAccount,
   mayChangeLanguage,
   mayRebuildScreens,
   mayRebuildThisScreen,
@@ -68,4 +70,22 @@ test('what waits for the owner is asked about only before the window ends', asyn
   expect([await mayRebuildScreens(), await mayDropWork()]).toEqual([true, false]);
   expect(asked).toEqual([['Wedding cake']]);
   releaseWork(contract);
+});
+
+test('a sign-out doesn’t name what ended while it looked, though its editor still shows it', async () => {
+  const copy = { ...work('Outreach'), waits: true, isStored: true };
+  const editor = { ...copy, box: {} as Element };
+  const looks = [async () => {}, async () => releaseWork(copy)];
+  findStoredWork(
+    async () =>
+      looks
+        .shift()?.()
+        .then(() => []) ?? [],
+  );
+  holdWork(copy);
+  holdWork(editor);
+  answer = false;
+  expect([await mayEndAccount(), await mayEndAccount()]).toEqual([false, true]);
+  expect(asked).toEqual([['Outreach']]);
+  releaseWork(editor);
 });

@@ -63,8 +63,9 @@ export const mayDropWork = askedOnce(() => {
 /** Call it before a sign-out, which also deletes the work stored on this computer. */
 export const mayEndAccount = askedOnce(async () => {
   const found = (await Promise.all(finders.map((find) => find()))).flat();
-  const names = new Set([...held].filter(isEdited).map((work) => work.name()));
-  return [...held, ...found.filter((name) => !names.has(name)).map((name) => ({ name: () => name }))];
+  const own = [...held].filter((work) => !isOfCopy(work)); // read after the finders, which may end some
+  const names = new Set(own.filter(isEdited).map((work) => work.name()));
+  return [...own, ...found.filter((name) => !names.has(name)).map((name) => ({ name: () => name }))];
 });
 
 /** `find` returns the names of stored work that an earlier window has left and nobody has opened since. */
@@ -81,6 +82,9 @@ export const mayRebuildThisScreen = askedOnce(() =>
 export const mayChangeLanguage = askedOnce(() => [...held].filter((work) => isOfScreen(work) && !work.box));
 
 export const holdsWorkIn = (box: Element) => [...held].some((work) => work.box === box);
+
+/** A web screen's editor with a working copy. The copy names itself, until somebody has deleted its record. */
+const isOfCopy = ({ box, isStored }: UnsavedWork) => !!box && !!isStored;
 
 const isEdited = ({ kind }: UnsavedWork) => !kind;
 

@@ -204,7 +204,10 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
       failed,
       h('.ns-row.ns-end', button('', t('cancel'), close), save),
     );
-    const kept = keepFields(form, { ...ctx.copyOf('number account', account), fields: { name, about } });
+    const kept = keepFields(form, {
+      ...ctx.copyOf('number account', account, route`/api/waba-onboarding/accounts#${account}`),
+      fields: { name, about },
+    });
     form.prepend(keptLine(kept, kept.fill) ?? '');
     return form;
   }

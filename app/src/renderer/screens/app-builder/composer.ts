@@ -1,4 +1,5 @@
 // The message box of the app builder. A draft is kept for each app until it was sent.
+import { route } from '../../../shared/platform-path.ts';
 import { choiceButtons } from '../../controls/choice-buttons.ts';
 import { copiesIn } from '../../controls/working-copy.ts';
 import { isComposing } from '../../shared/keys.ts';
@@ -19,9 +20,17 @@ export interface Draft {
   newApp?: { style?: Style };
 }
 
-/** The drafts, by app id. */
-export const writtenDrafts = ({ host }: MakingContext, onReturn?: (id: string, draft: Draft) => unknown) =>
-  copiesIn<Draft>((id) => host.copyOf('message', id), host.onLeave, onReturn);
+/** The drafts, by app id. `isKnown` if the platform knows the app, which may then be deleted. */
+export const writtenDrafts = (
+  { host }: MakingContext,
+  isKnown = false,
+  onReturn?: (id: string, draft: Draft) => unknown,
+) =>
+  copiesIn<Draft>(
+    (id) => host.copyOf('message', id, isKnown ? route`/api/apps/${id}` : undefined),
+    host.onLeave,
+    onReturn,
+  );
 
 interface Around {
   app: OpenApp;
@@ -32,7 +41,7 @@ interface Around {
 }
 
 export function composer(ctx: MakingContext, { app, style, mode, onMode, send }: Around) {
-  const drafts = writtenDrafts(ctx, (id, { text, request: back }) => {
+  const drafts = writtenDrafts(ctx, !app.isNew, (id, { text, request: back }) => {
     if (id !== app.id) return;
     box.value = text;
     request = back || newRequestId();

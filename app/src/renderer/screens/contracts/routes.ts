@@ -1,5 +1,7 @@
 // All that the contracts screen asks of the platform.
-import { asList, asNumber, asRecord, asText } from '../host/index.ts';
+import { route } from '../../../shared/platform-path.ts';
+import type { CopyPlace } from '../../controls/working-copy.ts';
+import { asList, asNumber, asRecord, asText, type ScreenContext } from '../host/index.ts';
 import { isAsSent, orFound } from '../../shared/unanswered.ts';
 import { qs, type MakingContext } from '../kits/making/index.ts';
 import {
@@ -19,6 +21,13 @@ import {
 } from './records.ts';
 
 const BASE = '/api/contracts';
+
+/** Where something new for a workspace is kept until it is added. It ends with the workspace. */
+export const copyInWorkspace = ({ copyOf }: ScreenContext, wid: string, part: string): CopyPlace => ({
+  ...copyOf('workspace', `${wid}/${part}`, route`/api/contracts/workspaces#${wid}`),
+  isRecord: false,
+});
+
 const id = encodeURIComponent;
 
 export type Query = Record<string, string | number | boolean | undefined>;

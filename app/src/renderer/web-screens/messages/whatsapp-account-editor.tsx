@@ -1,3 +1,4 @@
+import { route } from '../../../shared/platform-path.ts';
 import { useEffect, useState } from 'react';
 import { saveOver } from '../../controls/save-over.ts';
 import type { WorkingCopy } from '../../controls/working-copy.ts';
@@ -123,7 +124,10 @@ interface FormProps {
 function NamesForm({ number, busy, save, onClose }: FormProps) {
   const { say } = useI18n();
   const { account, verified_name } = number;
-  const copy = useWorkingCopy(useScreen().copyOf('whatsapp account', account), () => namesOf(number));
+  const copy = useWorkingCopy(
+    useScreen().copyOf('whatsapp account', account, route`/api/waba-onboarding/accounts#${account}`),
+    () => namesOf(number),
+  );
   const { value, set, over } = copy;
   useEffect(() => void over(namesOf(number)), [number, over]);
   return (

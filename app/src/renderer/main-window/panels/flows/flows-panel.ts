@@ -1,4 +1,5 @@
 // The panel with the business's flows that aren't archived, and a form for a new one.
+import { route } from '../../../../shared/platform-path.ts';
 import './flows.css';
 import type { Flow } from '../../../../shared/records/panel.ts';
 import { labelled } from '../../../controls/fields.ts';
@@ -10,7 +11,7 @@ import { h } from '../../../shared/h.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
-import { panelCopy } from '../../ground/panel-copy.ts';
+import { panelPartCopy } from '../../ground/panel-copy.ts';
 import { agentName, place } from '../../ground/place/index.ts';
 import { openWithTeam } from '../team-first/index.ts';
 import { flowCard, stepOf } from './flow-card.ts';
@@ -78,7 +79,7 @@ function flowComposer(opener: HTMLElement, readAgain: () => Promise<void>) {
     submit: () => t('create'),
     opener,
     keeps: {
-      ...panelCopy('flows_title', `flow of ${agentId}`),
+      ...panelPartCopy('flows_title', 'agent', agentId, 'flow', route`/api/agents/${agentId}`),
       fields: { title, objective, firstStep },
     },
     check: () => !title.value.trim() && [title, () => t('flow_needs_title')],

@@ -1,4 +1,5 @@
 // The panel with the company's goals, which every agent sees, and those of the open agent.
+import { route } from '../../../../shared/platform-path.ts';
 import './goals.css';
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { Goal, Written } from '../../../../shared/records/panel.ts';
@@ -12,7 +13,7 @@ import { qv2Here } from '../../ground/businesses/index.ts';
 import { joined } from '../../../words/figures.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
-import { panelCopy } from '../../ground/panel-copy.ts';
+import { panelCopy, panelPartCopy } from '../../ground/panel-copy.ts';
 import { agentName, place } from '../../ground/place/index.ts';
 import { openWithTeam } from '../team-first/index.ts';
 import { goalCard, type GoalLayer } from './goal-card.ts';
@@ -40,7 +41,7 @@ function showGoals() {
     () => t('no_agent_goals'),
     agentLayer(ours, agentId),
     readAgain,
-    panelCopy('goals_title', `goal of ${agentId}`),
+    panelPartCopy('goals_title', 'agent', agentId, 'goal', route`/api/agents/${agentId}`),
   );
   const reading = panelRead({
     name: 'goals_title',

@@ -1,3 +1,4 @@
+import { route } from '../../../../shared/platform-path.ts';
 import './triggers.css';
 import type { Trigger, Written } from '../../../../shared/records/panel.ts';
 import { sayWhy } from '../../../controls/one-write.ts';
@@ -14,7 +15,7 @@ import { joined } from '../../../words/figures.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { runStatusText } from '../../../words/run-words.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
-import { panelCopy } from '../../ground/panel-copy.ts';
+import { panelPartCopy } from '../../ground/panel-copy.ts';
 import { agentName, place } from '../../ground/place/index.ts';
 import { openWithTeam } from '../team-first/index.ts';
 import { watchForm, webhookForm } from './trigger-forms.ts';
@@ -41,7 +42,8 @@ async function showTriggers() {
       () => t(key),
       () => {
         // each agent has its own unfinished form
-        forms.prepend(makeForm(add, create, panelCopy('triggers_title', `${key} for ${agentId}`)));
+        const copy = panelPartCopy('triggers_title', 'agent', agentId, key, route`/api/agents/${agentId}`);
+        forms.prepend(makeForm(add, create, copy));
         forms.querySelector('input')?.focus();
       },
     );

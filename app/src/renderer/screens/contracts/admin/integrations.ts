@@ -10,7 +10,7 @@ import { button, copyText, field, h, input, toast, type Child } from '../../kits
 import { check, muted, pill, textInput, type View } from '../parts.ts';
 import { errorWords, problem } from '../errors.ts';
 import type { Template } from '../records.ts';
-import type { AccessKey } from '../routes.ts';
+import { copyInWorkspace, type AccessKey } from '../routes.ts';
 import type { Shell } from '../shell.ts';
 import { t } from '../words.ts';
 import { guide } from './guide.ts';
@@ -133,7 +133,7 @@ function keysBox(shell: Shell, life: ScreenContext): HTMLElement {
       ),
   );
   const adding = h('.ct-inline', field(t('Key name'), name), submit);
-  const kept = keepFields(adding, { ...life.copyOf(`key of ${wid}`), fields: { name } });
+  const kept = keepFields(adding, { ...copyInWorkspace(life, wid, 'key'), fields: { name } });
   return h('.ns-stack', adding, reveal.node, list.node);
 }
 

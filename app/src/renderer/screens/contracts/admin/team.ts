@@ -4,6 +4,7 @@ import { button, fill, h, input, select, toast } from '../../kits/making/index.t
 import { validEmail } from '../libraries/valid-email.ts';
 import { codeOf, errorWords } from '../errors.ts';
 import { errNote, loading, muted, type View } from '../parts.ts';
+import { copyInWorkspace } from '../routes.ts';
 import { shellOfPart, type Shell } from '../shell.ts';
 import { choicesOf, roleLabel, ROLES } from '../tables.ts';
 import { t } from '../words.ts';
@@ -80,7 +81,7 @@ export function teamView(screen: Shell): View {
     role,
     button(t('Add / update access'), () => kept.save(add), { kind: 'primary' }),
   );
-  const kept = keepFields(adding, { ...ctx.host.copyOf(`member of ${wid}`), fields: { address, role } });
+  const kept = keepFields(adding, { ...copyInWorkspace(ctx.host, wid, 'member'), fields: { address, role } });
   shell.readings.add(load);
   void load();
   return {

@@ -3,6 +3,7 @@ import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, fill, h, input, livePart, select } from '../../kits/making/index.ts';
 import { muted } from '../parts.ts';
 import type { LibraryItem } from '../records.ts';
+import { copyInWorkspace } from '../routes.ts';
 import type { Shell } from '../shell.ts';
 import { t } from '../words.ts';
 
@@ -78,7 +79,7 @@ export async function libraryBox(shell: Shell, body: HTMLElement, { kind, curren
   }
 
   const adding = h('.ns-row', name, button(t('Save to library'), save, { kind: 'plain' }));
-  const kept = keepFields(adding, { ...shell.ctx.host.copyOf(`${kind} of ${wid}`), fields: { name } });
+  const kept = keepFields(adding, { ...copyInWorkspace(shell.ctx.host, wid, kind), fields: { name } });
   fill(
     body,
     muted(t('Shared with this workspace team. Applying an item creates an editable copy.')),

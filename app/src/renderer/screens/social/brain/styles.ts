@@ -1,4 +1,5 @@
 // The video styles of the businesses. One can be edited at a time.
+import { route } from '../../../../shared/platform-path.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { keepFields, type Values } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
@@ -114,7 +115,14 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
         button('ghost', t('cancel'), giveUp),
       );
       const form = h('.ns-stack', name, about, acting);
-      const kept = keepFields(form, { ...hub.ctx.copyOf('style', style.id), fields: { name, about } });
+      const kept = keepFields(form, {
+        ...hub.ctx.copyOf(
+          'style',
+          style.id,
+          route`/api/content/styles?business=${style.business}#${style.id}`,
+        ),
+        fields: { name, about },
+      });
       hub.ctx.onLeave(kept.leave);
       form.prepend(keptLine(kept, kept.fill) ?? '');
       fill(text, form);

@@ -1,4 +1,5 @@
 // The chat with the content agent, about one business or about one item.
+import { route } from '../../../../shared/platform-path.ts';
 import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
 import { copiesIn } from '../../../controls/working-copy.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
@@ -55,7 +56,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   // an item has its own draft; all businesses share one
   const of = item || 'hub';
   const drafts = copiesIn<{ text: string }>(
-    (id) => ctx.copyOf('chat', id),
+    (id) => ctx.copyOf('chat', id, item ? route`/api/content/items/${item}` : undefined),
     ctx.onLeave,
     (_, { text }) => {
       box.value = text;

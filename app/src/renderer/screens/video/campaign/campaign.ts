@@ -20,7 +20,7 @@ import {
   type LogEntry,
   type Message,
 } from './records.ts';
-import { campaignRoutes } from './routes.ts';
+import { campaignRoutes, copyOfWishes } from './routes.ts';
 
 const POLL_MS = 5000;
 const MOST_FILES = 6;
@@ -257,7 +257,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
     });
   }
 
-  const wishes = copiesIn<{ text: string }>((id) => ctx.host.copyOf('concept', id), ctx.onClose);
+  const wishes = copiesIn<{ text: string }>((id) => copyOfWishes(ctx, state.work.id, id), ctx.onClose);
 
   async function revise(concept: Concept, feedback: string) {
     const { work } = state;

@@ -7,6 +7,7 @@ import { isFinished, type Job } from '../records.ts';
 import { t } from '../words.ts';
 import type { Campaign } from './campaign.ts';
 import type { Concept } from './records.ts';
+import { copyOfWishes } from './routes.ts';
 
 export function conceptCards(campaign: Campaign) {
   const { state, ctx } = campaign;
@@ -21,7 +22,7 @@ export function conceptCards(campaign: Campaign) {
         { label: t('cancel'), value: null },
         { label: t('send'), value: () => box.value, kind: 'primary' },
       ],
-      { ...ctx.host.copyOf('concept', concept.id), fields: { text: box } },
+      { ...copyOfWishes(ctx, state.work.id, concept.id), fields: { text: box } },
     );
     if (feedback !== null) await campaign.revise(concept, feedback);
   }

@@ -17,6 +17,14 @@ import {
 
 const CLIP_SECONDS = 15;
 
+/** Where the owner's wishes for a concept are kept until they are sent. They end with the campaign. */
+export const copyOfWishes = ({ host }: MakingContext, campaign: string, concept: string) =>
+  host.copyOf(
+    'concept',
+    concept,
+    campaign ? route`/api/video-studio/campaign/${campaign}/events` : undefined,
+  );
+
 interface About {
   goal: string;
   channel: string;

@@ -1,4 +1,5 @@
 // Publishes a finished video on TikTok, now or later, and shows how that went.
+import { route } from '../../../../shared/platform-path.ts';
 import type { Kept, KeptFields } from '../../../controls/kept-fields.ts';
 import { fmtDate, IN_WORDS, partOf, type ScreenContext } from '../../host/index.ts';
 import { button, field, h, input, note, select, textarea, toggle } from '../../kits/making/index.ts';
@@ -102,7 +103,7 @@ export function publishPane(
     },
   });
   const keeps: Kept = {
-    ...ctx.host.copyOf('publishing', job.id),
+    ...ctx.host.copyOf('publishing', job.id, route`/api/video-studio/jobs?limit=80#${job.id}`),
     fields: { caption, time, isScheduled: choice('isScheduled'), isPromotional: choice('isPromotional') },
   };
 

@@ -1,3 +1,4 @@
+import { route } from '../../../../shared/platform-path.ts';
 import { useRef, useState } from 'react';
 import { Link } from 'react-router';
 import { Field, useOneAction, useWorkingCopy } from '../../kit/index.ts';
@@ -31,7 +32,10 @@ export function ConversationActions(props: Props) {
   const canReply = availability.error === undefined ? availability.data : undefined;
   /** `message` is the id of exactly this text: sent again, even after a restart, it reaches the customer once. */
   const noAnswer = { text: '', flow: '', message: '' };
-  const copy = useWorkingCopy(useScreen().copyOf('conversation', key), () => noAnswer);
+  const copy = useWorkingCopy(
+    useScreen().copyOf('conversation', key, route`/api/audience/whatsapp/conversation-actions?key=${key}`),
+    () => noAnswer,
+  );
   const { text, flow, message } = copy.value;
   const [isPicking, setPicking] = useState(false);
   const box = useRef<HTMLDivElement>(null);

@@ -1,20 +1,23 @@
 // Calls of the templates section that `api.writing` doesn't have.
-import { route } from '../../../../shared/platform-path.ts';
+import { route, type Route } from '../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import { readTemplate } from '../../messages/templates.ts';
 import type { WhatsAppNumber } from '../../messages/whatsapp-accounts.ts';
 import type { Requester } from '../requests.ts';
 import type { TemplateLists } from './template-items.ts';
 
+const templatesOf = (sender?: WhatsAppNumber) =>
+  route`/api/audience/templates?phone_number_id=${sender?.id}&waba_id=${sender?.account || undefined}`;
+
+/** For the copy of what is changed in one of them. */
+export const templateAt = (id: string, sender?: WhatsAppNumber): Route =>
+  `${templatesOf(sender)}#${encodeURIComponent(id)}` as Route;
+
 export function templatesApi(request: Requester) {
   return {
     /** The templates of the number's WhatsApp account, the owner's drafts, and email templates. */
     async lists(sender?: WhatsAppNumber): Promise<TemplateLists> {
-      const answer = asRecord(
-        await request(
-          route`/api/audience/templates?phone_number_id=${sender?.id}&waba_id=${sender?.account || undefined}`,
-        ),
-      );
+      const answer = asRecord(await request(templatesOf(sender)));
       const read = (key: string) => asList(answer[key]).map(readTemplate);
       return {
         official: read('official_whatsapp_templates'),

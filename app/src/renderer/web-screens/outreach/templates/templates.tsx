@@ -29,7 +29,7 @@ import {
   type TemplateLists,
 } from './template-items.ts';
 import { TemplateLibrary } from './template-library.tsx';
-import { templatesApi } from './templates-api.ts';
+import { templateAt, templatesApi } from './templates-api.ts';
 
 interface Open {
   /** New for each opening, so that a late answer can't land in another template. */
@@ -97,18 +97,23 @@ export default function Templates() {
 
   const { copyOf } = useScreen();
   const copy = useRef<WorkingCopy<TemplateDraft>>(undefined);
-  const placeOf = (key?: string) => copyOf(`template of ${sender?.id}`, key);
-  function openCopyOf(key: string | undefined, base: TemplateDraft) {
+  const placeOf = (item?: TemplateItem) =>
+    copyOf(
+      `template of ${sender?.id}`,
+      item?.key,
+      item?.raw.id ? templateAt(item.raw.id, sender) : undefined,
+    );
+  function openCopyOf(item: TemplateItem | undefined, base: TemplateDraft) {
     copy.current?.leave();
-    copy.current = openCopy(placeOf(key), base);
+    copy.current = openCopy(placeOf(item), base);
     return copy.current.value();
   }
   useEffect(() => {
     if (!open || !copy.current) return;
     // a new template gets its key with the first save, and so another working copy
-    if (copy.current.place.id !== placeOf(selected?.key).id) {
+    if (copy.current.place.id !== placeOf(selected || undefined).id) {
       copy.current.end();
-      openCopyOf(selected?.key, open.base);
+      openCopyOf(selected || undefined, open.base);
     }
     copy.current.over(open.base);
     copy.current.change(open.draft);
@@ -117,7 +122,7 @@ export default function Templates() {
   function show(item?: TemplateItem, startsWith: Open['startsWith'] = 'edit') {
     const { raw = undefined, key } = item ?? {};
     const base = item ? draftOfItem(item) : emptyTemplateDraft;
-    const draft = openCopyOf(key, base);
+    const draft = openCopyOf(item, base);
     const { id = '', validation } = raw ?? {};
     setOpen({ opening: Symbol(), id, key, startsWith, base, draft, validation });
   }
@@ -237,7 +242,7 @@ export default function Templates() {
         await templates.removeOfficial(sender?.id ?? '', selected.raw.name);
       else if (selected?.source === 'local' && selected.raw.id) await templates.removeLocal(selected.raw.id);
       else throw new Error(say('Email templates can’t be changed here.'));
-      endCopies(placeOf(selected.key));
+      endCopies(placeOf(selected));
       update(acted, () => undefined);
       return { message: say('Template deleted') };
     },

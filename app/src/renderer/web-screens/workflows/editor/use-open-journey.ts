@@ -1,4 +1,5 @@
 import { useEffect, useInsertionEffect, useMemo, useState } from 'react';
+import { route } from '../../../../shared/platform-path.ts';
 import { endCopies, openCopy } from '../../../controls/working-copy.ts';
 import { useScreen } from '../../runtime/index.ts';
 import type { Copy } from '../copy.ts';
@@ -33,8 +34,9 @@ export function useOpenJourney(journey: JourneyWorkflow, tx: Copy) {
   const { copyOf } = useScreen();
   const withParts = (was: OpenJourney, parts: JourneyParts) =>
     changePage(was, () => pageOfParts(parts, was.saved, tx));
+  const path = route`/api/audience/workflows?limit=500#${journey.id}`;
   const [copy] = useState(() =>
-    openCopy(copyOf('workflow', journey.id), partsOf(pageOf(journey, tx)), (returned) =>
+    openCopy(copyOf('workflow', journey.id, path), partsOf(pageOf(journey, tx)), (returned) =>
       setNow((was) => withParts(was, returned)),
     ),
   );
