@@ -1,6 +1,7 @@
 /**
- * Everything that the owner can be led to or set going, one row each, named like the button that leads there, whether or
- * not the page has one. A row shows once a feature offers it: `destinations.offer`.
+ * The app's commands: everything that the owner can open or start, one row each. A row has the id of the button that
+ * opens it, even if the page has no such button. It is listed only once a feature has offered it with
+ * `destinations.offer`.
  */
 import type { WindowKey } from '../shared/shortcut-keys.ts';
 import type { WordKey } from './words/lookup.ts';
@@ -8,21 +9,23 @@ import type { WordKey } from './words/lookup.ts';
 interface Command {
   label: WordKey;
   icon?: string;
-  /** Where the palette lists it before anything is typed, and more words that find it there. */
+  /**
+   * Its place in the list that the palette shows before anything is typed, and more words by which a search finds it.
+   */
   palette?: [place: number, aliases: string];
-  /** New ones are first added to `windowKeys` in `shared/shortcut-keys.ts`. */
+  /** Its shortcut. Add a new one to `windowKeys` in `shared/shortcut-keys.ts` first. */
   keys?: WindowKey;
-  /** Other keys that do the same. */
+  /** A second shortcut for the same command. */
   also?: WindowKey;
-  /** They work on the sign-in view and over a dialog too. */
+  /** The shortcuts also work on the sign-in view and over a dialog. */
   everywhere?: true;
 }
 
 interface MenuRow extends Command {
   icon: string;
-  /** Its tooltip. */
+  /** The description in the row's tooltip. */
   about: WordKey;
-  /** Folded away under "Advanced". */
+  /** Listed below the menu's heading "Advanced", which is folded at first. */
   advanced: boolean;
 }
 type More = Pick<Command, 'palette' | 'keys'>;
@@ -32,7 +35,7 @@ function row(icon: string, label: WordKey, about: WordKey, more?: More): MenuRow
 }
 const advanced: typeof row = (...given) => ({ ...row(...given), advanced: true });
 
-/** What the "···" menu lists, in its order. The palette finds it too. */
+/** The rows of the "···" menu, in order. The palette lists them too. */
 const menu = {
   nav_group_work: {
     // the bell; the owner's mail is "btn-mailbox"

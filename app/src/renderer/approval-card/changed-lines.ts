@@ -69,7 +69,7 @@ function withBlankLinesFolded(rows: Row[]): Row[] {
   for (const row of rows) {
     const isBlank = !row.text.trim();
     const last = folded.at(-1);
-    // the line ends are what `fittingText` counts
+    // `fittingText` counts the line ends to show the number of blank lines
     const text = isBlank ? `${row.text}\n` : row.text;
     const goesOn = last && isBlank && before?.t === row.t && !before.text.trim();
     if (goesOn) folded[folded.length - 1] = { ...last, text: last.text + text };

@@ -70,7 +70,7 @@ function paint(state: ControlBarState) {
     [isPaused, 'sw_start'],
   ];
   write('bar-primary', t(labels.find(([when]) => when)?.[1] ?? 'sw_begin'));
-  // while capturing, something nearly always loads, so that doesn't disable "Pause"
+  // a page nearly always loads during a capture, so loading doesn't disable "Pause" then
   primary.hidden = hindered;
   primary.disabled = pending || isFinishing || lost || (loading && !isRunning);
   stop.disabled = pending || isFinishing;

@@ -43,7 +43,7 @@ function markOthers(box: HTMLElement, texts: string[]) {
   }
 }
 
-/** The elements with text of their own, fields by their value, and pictures by their address. */
+/** The elements with a content of their own, each with its text, its value (fields) or its address (pictures). */
 function textsIn(box: HTMLElement): [HTMLElement, string][] {
   return [...box.querySelectorAll<HTMLElement>('*')].flatMap((part) => {
     const own = part.matches('input, select, textarea')

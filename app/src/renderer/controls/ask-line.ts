@@ -16,7 +16,7 @@ export interface LineQuestion {
   ok?: Words;
   /** An empty line isn't accepted: the dialog stays open. */
   required?: boolean;
-  /** The record that the line belongs to: a half-written line is kept there. Leave it out for a secret. */
+  /** The record under which a half-written line is kept. Leave it out for a secret. */
   keeps?: CopyPlace;
   /**
    * Reads the current text, for one that others may change too, so that their change isn't overwritten unseen. If it

@@ -11,7 +11,7 @@ interface Message {
 let made = 0;
 
 interface Question extends Message {
-  /** What the owner should look at or fill in before answering. */
+  /** Elements that the owner should read or fill in before answering. */
   content?: Node[];
   confirm: Words;
   cancel?: Words;

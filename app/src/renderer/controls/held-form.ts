@@ -3,7 +3,7 @@ import { whileBusy } from './busy-button.ts';
 
 type Entry = HTMLInputElement | HTMLTextAreaElement;
 
-/** Controls that can be changed even when `readOnly`, or that don't have it. */
+/** Controls that `readOnly` doesn't lock. */
 const CHOICE = `select, input:is([type=checkbox], [type=radio], [type=file], [type=range], [type=color]),
   button:is([aria-pressed], [role=radio], [role=switch], [role=option]), .held-fields button`;
 const MOVES_ON = ['Tab', 'Escape', 'F6'];

@@ -80,7 +80,10 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     fill(value);
     return value;
   }
-  /** Records only changed fields: "Cancel" is a click too, and a choice may still wait for its options. */
+  /**
+   * Records only fields that have changed. It also runs for clicks that change nothing, such as "Cancel", and a
+   * `select` may still wait for its options.
+   */
   function note() {
     if (isFilling) return;
     const next = now();

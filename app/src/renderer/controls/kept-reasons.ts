@@ -2,7 +2,7 @@
 // Reading the list again removes that row, so the error is repeated as a toast.
 import { toast } from './toast.ts';
 
-/** By then the error is on the screen. */
+/** Milliseconds after which the error of a refused change is on the screen. */
 const SAID_AFTER_MS = 300;
 /** When to check whether an error has disappeared, in milliseconds: most lists have been read again by then. */
 const LOOKS_AFTER_MS = [500, 1500, 3000];

@@ -55,7 +55,8 @@ export function actionButton(className: string, text: Words, work: () => unknown
 }
 
 /**
- * For what can't be undone: the first click shows `question`, the second runs `work`. `name` is for icons as `text`.
+ * A button for what can't be undone: the first click shows `question`, the second runs `work`. If `text` is an icon,
+ * `name` is its tooltip and its name for screen readers.
  */
 export function askingButton(
   className: string,

@@ -67,7 +67,9 @@ export function panelRead<Answer>({ name, content, isKnown, load, paint }: Readi
   return { node, read, readAnew };
 }
 
-/** A list whose rows are kept by id, with the text `empty` when there are none. New rows are updated once too. */
+/**
+ * A list whose rows are kept by id, with the text `empty` when there are none. `update` is also called for new rows.
+ */
 export function panelList<Item extends { id: string }>(build: (item: Item) => LiveRow<Item>, empty: Words) {
   const list = h('ul.panel-rows');
   const none = h('p.panel-none', { hidden: true }, empty);

@@ -1,7 +1,7 @@
 export interface SecondClick {
   /** Call it on each click. The first returns false and asks; the second returns true. */
   confirms(click: MouseEvent): boolean;
-  /** Asks without a click, for a control that learns only from an answer that it must. */
+  /** Asks for a second click. For a control that learns only after the first one that a confirmation is needed. */
   arm(): void;
   disarm(): void;
   isArmed(): boolean;

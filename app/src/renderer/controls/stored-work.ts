@@ -12,7 +12,10 @@ import type { RecordAddress } from '../../shared/records/screen.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../shared/unsaved-work.ts';
 import { isWordKey, t, type WordKey } from '../words/lookup.ts';
 
-/** The owner's name for it, as a function, or the key of one of our texts: the next window may use another language. */
+/**
+ * The name shown for the work: a function, or the key of one of the app's texts, as the next window may use another
+ * language.
+ */
 export type WorkName = WordKey | (() => string);
 
 interface Work {

@@ -43,7 +43,10 @@ export function onBusinessOpened(hear: () => void) {
   window.addEventListener('storage', ({ key, newValue }) => key === openBusinessKey && newValue && hear());
 }
 
-/** Call it before the main view opens. After another account it returns false, clears the page and reloads it. */
+/**
+ * Call it before the main view opens. If another account was signed in before, it returns false, clears the page and
+ * reloads it.
+ */
 export function noteAccount(userId: string): boolean {
   const last = storedChoice(lastUserKey);
   if (ending || (last && last !== userId)) {

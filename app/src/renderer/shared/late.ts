@@ -1,8 +1,8 @@
 // Loads a module only when it is needed, so that it doesn't slow down the start:
 // `late(() => import('./the-panel.ts'))`. Its style sheets are loaded with it, and are in the page before it runs.
 //
-// The module must import its own style sheet, and no module loaded at the start may import either. `late` reports a
-// failed load itself. Use `loadAtIdle` only for what must open within two frames.
+// The module must import its own style sheet. No module loaded at the start may import the module or the sheet.
+// `late` reports a failed load itself. Use `loadAtIdle` only for what must open within two frames.
 import { holdKeys } from './held-keys.ts';
 import { listeners } from './listeners.ts';
 import { whenRested } from './when-idle.ts';

@@ -83,7 +83,10 @@ export const mayChangeLanguage = askedOnce(() => [...held].filter((work) => isOf
 
 export const holdsWorkIn = (box: Element) => [...held].some((work) => work.box === box);
 
-/** A web screen's editor with a working copy. The copy names itself, until somebody has deleted its record. */
+/**
+ * A web screen's editor with a working copy. It isn't listed itself, because the copy is. If somebody has deleted the
+ * record, the copy has ended and there is nothing to list.
+ */
 const isOfCopy = ({ box, isStored }: UnsavedWork) => !!box && !!isStored;
 
 const isEdited = ({ kind }: UnsavedWork) => !kind;

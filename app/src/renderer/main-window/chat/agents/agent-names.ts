@@ -19,7 +19,7 @@ export function agentById(id: string): Agent | null {
 }
 
 export const isManager = (agentId: string) => agentId === state.roster.manager?.agent_id;
-/** Also works before the roster is read, as the record itself says it too. */
+/** Whether this is the manager's record. Also works before the roster is read. */
 export const isManagerRecord = ({ id, metadata }: Agent) =>
   isManager(id) || Boolean(metadata?.is_agent_manager);
 

@@ -81,7 +81,9 @@ export async function loadSidebar({ quiet = false } = {}): Promise<void> {
   }
 }
 
-/** Lists an agent that a panel knows before the roster does, so that it can be opened. The next load decides. */
+/**
+ * Adds an agent that a panel knows before the roster does, so that it can be opened. The next load replaces the list.
+ */
 export function listAgent(agent: Agent) {
   if (agentById(agent.id) || agent.metadata?.is_agent_manager) return;
   state.roster.agents.push({ agent });

@@ -38,7 +38,7 @@ const wiring: ListWiring = { onOpen: selectAgent, below: delegationRows, hasWhat
 
 export function startSidebar() {
   const search = $<HTMLInputElement>('agent-search');
-  localize(search, () => t('agent_search'), 'ariaLabel'); // the empty one would hide the placeholder
+  localize(search, () => t('agent_search'), 'ariaLabel'); // the field's `label` has no text
   search.oninput = showSearch;
   search.onkeydown = leaveSearch;
   $('running-chip').onclick = () => {
@@ -51,10 +51,10 @@ export function startSidebar() {
     closeMenu();
     paintRunningChip(0);
   });
-  // the open delegated work is listed even if it is old
+  // opening a conversation may add a row: delegated work that is open is listed even if it is old
   onPlace('entered', renderSidebar);
   onLocalWaiting(renderSidebar);
-  // not at once: a name field that unfolds the strip has to hold its row before the list is redrawn
+  // delayed, because a name field that unfolds the sidebar must first keep its row from being redrawn
   sideFold.onChange(() => queueMicrotask(renderSidebar));
   window.addEventListener('desktop-language-change', renderSidebar);
   window.addEventListener('desktop-businesses-changed', renderSidebar);

@@ -48,8 +48,8 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   const names = new Map<string, string>();
   let open: DraftPlace = { agentId: '', conversationId: '' };
   /**
-   * By agent: the place of the new, unnamed conversation. The object is updated when the conversation gets its key, so
-   * that whoever holds it follows.
+   * By agent: the place of the new, unnamed conversation. When the conversation gets its key, this object is updated,
+   * so that code that holds it uses the new key.
    */
   const unnamed = new Map<string, DraftPlace>();
   /** The open draft has changes that aren't in the store. */
@@ -204,7 +204,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     return hasContent(draftAt(place));
   }
 
-  /** Whether a new conversation with this agent has a draft that wasn't sent, in the open one or one that was left. */
+  /** Whether the agent has a new conversation with an unsent draft, whether it is open or the owner has left it. */
   const isAtNew = (agentId: string) =>
     begunWith.has(agentId) || (open.agentId === agentId && !open.conversationId && hasContent(draftAt(open)));
 
@@ -296,7 +296,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   };
 }
 
-/** The text is lost only if the app is killed before the message is delivered. */
+/** For a sent draft that couldn't be stored: its text is lost only if the app is killed before the delivery. */
 const unsafe = (failure: unknown) => console.error('A message on its way was not noted', failure);
 
 const hasContent = ({ text, attachments }: Draft) => text.trim() !== '' || attachments.length > 0;

@@ -31,7 +31,7 @@ function recall(history: string[], index: number) {
   showInBox({ ...boxDraft(), text: history[index] ?? '' });
 }
 
-/** With line ends as the text box returns them, so that the texts can be compared. */
+/** The owner's messages, newest first. Their line ends are as in the text box, so that the texts can be compared. */
 const ownWords = () =>
   transcript()
     .ownMessages()

@@ -36,7 +36,7 @@ async function takeUpNew(id: string) {
   const one = (await qv2.messagesLeaving(account())).find((other) => other.id === id);
   if (!one) return;
   await hearRest(one, true);
-  await qv2.draftHasLeft(account(), id); // by now, whatever waited behind it has moved to the conversation's new key
+  await qv2.draftHasLeft(account(), id); // by now, messages queued behind it have moved to the new key
 }
 
 /** For messages of pages that are gone. The text of a message that didn't arrive becomes a draft again. */

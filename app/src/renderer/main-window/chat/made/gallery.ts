@@ -44,7 +44,10 @@ function reload() {
   void paintFrom(askPlatform);
 }
 
-/** Uses the answer that several features share. If it is missing and the gallery is visible, asks for the reason. */
+/**
+ * Shows the answer of `readArtifacts`, which other features use too. If that has failed and the gallery is visible,
+ * asks the platform again to show the error.
+ */
 function followConversation() {
   const here = stillHere('conversation');
   void paintFrom(async () => (await readArtifacts()) ?? (here() && shownBody() ? askPlatform() : null));

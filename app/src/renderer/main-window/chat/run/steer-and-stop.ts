@@ -70,7 +70,7 @@ export async function stopRun() {
   }
 }
 
-/** The run goes on, but the owner, who is in another conversation, thinks that it has stopped. */
+/** Tells the owner, who is in another conversation by now, that the run couldn't be stopped. */
 function tellElsewhere(agentId: string, conversationId: string, failure: unknown) {
   const name = agentName(agentId);
   showNotice(unstoppedKey(agentId, conversationId), {

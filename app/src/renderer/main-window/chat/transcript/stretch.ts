@@ -10,7 +10,7 @@ const usualHeight = 60;
 
 export type Stretch = ReturnType<typeof stretchOf>;
 
-/** What a row gets back when it is drawn again. */
+/** The state of a removed row, which it gets back when it is drawn again. */
 interface Left {
   height: number;
   /** Whether each of its `details` is unfolded. */

@@ -21,7 +21,10 @@ import { requestBefore } from './turn-close.ts';
 /** A conversation on screen with its own text box: the window's, or one beside it. */
 export interface ChatView {
   transcript: Transcript;
-  /** Only for a view beside the window's own conversation: notices appear over the latter and must name the other. */
+  /**
+   * The name of a conversation beside the window's own. Its notices appear over the window's conversation, so they name
+   * it.
+   */
   name?(): string;
   isBusy(): boolean;
   /** Reads and paints the conversation again. Never fails. */

@@ -39,7 +39,7 @@ function readNextStep(value: unknown): NextStep | undefined {
 export const beginsTurn = ({ role, metadata }: ChatMessage) =>
   role === 'user' && metadata?.lane_input !== 'joined';
 
-/** The owner's message that began the turn of this one. */
+/** The owner's message that began the turn of the given message. */
 export function requestBefore(messages: readonly ChatMessage[], { id }: ChatMessage) {
   const at = messages.findIndex((message) => message.id === id);
   return messages.slice(0, Math.max(at, 0)).findLast(beginsTurn);

@@ -4,7 +4,10 @@ import { el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 
-/** A button for something that may lose work. If `act` returns true, it reads `insisting`: the next click does it. */
+/**
+ * A button for an action that may lose work. If `act` returns true, the button's text changes to `insisting`, and the
+ * next click acts all the same.
+ */
 export function secondClickButton(
   className: string,
   words: { usual: WordKey; insisting: WordKey },

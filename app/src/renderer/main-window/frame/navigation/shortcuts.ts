@@ -62,7 +62,7 @@ export function workingShortcuts(): Shortcut[] {
   return SHORTCUTS.filter(({ choice }) => typeof choice !== 'string' || destinations.has(choice));
 }
 
-/** Longer than the other page holds back its keys. If that page is gone, it never reports them. */
+/** The longest wait for the keys that the other page holds back. If that page is gone, it never sends them. */
 const mostLateMs = 5000;
 
 /** Listens in the capture phase, so that a list or the composer doesn't also react to Alt+↓. */

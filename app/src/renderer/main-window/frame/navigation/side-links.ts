@@ -10,7 +10,7 @@ import { shortCount } from './waiting-count.ts';
 
 interface SideLink {
   to: DestinationId;
-  /** Set only where they differ from those of the destination. */
+  /** `id` and `label` are set only if they differ from those of the destination. */
   id?: string;
   label?: WordKey;
   when?: () => boolean;

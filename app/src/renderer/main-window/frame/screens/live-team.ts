@@ -33,7 +33,7 @@ const page = placedPage({
 
 const canvas: Screen = {
   mount(root) {
-    takesKeys = !isOverlayOpen(); // a change of language only rebuilds it, and the focus stays
+    takesKeys = !isOverlayOpen(); // while a dialog is open, only a change of language rebuilds this; the focus stays
     page.keepOn(root);
     return { destroy: page.release };
   },

@@ -172,7 +172,10 @@ export function visitSideConversation(
 
 const thinking = () => t('thinking');
 const needsYou = () => t('split_needs_you');
-/** The same text for a request on this computer, as a separate function: only this one is removed when that ends. */
+/**
+ * The same text as `needsYou`, for a request on this computer: a function of its own, so that `hearCards` removes only
+ * this one.
+ */
 const cardWaits = () => needsYou();
 const contactLost = () => t('run_lost');
 const writing = () => t('run_writing');

@@ -92,7 +92,10 @@ export function reauthorizeButton(status: HTMLElement): HTMLButtonElement {
   return made;
 }
 
-/** Changes the notice only when `revoked` does: otherwise a failure in it would vanish on a return to the window. */
+/**
+ * Redraws the notice only if `revoked` has changed: otherwise each return to the window would remove an error shown in
+ * it.
+ */
 function take(next: typeof known) {
   const turned = next.revoked !== known.revoked;
   known = next;

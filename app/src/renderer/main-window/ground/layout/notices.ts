@@ -15,7 +15,7 @@ export interface Notice {
   title?: Words;
   body?: Words;
   tone?: '' | 'bad' | 'ok' | 'info';
-  /** Someone has to wait until the owner acts, so the notice also shows while a panel or screen covers the chat. */
+  /** For a notice about something that can't go on without the owner: it also shows over a panel or screen. */
   everywhere?: boolean;
   /** For a notice about one conversation: it shows only while this returns true. */
   isHere?(): boolean;

@@ -49,7 +49,7 @@ export function startOverlays() {
   );
 }
 
-/** An open one that is removed from the page sends no event, so the page is watched while any is open. */
+/** An open overlay that is removed from the page sends no event, so the page is watched while any is open. */
 let removals: MutationObserver | undefined;
 
 function note(overlay: HTMLElement, isOpen: boolean) {

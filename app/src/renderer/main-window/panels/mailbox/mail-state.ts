@@ -45,7 +45,7 @@ export const mailState = stateOfVisit('business', () => ({
   flashUntil: 0,
 }));
 
-/** Events for the open panel. A request may have begun while another one was open. */
+/** Events for the open panel, also about requests that were sent before it was last opened. */
 export const mailEvents = {
   changed: listeners(),
   /** The list of emails is out of date. */

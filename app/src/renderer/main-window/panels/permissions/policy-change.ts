@@ -40,7 +40,10 @@ export function sectionFoot(...content: HTMLElement[]): HTMLElement {
   return foot;
 }
 
-/** If this fails too, it is only logged: the owner sees the failure of the change. */
+/**
+ * Reads the permissions after a change has failed. If that fails too, it is only logged: the owner sees the first
+ * failure.
+ */
 export function readAfterFailure() {
   return refreshPolicy().catch((failure) => console.error('The permissions were not read', failure));
 }

@@ -67,7 +67,7 @@ function failureOf({ phase, error, update, install }: UpdateStatus, isBusy: bool
   return install?.phase === 'error' ? failedBecause(install.error) : '';
 }
 
-/** Keeps the dialog open and above everything else until released. Shortcuts and notices respect it anyway. */
+/** Keeps the dialog open and above everything else until released. */
 function keepOnTop(dialog: HTMLDialogElement) {
   let isShut = false;
   function raise() {

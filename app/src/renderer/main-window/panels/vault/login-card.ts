@@ -42,7 +42,7 @@ export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): Li
         secret.agent_ids = next;
       }
     } finally {
-      // an older answer may have arrived meanwhile, and reading again may fail
+      // shows the new grants even if `readAgain` fails, or if an older answer was shown meanwhile
       if (latest) update(latest);
       await readAgain();
     }

@@ -86,7 +86,7 @@ function showDrawer() {
   return body;
 }
 
-/** Takes what the identity lacks from the roster. */
+/** The agent's own record, with missing fields taken from its row in the roster. */
 function joinRecords(id: string, own: Agent | undefined, listed: Agent | null): Agent {
   return {
     id,

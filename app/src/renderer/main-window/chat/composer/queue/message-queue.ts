@@ -174,7 +174,7 @@ async function sendQueued(place: DraftPlace, index: number) {
   paintQueue();
 }
 
-/** The agent is busy there with a run begun elsewhere. */
+/** The agent is busy in that conversation with a run begun elsewhere. The message is sent once that run has ended. */
 function waitForEnd(place: DraftPlace, id: string) {
   holdMessages(place, (one) => (one.id === id ? undefined : one.held));
   void goOn(place);
