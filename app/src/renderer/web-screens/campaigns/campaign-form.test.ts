@@ -23,7 +23,7 @@ test('a campaign begins with the lists, numbers and times of what it is begun fr
     },
     ...{ sender_phone_number_ids: ['n1'], send_window_start_at: '2026-07-01T12:30', subject: '' },
   });
-  // a copy doesn't take over the time
+  // a campaign that begins like another one doesn't take over its planned time
   expect(begin('sms', seed)).toMatchObject({ channel: 'sms', send_window_start_at: '' });
   expect([begin('email'), begin('email', { id: 'x' }), begin('email', {}, true)]).toMatchObject([
     { audience_scope: 'lists', list_ids: [] },

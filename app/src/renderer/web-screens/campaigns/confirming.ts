@@ -46,7 +46,7 @@ export function openConfirming(
     }
   }
 
-  /** Returns undefined while an earlier press is still at work. */
+  /** Returns undefined if the owner presses again while the campaign is still being confirmed. */
   return async (
     form: CampaignForm,
     around: Omit<Around, 'isEditing'>,

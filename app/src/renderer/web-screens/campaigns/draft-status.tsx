@@ -30,7 +30,7 @@ export function DraftStatus({ keeper, disabled }: { keeper: Keeper; disabled: bo
         className="ghost"
         aria-label={say('Save campaign draft')}
         disabled={disabled || isSaving}
-        onClick={() => void save().catch(() => {})} // the status beside it tells why
+        onClick={() => void save().catch(() => {})} // the status beside the button tells why
       >
         {say('Save')}
       </button>

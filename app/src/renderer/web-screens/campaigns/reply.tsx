@@ -182,7 +182,7 @@ function FlowChoice(props: Props) {
   }
 
   /**
-   * Looking at the chosen flow changes nothing. Another flow is chosen by opening it, if it's ready to be used; else it
+   * Looking at the chosen flow changes nothing. Opening another flow chooses it if it's ready to be used; else it
    * becomes the campaign's draft of a flow.
    */
   function take(next: OpenFlow | undefined) {

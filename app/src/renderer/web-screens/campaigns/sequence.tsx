@@ -109,7 +109,7 @@ interface SendProps {
   at: number;
   channel: string;
   templates: MessageTemplate[];
-  /** Only makes this memoized part redraw when the chosen numbers change. */
+  /** Not read by the component: it only makes this memoized part redraw when the chosen numbers change. */
   senderIds: string;
   edits: {
     patch(at: number, changes: Partial<CampaignStep>): void;
@@ -124,7 +124,7 @@ const Send = memo(function Send({ step, at, channel, templates, edits }: SendPro
   const { say } = useI18n();
   const { timing, name = '', send_at = '', offset_minutes: offset = 60, offset_unit: unit = 1 } = step;
   const { content = {} } = step;
-  // kept by itself, because an interval of 0 has no sign
+  // a state of its own, because an interval of 0 has no sign that tells "before" from "after"
   const [isBefore, setBefore] = useState(offset < 0);
   const hasOwn = !!Object.keys(content).length;
   const around = useCopyOf()('send', String(at + 1));

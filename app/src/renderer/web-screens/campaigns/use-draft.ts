@@ -28,7 +28,7 @@ export function useDraft({ store, form, isActive, hasChanged, initial }: Given) 
   const isUnsaved = hasChanged && JSON.stringify(form) !== text;
 
   const isDue = isActive && isUnsaved && !isSaving && !problem;
-  const saveQuietly = () => void save().catch(() => {}); // the status line tells it
+  const saveQuietly = () => void save().catch(() => {}); // the status line shows the failure
   useWhileShown(({ later }) => void (isDue && later(QUIET_MS, saveQuietly)), [isDue, form]);
   const isAbandoned = useRef(false);
   const saveAtLast = useEffectEvent(() => {
@@ -39,7 +39,7 @@ export function useDraft({ store, form, isActive, hasChanged, initial }: Given) 
   return {
     ...{ id, revision, save, isSaving, problem, isUnsaved },
     isSaved: !!text,
-    /** Gives up what isn't stored: nothing is saved when the composer is closed. */
+    /** Gives up unsaved changes: closing the composer then saves nothing. */
     abandon: () => void (isAbandoned.current = true),
   };
 }

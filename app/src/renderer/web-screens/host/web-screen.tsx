@@ -123,7 +123,9 @@ function build(Page: ComponentType, made: ScreenContext, first: string) {
     );
 
   return {
-    /** Whether it can be shown again. In another language it is rebuilt, unless it holds unsaved work. */
+    /**
+     * Whether the sleeping screen can be shown again. For another language it is rebuilt, unless it holds unsaved work.
+     */
     isFor: (other: ScreenContext) =>
       other.business === business && (other.lang === ctx.lang || holdsWorkIn(box)),
     wake(pane: HTMLElement, now: ScreenContext, path: string) {
@@ -176,7 +178,7 @@ function Place({ history, children }: { history: RouteHistory; children: ReactNo
 }
 
 /**
- * Handles links that the router hasn't, also in dialogs. The window would open a web address beside the chat, and
+ * Handles links that the router doesn't, also in dialogs. Else the window would open a web address beside the chat, and
  * ignore a path of the platform.
  */
 function Links({ follow, children }: { follow(path: string): void; children: ReactNode }) {

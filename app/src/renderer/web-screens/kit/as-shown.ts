@@ -10,8 +10,8 @@ interface Shown<Seen> {
 }
 
 /**
- * Call it before sending, paying, approving or locking. Returns false, and tells the owner, if what they see is
- * outdated.
+ * Call the returned function before sending, paying, approving or locking. It returns false, and tells the owner, if
+ * what they see is outdated.
  */
 export function useAsShown() {
   const { box, portal, ctx } = useStage();

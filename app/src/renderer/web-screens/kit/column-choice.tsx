@@ -77,7 +77,10 @@ function useChoice(tableId: string, columns: ChosenColumn[]) {
 interface PickerProps {
   tableId: string;
   columns: ChosenColumn[];
-  /** Columns that the same table has only for other rows. The owner's choice about them stays. */
+  /**
+   * Ids of columns that this table has only for other rows, such as campaigns in place of drafts. Choosing columns here
+   * doesn't change whether those are shown.
+   */
   elsewhere?: string[];
   /** The same as the table's `columnsFrom`. */
   columnsFrom?: number;

@@ -98,7 +98,7 @@ export interface ParsedInputProps<Value> extends InputProps {
   parse(text: string): Value | undefined;
   format(value: Value): string;
   onChange(value: NoInfer<Value>): void;
-  /** Changes the value only when the field loses the focus, since a half-typed amount is another amount. */
+  /** Changes the value only when the field loses the focus, since a half-typed "100" is a valid 10. */
   whenLeft?: boolean;
 }
 

@@ -5,7 +5,7 @@ const none: ReadonlySet<string> = new Set();
 
 /**
  * Keeps the rows of a list in place from a press in it until the pointer leaves it. `place` goes on the element around
- * the rows; `gone` holds the keys of rows that have gone and only keep their place.
+ * the rows; `gone` holds the keys of removed rows that still keep their place.
  */
 export function useHeldPlaces<Row>(now: Row[], keyOf: (row: Row) => string, isWanted = true) {
   const [isPressed, setPressed] = useState(false);

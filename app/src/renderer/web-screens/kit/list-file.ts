@@ -8,7 +8,7 @@ export async function listText(file: Blob): Promise<string> {
   return unparse(parse<string[]>(rows, { delimiter }).data);
 }
 
-/** The same as a file, for routes that take one. An Excel workbook stays as it is. */
+/** Like `listText`, but returns a file, for routes that take one. An Excel workbook stays as it is. */
 export async function plainListFile(file: File): Promise<File> {
   if (/\.xls[xm]$/i.test(file.name)) return file;
   return new File([await listText(file)], file.name.replace(/\.tsv$/i, '.csv'), { type: 'text/csv' });

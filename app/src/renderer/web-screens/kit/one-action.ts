@@ -105,7 +105,7 @@ export function useOneAction(
   });
   useFocusBack(!!running, box);
   useFocusBack(stopping.length > 0, box);
-  /** Whether the stop of this name is running; without a name, whether any is. */
+  /** Whether the `stop` action with this name is running; without a name, whether any is. */
   const isStopping = (name?: string) => (name ? stopping.includes(name) : stopping.length > 0);
   function forget() {
     setNotice('');

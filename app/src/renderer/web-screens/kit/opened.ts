@@ -1,8 +1,8 @@
 import { useState } from 'react';
 
 /**
- * Like `useState`, for what a view's dialog is open for. The owner may close a dialog that still waits for an answer
- * and open another: a late call from the first one then doesn't close the second.
+ * Like `useState`, for the thing that a dialog is open for, such as a row. The owner may close a dialog that still
+ * waits for an answer, and open another one: the late answer to the first then doesn't close the second.
  */
 export function useOpened<Thing>() {
   const [opened, setOpened] = useState<{ thing?: Thing }>({});

@@ -3,7 +3,7 @@ import { partOf, paymentPage, type PaymentPage, type Purchase } from '../../scre
 import { useScreen } from '../runtime/index.ts';
 
 interface Outcome {
-  /** The payment page is open now. */
+  /** Called once the payment page is open. */
   opened(): void;
   failed(failure: unknown): void;
 }

@@ -12,7 +12,7 @@ interface PlacesProps {
   label: string;
   tabs: PlaceTab[];
   current: string;
-  /** What fills the current place, such as an open record. It has a scroll position of its own. */
+  /** Names what fills the current place, such as an open record. Each part has a scroll position of its own. */
   part?: string;
   /** Below this width the tabs become a select, so their labels must be plain text. */
   foldsUnder?: number;

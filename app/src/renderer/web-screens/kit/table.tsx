@@ -81,7 +81,7 @@ interface TableProps<Row> {
 
 type Shown<Row> = Omit<TableProps<Row>, 'rows' | 'sort'> & {
   rows: Row[];
-  /** The keys of rows that have gone and only keep their place. */
+  /** The keys of removed rows that still keep their place. */
   gone: ReadonlySet<string>;
   place: ReturnType<typeof useHeldPlaces>['place'];
   end(node: Element | null): void;

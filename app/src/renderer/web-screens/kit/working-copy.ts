@@ -3,10 +3,13 @@ import { openCopy, type CopyPlace } from '../../controls/working-copy.ts';
 import type { ScreenContext } from '../../screens/host/index.ts';
 import { useScreen } from '../runtime/index.ts';
 
-/** The record that is being edited around a form, such as the campaign around the test of its message. */
+/** The record whose editor contains a form, such as the campaign around the form for a test message. */
 export const RecordAround = createContext<CopyPlace | undefined>(undefined);
 
-/** `copyOf` of the screen's context. Within a `RecordAround` it belongs to that record: `endCopies` ends both. */
+/**
+ * `copyOf` of the screen's context. Within a `RecordAround` the copies belong to that record: `endCopies` ends them
+ * with the record's own copy.
+ */
 export function useCopyOf(): ScreenContext['copyOf'] {
   const { copyOf } = useScreen();
   const around = useContext(RecordAround);

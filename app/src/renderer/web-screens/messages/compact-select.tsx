@@ -11,7 +11,9 @@ interface Props {
   disabled?: boolean;
 }
 
-/** Keys with which the browser changes a closed list's value. The owner may want to go further, so it stays open. */
+/**
+ * Keys that change the value of a closed list. The owner may press them several times, so the choice doesn't fold yet.
+ */
 const MOVES = /^(Arrow|Page|Home|End|.$)/;
 
 /** A choice that folds into one line once it is made. */

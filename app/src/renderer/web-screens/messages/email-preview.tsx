@@ -14,8 +14,8 @@ interface Props {
 }
 
 /**
- * The email as the platform would send it, in a frame without scripts or links. It follows when the owner pauses,
- * because each update asks the platform and draws the whole email.
+ * The email as the platform would send it, in a frame without scripts or links. It is updated when the owner stops
+ * typing for a moment, because each update asks the platform and draws the whole email.
  */
 export default function EmailPreview({ value, api }: Props) {
   const { say } = useI18n();

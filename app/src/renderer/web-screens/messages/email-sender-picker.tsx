@@ -51,7 +51,7 @@ export function EmailSenderPicker({ api, value, onChange, expanded = false }: Pr
       {(visible.length > 1 || (!!visible.length && !chosen)) && (
         <Field label={say('Email sender')}>
           <select
-            data-passing={expanded ? '' : undefined} // in the settings it only chooses whose details are shown
+            data-passing={expanded ? '' : undefined} // in the settings it only shows a sender's details
             value={chosen ? value : ''}
             onChange={({ target }) => onChange(target.value, { isDefault: false })}
           >

@@ -26,7 +26,7 @@ export function toZonedInputValue(value: string, timeZone = localTimeZone()): st
   return instant ? toLocalInput(instant, zoneOrUtc(timeZone)) : '';
 }
 
-/** The text of a date field in words. UTC only keeps its digits the same on every computer. */
+/** The text of a date field in words. Formatted in UTC, so that the time stays as typed on every computer. */
 export function formatUtcStamp(value: string, lang = 'en'): string {
   const [found, day, time] = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d)/.exec(value) ?? [];
   const stamp = found && new Date(`${day}T${time}Z`);

@@ -88,7 +88,10 @@ export function platformErrorText(answer: unknown, fallback: string): string {
   return asText(said).trim() ? asText(said) : fallback;
 }
 
-/** Takes whole "/api/" paths. Waiting reports leave with the next request, unless the owner has left the screen. */
+/**
+ * Takes whole "/api/" paths. Each request first sends the waiting reports of lost answers, unless the owner has left
+ * the screen.
+ */
 export function useRequester(): Requester {
   const { owner, business, signal: left } = useScreen();
   const { say, localizeError } = useI18n();

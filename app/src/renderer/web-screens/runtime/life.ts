@@ -22,7 +22,10 @@ export function useEvery(ms: number, run: () => unknown, options?: { whileHidden
   useWhileShown(({ every }) => void every(ms, () => turn(), options), [ms]);
 }
 
-/** Calls `read` when data that no `useRead` reads may be out of date. `hasReturned`: the owner has just come back. */
+/**
+ * For data that isn't read with `useRead`: calls `read` when it may be out of date. `hasReturned`: the owner has just
+ * come back.
+ */
 export function useOutdated(read: (hasReturned: boolean) => unknown) {
   const again = useEffectEvent(read);
   useWhileShown(({ whenOutdated }) => void whenOutdated((hasReturned) => again(hasReturned)));

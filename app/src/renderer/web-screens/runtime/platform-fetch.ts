@@ -8,7 +8,7 @@ import { qv2 } from '../../shared/qv2.ts';
 interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
   /** Stops waiting for the answer. The request itself isn't stopped. */
   signal?: AbortSignal | null;
-  /** After this time a change counts as unanswered, and the next change like it waits for the owner. */
+  /** After this time a change counts as unanswered, and the owner is asked before it is repeated. */
   timeoutMs?: number;
   /** The business for routes of agents, which belong to one; "" for the whole account. */
   business?: string;

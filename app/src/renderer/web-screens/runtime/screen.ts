@@ -5,8 +5,8 @@ import type { ScreenContext } from '../../screens/host/index.ts';
 interface Stage {
   ctx: ScreenContext;
   /**
-   * Dialogs are drawn in this element, outside the screen's box, so that an open one can't be invisible. It has the
-   * screen's language and theme.
+   * Dialogs are drawn in this element, outside the screen's box, so that a hidden part of the screen can't hide an open
+   * dialog. It has the screen's language and theme.
    */
   portal: HTMLElement;
   /** The element that holds the screen. */

@@ -1,4 +1,4 @@
-// The theme of web screens, usually that of the window. Colours follow the window's tokens without it.
+// The theme of web screens, usually that of the window. Styles don't need it: they use the window's colours.
 import { useSyncExternalStore } from 'react';
 import { listeners } from '../../shared/listeners.ts';
 

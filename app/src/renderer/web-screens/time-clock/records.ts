@@ -299,7 +299,7 @@ export function readReport(answer: unknown): TimesheetReport {
 }
 
 export interface TimeClockRequestRow {
-  /** The part of the path for deciding about it. */
+  /** The name of its kind in the path under which it is approved or declined. */
   type: 'absences' | 'corrections';
   id: string;
   employee_name: string;

@@ -93,7 +93,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
         }).finally(() => !isSilent && set({ typed: '' })),
       );
       const next = { state: readSetupState(answer.state, now) };
-      // the agent manager's greeting isn't something that the owner has begun
+      // the agent manager's greeting isn't an edit of the owner's
       const take = (answered: Partial<Conversation>) =>
         isSilent ? copy.over({ ...copy.value, ...answered }) : set(answered);
       if (answer.fallback === true) {

@@ -145,7 +145,7 @@ function Canvas<Data extends object>({
     movedByKey.current = '';
   };
 
-  /** In the capture phase, before the card opens on the same key. */
+  /** Runs in the capture phase, because the same key would otherwise open the card. */
   function connectByKey(event: KeyboardEvent) {
     const target = event.target as HTMLElement;
     if (event.key === 'Escape' && from) {

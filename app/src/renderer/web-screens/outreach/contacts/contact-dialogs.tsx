@@ -1,4 +1,4 @@
-// Dialogs that add contacts. Each stays open, with what was typed, until somebody was really added.
+// Dialogs that add contacts. Each stays open, with what was typed, until a contact was really added.
 import type { ReactNode } from 'react';
 import { Dialog, Field, TextInput, useOneAction, useWorkingCopy, type CopyState } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';

@@ -23,7 +23,7 @@ export type GoToSection = (
 
 export interface ComposingContext {
   composing: ComposerRequest | undefined;
-  /** If another campaign is open, its draft is stored first, or the owner asked. False if that one stays open. */
+  /** If another campaign is open, stores its draft first, or asks the owner. False if that campaign stays open. */
   compose(request: Omit<ComposerRequest, 'key'>): Promise<boolean>;
   closeComposer(): void;
   /** Set by the open composer: whether it may be closed. */

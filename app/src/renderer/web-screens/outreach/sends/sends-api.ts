@@ -27,7 +27,7 @@ export interface ScheduledQuery {
 
 export const PAGE = 50;
 
-/** The send may start while the owner waits for an answer to "Pause": after this time it can be pressed again. */
+/** The send may start while the owner waits for an answer to "Pause", so after this time the button works again. */
 const PRESSED_AGAIN_MS = 20_000;
 
 export function sendsApi(request: Requester) {

@@ -4,7 +4,7 @@ import { useI18n, useRead } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import type { ActivityAttempt, AREAS } from './activity-records.ts';
 
-/** What the platform recorded of each attempt, so that the owner can check before trying again. */
+/** The platform's log of attempts to change or send something, so that the owner can check before trying again. */
 export default function AudienceActivityLog() {
   const { say, lang } = useI18n();
   const { api } = useAudience();

@@ -245,7 +245,7 @@ function TemplatePreview({ draft }: { draft: TemplateDraft }) {
   try {
     buttons = parseTemplateButtons(draft.buttons_json) ?? [];
   } catch {
-    // whoever saves or checks the template is told what is wrong
+    // the owner is told what is wrong when they save or check the template
   }
   const { components } = componentsOfDraft(draft, buttons);
   const header = components.find(({ type }) => type.toUpperCase() === 'HEADER');

@@ -53,7 +53,7 @@ export function ConsentStartPanel(props: Props) {
         await onConfirmed();
       } catch (failure) {
         setError(campaignErrorText(failure, speech) || workspaceErrorText(failure, speech));
-        // the platform may have stored the confirmation, or want another
+        // the platform may have stored the confirmation, or may ask for another one
         await read.reload({ quiet: true });
       }
     });

@@ -102,7 +102,7 @@ export function CapabilityAssistant({
     onApply(proposed);
     setProposal(undefined);
     setCheck(undefined);
-    checkButton.current?.focus(); // the pressed button goes with the proposal
+    checkButton.current?.focus(); // the pressed button disappears with the proposal
   }
   const asked = conversation.flatMap(({ role, content }) => (role === 'user' ? [content] : []));
   const design = () => onDesign([...asked, goal].filter(Boolean).join('\n').slice(-MOST_GOAL));

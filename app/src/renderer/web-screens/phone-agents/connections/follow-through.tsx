@@ -36,7 +36,7 @@ export function FollowThrough(props: FollowThroughProps) {
       try {
         await write();
       } catch (failure) {
-        await api.activity().then(onActivity, () => {}); // the change may have been made all the same
+        await api.activity().then(onActivity, () => {}); // a failed request may still have made the change
         throw failure;
       }
       onActivity(await api.activity());

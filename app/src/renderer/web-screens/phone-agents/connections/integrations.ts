@@ -49,7 +49,7 @@ export const defaultIntegrations: VoiceFlowIntegrations = {
 
 type Stored = Pick<VoiceFlowDocument, 'integrations'>;
 
-/** All settings, those stored in their stored order, since documents are compared as text. */
+/** All settings, with `changes`. Stored ones keep their order, since documents are compared as text. */
 export const changedIntegrations = (
   { integrations }: Stored,
   changes: Partial<VoiceFlowIntegrations>,

@@ -44,7 +44,7 @@ export interface PreviewStep {
   action: string;
   matches: boolean;
   target: string;
-  /** Whether a contact would be created or updated; undefined where the step isn't about one. */
+  /** True if a contact would be updated, false if created; undefined for steps without a contact. */
   updates: boolean | undefined;
   list_ids: string[];
   /** The mapped fields. Those inside a nested map are listed like all others, without the map's name. */

@@ -6,7 +6,7 @@ import { isSameFlow, type VoiceAgentProfile, type VoiceFlowDocument } from '../r
 export interface AgentDraft {
   profile: VoiceAgentProfile;
   flow: EditHistory<VoiceFlowDocument>;
-  /** The switch as it is set, saved or not. */
+  /** The switch "Agent enabled" as it is set, saved or not. */
   enabled: boolean;
 }
 

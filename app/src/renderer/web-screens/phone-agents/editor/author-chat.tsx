@@ -10,7 +10,7 @@ import { flows, type AuthorAnswer, type ChatMessage } from './routes.ts';
 const HISTORY = 16;
 
 interface Proposal extends AuthorAnswer {
-  /** The flow for which this was asked. */
+  /** The flow for which the proposal was made. */
   base: VoiceFlowDocument;
 }
 

@@ -181,7 +181,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
     task(async () => {
       const answer = await agent.copy.send(async () => {
         const saved = await send();
-        if (saved) agent.copy.end(); // here, since this editor may be gone after a refresh
+        if (saved) agent.copy.end(); // at once, since this editor may be gone after a refresh
         return saved;
       });
       if (!answer) return void (await goTo('flow'));

@@ -49,7 +49,7 @@ export function useAgentDraft(initial: VoiceAgentProfile) {
         copy.end();
         setNow((was) => takeAnswer(was, listed));
       },
-      /** Takes the parts that are left once the owner has decided whose changes stay. */
+      /** Shows the merged agent, after the owner has decided whose changes stay. */
       settle(stored: VoiceAgentProfile, parts: AgentParts) {
         const next = openWithParts(stored, parts);
         setNow(next);

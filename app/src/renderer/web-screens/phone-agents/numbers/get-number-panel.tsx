@@ -61,7 +61,7 @@ export function GetNumberPanel(props: Props) {
 
   const purchasable = offers.data?.filter((one) => one.purchasable) ?? [];
   const offer = purchasable.find((one) => isSameOffer(chosen, one)) ?? purchasable[0];
-  /** Undefined for an earlier choice or an offer that has gone, so that no number is shown at another one's price. */
+  /** The numbers found for this offer. Those found for another offer are ignored, since they have another price. */
   const found = offer && isSameOffer(search?.of, offer) ? search?.found : undefined;
   const country = offer?.country ?? '';
   const quote = useRead(`quote ${country}`, async () => (country ? phoneNumbers.quote(country) : undefined));

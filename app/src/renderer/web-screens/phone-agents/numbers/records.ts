@@ -206,7 +206,7 @@ export interface WalletEntry {
   card_last4: string;
   reference: string;
   call_id: string;
-  /** How much of a held amount was charged. */
+  /** How much of a reserved amount was charged. */
   used_cents: number;
 }
 

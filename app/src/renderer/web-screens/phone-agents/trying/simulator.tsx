@@ -11,8 +11,8 @@ import { pendingTurn } from './pending-turn.ts';
 import { tryingApi } from './requests.ts';
 
 /**
- * The conversation whose next control has already received the focus, and whether it was still going on. Kept here, so
- * that opening the panel again doesn't move the focus.
+ * The id and status of the conversation in which a control last received the focus. Kept outside the component, so that
+ * opening the panel again doesn't move the focus.
  */
 let led = '';
 

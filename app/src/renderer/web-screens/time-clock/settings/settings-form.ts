@@ -36,7 +36,7 @@ export const settingsToForm = (settings: TimeClockSettings, language: string): S
   notify_owner: settings.reminders.notify_owner,
 });
 
-/** A business without settings starts with the numbers of its rule set. Saved empty, overtime would be unpaid. */
+/** A business without settings starts with the numbers of its rule set. Without them overtime would be unpaid. */
 export function withFirstRules(
   form: SettingsForm,
   saved: TimeClockSettings,

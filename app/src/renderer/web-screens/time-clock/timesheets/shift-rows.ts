@@ -88,8 +88,8 @@ const timesOn = (day: string, { start, end }: ShiftRow, zone: string): Times => 
 });
 
 /**
- * Whether two shifts overlap. A night shift corrected to 00:30–07:00 overlaps the stored one only on the next day, so
- * that is its date.
+ * Whether two shifts overlap. This tells the date of a corrected night shift: 00:30–07:00 overlaps the stored shift
+ * only if it's on the next day.
  */
 const meet = (one: Times, other: Times) =>
   Date.parse(one.start_at) < Date.parse(other.end_at ?? '') &&
@@ -98,8 +98,8 @@ const meet = (one: Times, other: Times) =>
 const DAY_MS = 24 * 3600_000;
 
 /**
- * Whether the new entry would make the shift longer than a day, though it wasn't before. Then it is on the next day:
- * the employee came to a night shift after midnight.
+ * Whether the new start would make the shift longer than a day, though it wasn't before. Then the start is on the next
+ * day: the employee came to a night shift after midnight.
  */
 function growsByDay({ start_at, end_at }: TimeEntry, newStart: string): boolean {
   const isLonger = (start: string) => Date.parse(end_at ?? '') - Date.parse(start) > DAY_MS;

@@ -166,8 +166,8 @@ const openWay = ({ edges }: JourneyGraph, { id }: JourneyNode) =>
   );
 
 /**
- * Connects new steps, from `first` to `last`, behind the anchor, or before it if it's an end. What followed the anchor
- * then follows `last`.
+ * Connects new steps, from `first` to `last`, behind the step `anchor`, or before it if it's an end. What followed
+ * `anchor` then follows `last`.
  */
 function spliced(graph: JourneyGraph, anchor: JourneyNode, [first, last]: [string, string], label = '') {
   const isEnd = normalizeNodeType(anchor.type) === 'end';

@@ -249,7 +249,7 @@ export function edgeConditionLabel(condition: JourneyCondition | undefined, tx: 
   }
 }
 
-/** Whether a connection is taken when a wait runs out. A wait without a limit never does. */
+/** Whether a connection is taken when a wait runs out. A wait without a limit never runs out. */
 export const isTimeout = ({ condition }: JourneyEdge) =>
   condition?.type === 'event' && condition.value === 'timeout';
 
