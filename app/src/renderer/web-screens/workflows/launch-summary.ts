@@ -11,7 +11,7 @@ interface Known {
   reach: LaunchReach;
 }
 
-/** What the owner is told before a launch. It's read from the request that will be sent. */
+/** What the owner is told before a launch, made from the request that will be sent. */
 export function launchSummary(body: LaunchBody, { lists, senders, reach }: Known, { say, lang }: Speech) {
   const { people, leftOut } = reach;
   const list = lists.find(({ id }) => id === body.list_id)?.name;

@@ -43,7 +43,10 @@ interface Asking {
   isShown(): Promise<boolean>;
 }
 
-/** Returns `errors` if there are any, and nothing is sent. Empty if the owner declined or the journey has changed. */
+/**
+ * If there are errors, returns them and launches nothing. Returns an empty record if the owner declined or the journey
+ * has changed.
+ */
 export async function launchJourney(
   api: Pick<JourneyApi, 'check' | 'reach' | 'launch'>,
   { journey, ...opened }: Checked & { journey: JourneyWorkflow },

@@ -51,7 +51,7 @@ interface LineProps extends Omit<SettingProps, 'children'> {
   placeholder?: string;
   /** Makes it a text area with this many lines. */
   rows?: number;
-  /** For a phone number. */
+  /** The text is a phone number. */
   isNumber?: boolean;
   autoFocus?: boolean;
 }

@@ -17,7 +17,7 @@ export interface SpeechVoiceChoice {
 }
 
 export interface CampaignAgentSettings {
-  /** "dynamic" talks freely around its goal, "flow" follows a published process. */
+  /** "dynamic" for an agent that talks freely to reach its goal, "flow" for one that follows a published flow. */
   kind: string;
   profile_id: string;
   business_name: string;

@@ -87,7 +87,7 @@ export interface EditorProps {
   createBlank(): void;
 }
 
-/** One journey: its steps on a canvas, and beside it what is selected or asked for. */
+/** One journey: its steps on a canvas, and beside them the settings of the selected step or another panel. */
 export function JourneyEditor(props: EditorProps) {
   const { api, journey, lists, senders, workflows, embedded, disabled, busy, run } = props;
   const { onMessage, onChanged, onPrepared, onClose, createBlank } = props;
