@@ -1,4 +1,4 @@
-// Words a card's question as one ordinary sentence: who wants what done on this computer.
+// Puts a card's question into one ordinary sentence: who wants what done on this computer.
 import type { ShownKind } from '../../shared/action-kinds.ts';
 import { languageOf } from '../../shared/languages.ts';
 import type { ApprovalView } from '../../shared/records/approval.ts';

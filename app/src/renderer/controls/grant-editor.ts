@@ -10,7 +10,7 @@ import { oneWrite } from './one-write.ts';
 
 interface Grants {
   agents: { id: string; name?: string }[];
-  /** The agents that have the right now. Ids missing from `agents`, such as those of other businesses, are kept. */
+  /** The agents with permission at present. Ids missing from `agents`, such as those of other businesses, are kept. */
   granted: readonly string[];
   /** Reads the current grants before each save, so that changes made elsewhere are kept. */
   now?(): Promise<readonly string[] | undefined>;

@@ -49,7 +49,7 @@ export function askName(
       resolve(keep ? field.value.replace(/\s+/g, ' ').trim() : null);
       release();
     }
-    // removing the field triggers blur too; only afterwards does `isConnected` tell the two apart
+    // removing the field triggers `blur` too, but `isConnected` shows only afterwards that it was removed
     field.onblur = () => queueMicrotask(() => end(field.isConnected));
     field.onkeydown = (event) => {
       event.stopPropagation();

@@ -20,7 +20,7 @@ export interface WriteOptions {
   refusal?: WordKey;
   /** The text for an unknown kind of failure. */
   fallback?: WordKey;
-  /** Words any failure, in place of the usual texts. */
+  /** Returns the text for a failure, in place of the usual ones. */
   explain?(failure: unknown): string;
   /** False for an action that isn't a setting: a failure is explained, but no mark is shown. */
   marks?: boolean;

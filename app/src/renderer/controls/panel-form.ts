@@ -22,7 +22,7 @@ interface Form {
   check?(): [Field, Words] | false;
   /** Sends the form. Return false if the owner cancelled. */
   send(): Promise<unknown>;
-  /** Words a failure, where the usual text says too little. */
+  /** Returns the text for a failure, if the usual one says too little. */
   explain?(failure: unknown): string;
   /** The button that opened the form: adds a "Cancel" button, and gets the focus back when the form closes. */
   opener?: HTMLElement;

@@ -12,7 +12,7 @@ export const OWNED_PREFIX = 'ck:workroom:';
 /** Prefix of the keys for the owner's unsaved work. */
 export const WORK_PREFIX = 'typed:work|';
 
-/** Prefix of those keys, and of others that earlier versions used for the same. */
+/** Prefix of all keys for unsaved work, including those of earlier versions. */
 export const TYPED_PREFIX = 'typed:';
 
 /** Prefixes of the keys for conversations that the Core and voice calls return to. */

@@ -9,7 +9,7 @@ const codeOf = (failure: unknown) => Object(failure).code ?? MARK.exec(messageOf
 export const isUnanswered = (failure: unknown) => codeOf(failure) === NO_ANSWER;
 /** Whether the result is unknown. Includes changes that the owner chose to check before repeating. */
 export const isUnsure = (failure: unknown) => [NO_ANSWER, CHECK_FIRST].includes(codeOf(failure));
-/** For decisions: an earlier decision was already accepted, so nothing waits any more. */
+/** Whether a decision wasn't sent, because an earlier one has turned out to be done. Nothing waits any more then. */
 export const isDecidedBefore = (failure: unknown) => codeOf(failure) === DECIDED_BEFORE;
 
 /** When to check, in milliseconds: a busy platform may still be working on the change. */

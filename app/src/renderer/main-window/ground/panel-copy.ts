@@ -13,7 +13,10 @@ export const panelCopy = (title: WordKey, kind: string, id = '', path?: Route): 
   ...{ isRecord: !!id, name: title, at: id && path ? { business: businesses.selected, path } : undefined },
 });
 
-/** For something new that belongs to a record, such as the next step of a flow. It ends with the record's own copy. */
+/**
+ * Where a panel keeps the unsaved text of something new that belongs to a record, such as the next step of a flow. It
+ * ends with the record's own copy.
+ */
 export const panelPartCopy = (
   ...[title, kind, id, part, path]: [title: WordKey, kind: string, id: string, part: string, path?: Route]
 ): CopyPlace => ({

@@ -23,7 +23,7 @@ export function whenConnected(attemptId: string, run: Hear, otherwise?: Hear) {
   awaited.set(attemptId, (attempt) => (attempt.status === 'connected' ? run : otherwise)?.(attempt));
 }
 
-/** For an owner who says they have signed in. If the check fails, the sign-in stays pending. */
+/** Checks a sign-in that the owner says is done. If the check fails, the sign-in stays pending. */
 export async function checkSignIn(attemptId: string) {
   const attempt = await qv2.oauthCheck(attemptId).catch(() => undefined);
   if (attempt && attempt.status !== 'unknown') hear(attempt);

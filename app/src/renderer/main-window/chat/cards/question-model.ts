@@ -91,7 +91,7 @@ function choicesOf(entries: unknown[], details: unknown[] = []): Choice[] {
   });
 }
 
-/** The same for every copy of a question, whichever source it came from. */
+/** Identifies a question: the same for every copy, whichever source it came from. */
 export function questionKey(asked: Question): string {
   const name = asked.id || asked.connection_request_id || `${asked.run_id}:${asked.question}`;
   return JSON.stringify([asked.agent_id, asked.conversation_id, name]);

@@ -221,7 +221,10 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     keep(place, joined(draftAt(place), { ...emptyDraft, ...more, text }));
   }
 
-  /** For a change that comes later: it reaches the same draft even if the conversation is renamed meanwhile. */
+  /**
+   * The draft of a conversation, for a change that comes later: it reaches this draft even if the conversation is
+   * renamed.
+   */
   function draftOf(place = open) {
     return {
       isShown: () => keyOf(place) === keyOf(open),
@@ -236,7 +239,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   const hasBegunNew = () =>
     !open.conversationId && (begunWith.has(open.agentId) || (typedHere && hasContent(found)));
 
-  /** For a move that the app makes, not the owner: text typed in this visit moves along. */
+  /** Runs a move that the app makes, not the owner: text typed in this visit moves along. */
   function carryThrough(move: () => void) {
     const [before, typed] = [open, typedHere && draftAt(open)];
     if (typed) keep(open, emptyDraft);

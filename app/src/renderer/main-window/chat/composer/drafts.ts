@@ -36,8 +36,8 @@ export function keepInBox(change: Partial<Draft>) {
 }
 
 /**
- * For a change that takes a while, such as choosing a file. It goes to the draft that is open now, even if the owner
- * has moved on, and returns whether that draft is shown.
+ * Returns a function that changes the draft that is open now, even if the owner has moved on, and returns whether that
+ * draft is shown. For changes that take a while, such as choosing a file.
  */
 export function editLater(): (edit: (draft: Draft) => Partial<Draft>) => boolean {
   const draft = drafts.draftOf();

@@ -183,7 +183,10 @@ async function joinNewest(one: Outgoing, asked: Promise<string> | undefined) {
   if (wasHere) void openConversation(one.agentId, newest);
 }
 
-/** Also for messages that an earlier page has sent. `isFollowed` is false if nothing follows their run yet. */
+/**
+ * Call this when a message has arrived, also one that an earlier page has sent. `isFollowed` is false if nothing
+ * follows its run yet.
+ */
 export function hasArrived(
   one: Outgoing,
   { conversationId, runId }: Omit<SentMessage, 'arrived'>,
@@ -245,7 +248,7 @@ async function showWhatArrived() {
 
 const unsentKey = ({ agentId, conversationId }: DraftPlace) => `unsent ${agentId} ${conversationId}`;
 
-/** For a failure in a conversation that isn't open. The message's text is back in that conversation's draft. */
+/** Reports a failure in a conversation that isn't open. The message's text is back in that conversation's draft. */
 export function tellElsewhere(
   { agentId, conversation }: Pick<Outgoing, 'agentId' | 'conversation'>,
   failure: unknown,

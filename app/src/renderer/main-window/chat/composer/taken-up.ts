@@ -31,7 +31,7 @@ async function takeUp() {
 
 const notTakenUp = (failure: unknown) => console.error('A message on its way is not shown', failure);
 
-/** For a message of another open page, which keeps the text if sending fails. */
+/** Shows a message of another open page, which keeps the text if sending fails. */
 async function takeUpNew(id: string) {
   const one = (await qv2.messagesLeaving(account())).find((other) => other.id === id);
   if (!one) return;
@@ -39,7 +39,7 @@ async function takeUpNew(id: string) {
   await qv2.draftHasLeft(account(), id); // by now, messages queued behind it have moved to the new key
 }
 
-/** For messages of pages that are gone. The text of a message that didn't arrive becomes a draft again. */
+/** Shows the messages of pages that are gone. The text of a message that didn't arrive becomes a draft again. */
 async function takeUpLeft() {
   const left = (await qv2.messagesLeaving(account())).filter(({ id }) => !isFromHere(id));
   const unnamed = new Map(

@@ -72,7 +72,7 @@ function pictureFrame(path: string, name: string) {
   return made;
 }
 
-/** Such as a picture of a whole web page. */
+/** Whether a picture is much higher than wide, such as one of a whole web page. */
 const isTall = ({ width, height }: { width: number; height: number }) => height > 3 * width;
 
 /** If the file can't be played, only its caption stays. */

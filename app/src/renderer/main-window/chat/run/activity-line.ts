@@ -45,7 +45,10 @@ function putAside(words: Words) {
   paint();
 }
 
-/** For a message that isn't about something the owner just did: it waits until the current one has been shown. */
+/**
+ * Shows a temporary message that isn't about something the owner just did: it waits until the current one has been
+ * shown.
+ */
 export function sayAsideInTurn(words: Words) {
   if (aside) aside.next = words;
   else putAside(words);

@@ -44,7 +44,7 @@ export function startFollowing() {
   whenSettled.fill('liveRun', ({ active_run }) => restoreActiveRun(active_run));
 }
 
-/** For a run that the main process already follows from its first event. */
+/** Shows a run that the main process already follows from its first event. */
 export function followStartedRun(runId: string) {
   Object.assign(visit(), { listening: true, restored: false });
   // after a decision the same run may go on, and with it the reply that is growing

@@ -54,7 +54,10 @@ interface TakenBack {
   business: string;
 }
 
-/** Only one at a time: the notice for a second would replace the first one's offer to restore. */
+/**
+ * Views in which messages are being taken back. Each allows one such action at a time: a second notice would replace
+ * the first one's offer to restore.
+ */
 const takingBack = new WeakSet<ChatView>();
 
 /** A second press is ignored while the first is under way, even if the owner has looked elsewhere in between. */

@@ -86,7 +86,7 @@ function refreshSoon() {
   soon = setTimeout(refresh, refreshPause);
 }
 
-/** For reading only. Null if it was refused or has failed. */
+/** The answer to a call that only reads. Null if it was refused or has failed. */
 export async function answerOf<Answer extends object>(
   asked: Promise<WorkAnswer<Answer | null>>,
 ): Promise<Answer | null> {

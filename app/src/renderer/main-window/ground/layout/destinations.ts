@@ -28,6 +28,6 @@ export const destinations = {
   wayTo: (id: DestinationId): (() => unknown) | undefined =>
     offers.has(id) ? () => destinations.go(id) : undefined,
 
-  /** For what is built before everything has been offered. */
+  /** Called with each destination that is offered. For views that are built before that. */
   onOffered: offered.add,
 };

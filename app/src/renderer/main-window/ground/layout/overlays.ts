@@ -20,8 +20,8 @@ export const isOverlayOpen = () => standing().length > 0;
 export const isDialogOpen = () => standing().some((overlay) => !overlay.matches(FLOATING));
 
 /**
- * For leading the owner elsewhere from outside the window. Closes what lies over it as Escape would, except a form that
- * they are filling in. Resolves once the focus has returned.
+ * Closes what lies over the window as Escape would, except a form that the owner is filling in. For leading them
+ * elsewhere from outside the window. Resolves once the focus has returned.
  */
 export async function clearOverlays(): Promise<void> {
   const covering = standing().toReversed();

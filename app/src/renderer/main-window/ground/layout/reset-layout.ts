@@ -4,7 +4,10 @@ import { resetGrips } from './grip.ts';
 
 const reset = listeners();
 
-/** For a pane that stores more than its size. Its stored choices are already deleted when this is called. */
+/**
+ * Called when the layout is reset, for a pane that stores more than its size. Its stored choices are already deleted
+ * then.
+ */
 export const onLayoutReset = reset.add;
 
 /** Open panes change at once. The panes of the team may not be built yet, so their stored choices are deleted. */

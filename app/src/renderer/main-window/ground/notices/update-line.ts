@@ -25,7 +25,7 @@ export async function refreshUpdateState(): Promise<UpdateStatus> {
   return next;
 }
 
-/** For the state that another call has returned. */
+/** Takes over a state that another call has returned. */
 export function takeUpdateState(next: UpdateStatus) {
   known = next;
   changed.tell();

@@ -36,7 +36,7 @@ export async function setPermissionMode(mode: PermissionMode, hours = 0): Promis
   takePolicy(await qv2.permissionsSetMode(mode, { hours }));
 }
 
-/** For the rules that another call has returned. */
+/** Takes over rules that another call has returned. */
 export function takePolicy(next: PolicyView) {
   watchBypassEnd(next);
   if (JSON.stringify(next) === JSON.stringify(known)) return;

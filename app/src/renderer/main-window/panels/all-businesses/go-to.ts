@@ -31,8 +31,8 @@ export async function goTo({ businessId, agentId, agentName = '', conversationId
 }
 
 /**
- * For things that only name an agent, such as a request on this computer. If the agent belongs to another business,
- * that is opened first; if this fails, `go` isn't run.
+ * Opens the agent's business, unless it is open already, and runs `go`. For things that only name an agent, such as a
+ * request on this computer. If the business can't be opened, `go` isn't run.
  */
 export async function inBusinessOf(agentId: string, go: () => Promise<void>) {
   const businessId = await businessOf(agentId);

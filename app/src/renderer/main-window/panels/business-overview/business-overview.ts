@@ -162,7 +162,7 @@ export function createBusinessOverview(parent: HTMLElement, options: Source & Wa
     );
   }
 
-  /** Also adjusts the map's zoom. New data doesn't, only a choice of the owner. */
+  /** Redraws after a choice of the owner. Only that adjusts the map's zoom; new data doesn't. */
   function paintForOwner() {
     paint();
     map.refit();

@@ -28,7 +28,10 @@ interface Sender {
   address: string;
 }
 
-/** Kept until the sign-out, for all businesses: it contains nothing of any of them. */
+/**
+ * The folder and the search, kept until the sign-out. All businesses share them, as they contain no data of any
+ * business.
+ */
 export const mailChoice = { folder: 'inbox' as MailFolder, search: '' };
 
 export const mailState = stateOfVisit('business', () => ({

@@ -15,7 +15,10 @@ export function startOpenLayout(redraw: () => void) {
   window.addEventListener('pagehide', () => keepers.forEach((keeper) => keeper.saveLast()));
 }
 
-/** For a change that takes a while: it goes to this business even if another is open by then. */
+/**
+ * The arrangement of the business that is open now. A change that takes a while goes there, even if another business is
+ * open by then.
+ */
 export const layoutHere = () => openKeeper();
 
 export const sideLayout = () => openKeeper().layout();

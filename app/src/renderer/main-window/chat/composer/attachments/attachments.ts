@@ -31,7 +31,9 @@ export function startAttachments() {
 
 export const addFiles = (files: Iterable<File>) => addFilesLater()(files);
 
-/** For files that are still being chosen or made. They go to the draft that is open now. */
+/**
+ * Returns a function that attaches files to the draft that is open now. For files that are still being chosen or made.
+ */
 export function addFilesLater(): (files: Iterable<File>) => void {
   const { agentId } = place;
   const [own, ownLine, edit] = [qv2Here(), line(), editLater()];

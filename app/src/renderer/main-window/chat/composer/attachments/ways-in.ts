@@ -26,7 +26,9 @@ export function pickFiles() {
   box().focus();
 }
 
-/** Only while the chat is visible, and not where a drop zone takes the files itself. */
+/**
+ * Whether the composer takes files dropped or pasted there: only while the chat is visible, and not near a drop zone.
+ */
 const takesFilesAt = (target: EventTarget | null) =>
   place.agentId !== '' && isChatShown() && !isDialogOpen() && !isNearDropZone(target);
 

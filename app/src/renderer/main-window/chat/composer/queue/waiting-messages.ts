@@ -100,7 +100,7 @@ export function holdMessages(place: DraftPlace, why: (message: WaitingMessage) =
     );
 }
 
-/** For a conversation that was renamed. */
+/** Moves the queue of a conversation that has got another key. */
 export function moveQueue(before: DraftPlace, after: DraftPlace) {
   const moving = readQueue(before);
   if (moving.length && write(after, [...readQueue(after), ...moving])) write(before, []);
