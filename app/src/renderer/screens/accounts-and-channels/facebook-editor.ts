@@ -70,7 +70,7 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
     ? undefined
     : adAccountChoice(tab, cover, { whenRead: () => isRead('accounts'), whenChosen: paintSubmit });
 
-  /** A new connection is shared with nobody yet. */
+  /** The choice of agents for a new connection, which is shared with nobody at first. */
   function newChoice() {
     const picker = keptGrants();
     const view = loadedView(ctx, {

@@ -53,7 +53,7 @@ export function followBuild(
       if (isLeft) break;
       if (ended) return ended;
       if (opening === OPENINGS) return { kind: 'unknown' };
-      const status = await routes.buildStatus(job.id).catch(() => ''); // the next opening of the stream will tell
+      const status = await routes.buildStatus(job.id).catch(() => ''); // if this fails, the stream is opened again
       if (isLeft) break;
       if (Object.hasOwn(outcomes, status)) return outcomes[status]!;
       await pause(opening * PAUSE_MS);

@@ -20,7 +20,7 @@ export interface Draft {
   newApp?: { style?: Style };
 }
 
-/** The drafts, by app id. `isKnown` if the platform knows the app, which may then be deleted. */
+/** The drafts, by app id. With `isKnown` the platform knows these apps, and a draft ends when its app is deleted. */
 export const writtenDrafts = (
   { host }: MakingContext,
   isKnown = false,

@@ -1,5 +1,5 @@
 // The languages that avatars speak, and what their visitors read around a call. These words follow the avatar's
-// language, never the owner's, so they are no word table.
+// language, not the owner's, so they aren't in the screen's word tables.
 import { writingDirection } from '../../../shared/languages.ts';
 
 export const languages = ['he', 'en', 'ar', 'es', 'fr', 'de', 'ru'] as const;

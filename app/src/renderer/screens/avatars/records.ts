@@ -26,7 +26,7 @@ export interface Runtime {
 export interface Sharing {
   status: string;
   embedId: string;
-  /** As published; so is `experience`. */
+  /** The language of the published avatar. `experience` is also as published. */
   language: string;
   experience?: Config;
   url: string;

@@ -21,7 +21,7 @@ export interface Opening {
   agentId: string;
   conversation?: Summary;
   conversations?: Summary[];
-  /** Undefined if the answer has none. */
+  /** Undefined if the answer has no workspace. */
   workspace?: Workspace;
   messages: Message[];
   events: unknown[];

@@ -24,7 +24,7 @@ interface Parts {
 }
 
 export function openedContract({ ctx, api, state, draw, fail, canSend, endSelection }: Parts) {
-  /** Shared by contracts and the editor: what the owner opened last is shown, or nothing if they went elsewhere. */
+  /** Contracts and the editor share this: only the one opened last is shown, or neither if the owner went elsewhere. */
   const beginOpening = ctx.newest();
   const beginRefresh = ctx.newest();
 

@@ -1,4 +1,4 @@
-// What a contract tells people: who signs, how far it is, which files there are, and what was answered.
+// Facts about a contract for the views: who signs, how far it is, which files there are, and what was answered.
 import { day, dayTime, relative } from './dates.ts';
 import type { Contract, Field, Recipient, Values } from './records.ts';
 import { t } from './words.ts';

@@ -97,7 +97,7 @@ export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
 
   function narrow() {
     let found = 0;
-    // not `cards`: if a new card looks like the old one, the old one has stayed in the page
+    // the cards in the page, not those in `cards`: a new card that looks like the one in the page doesn't replace it
     const nodes = [...grid.children] as HTMLElement[];
     for (const [at, style] of styles.entries()) {
       const isFound = (category === ALL || style.category === category) && matches(style, query);

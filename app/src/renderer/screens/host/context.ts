@@ -38,8 +38,8 @@ export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
     title: () => t(title),
     /**
      * Where the working copy of one record is kept, by the record's kind and id. The form for a new record has no id
-     * yet. `path` is where the platform answers the record, or all of its kind with `#id`: give it where somebody else
-     * may delete the record.
+     * yet. Give a `path` if somebody else may delete the record: the route that returns it, or the route of the list
+     * that holds it, followed by `#id`.
      */
     copyOf: (kind: string, id = '', path?: Route): CopyPlace => ({
       id: [owner, business, name, kind, id].join('|'),

@@ -47,7 +47,7 @@ export function lifeOf(signal: AbortSignal) {
     };
   }
 
-  /** For targets that outlive the screen, such as the window. The screen's own nodes go with their listeners. */
+  /** Only needed for targets that outlive the screen, such as the window, and not for the screen's own nodes. */
   function listen<Heard extends Event>(
     target: EventTarget,
     type: string,

@@ -86,7 +86,7 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
   // only news is drawn, so that what the owner has typed or chosen here stays
   ctx.whenOutdated(() => reload({ onlyNews: true }));
   ctx.onLeave(refreshes.add((at) => void (begunAt < at && reload({ onlyNews: true }))));
-  // not in this turn: a remembered answer is drawn at once, and may need what the caller is about to define
+  // not at once: a remembered answer is drawn immediately, and may need what the caller is about to define
   queueMicrotask(() => begunAt || void load());
   function show(answer: Answer | undefined) {
     if (answer !== undefined) latest = { answer, remembered: false };

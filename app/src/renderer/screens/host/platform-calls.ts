@@ -24,10 +24,10 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place
   const left = { title: () => t(opening.title), why: errorText, ...place };
   const tell = (failure: unknown) => reportLateFailure(left.title(), left.why(failure));
   /**
-   * Passes a call's answer on, and tells a failed change in the window once the screen was left, because the screen
-   * can't any more. Timers have ended by then, so a call that comes later is the next step of something that the owner
-   * began, and is sent too. A screen that is opened again doesn't know its earlier calls. The main process does: it
-   * gives a repeated call the answer of the first.
+   * Returns the call's answer. If a change fails after the screen was left, the window tells the owner. Calls made
+   * after that are sent, too: timers have ended by then, so such a call is the next step of something that the owner
+   * began. If the screen is opened again and repeats a change that is still being sent, the main process gives it the
+   * answer of the first call.
    */
   function send<Answer>(call: string, answer: Promise<Answer>): Promise<Answer> {
     const [, read] = /^GET (.*)$/.exec(call) ?? [];
@@ -41,7 +41,7 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place
   const api = (method: Method, path: string, body?: unknown, headers?: HeaderValues) =>
     send(`${method} ${path}`, own.screen.api(method, path, body, headers));
 
-  /** The same calls for a part of the screen that closes earlier and has a `visit` of its own. */
+  /** The same calls for a part of the screen that closes earlier. The main process treats it as its own visit. */
   function callsOfPart(ended: AbortSignal, ofPart?: Partial<LeftPlace>) {
     const { api, get, upload, send, qv2 } = platformCalls(opening, ended, { ...place, ...ofPart });
     return { api, get, upload, send, qv2 };

@@ -1,4 +1,4 @@
-// What the window uses of a screen, and a screen of the window.
+// What the window uses of a screen, and what a screen uses of the window.
 import type { DestinationId } from '../../commands.ts';
 import type { AccountPlanSummary } from '../../../shared/records/basics.ts';
 import type { OAuthAttempt } from '../../../shared/records/connection.ts';
@@ -84,8 +84,8 @@ export interface PreviewPane {
 /** Sign-ins at other services, which the main process follows. `qv2.connectOauth` starts one. */
 export interface OutsideSignIns {
   /**
-   * Calls `run` when the attempt has connected an account, else `otherwise`. Only the last caller hears of it, even
-   * after its screen was left, so check the signal first.
+   * Calls `run` when the attempt has connected an account, else `otherwise`. Only the last caller is told, even after
+   * its screen was left, so check the signal first.
    */
   whenConnected(
     attemptId: string,
@@ -105,7 +105,7 @@ export interface ScreenOpening {
   title: WordKey;
   owner: string;
   business: string;
-  /** What the opening place passed. Empty after the screen was built anew for another language or business. */
+  /** Passed by the code that opened the screen. Empty once the screen was built anew for a language or business. */
   argument: unknown;
   /** From the screen's row in the registry. */
   paths?: ScreenPaths;

@@ -21,7 +21,7 @@ interface SecretPanel {
   dismiss?: string;
   /** Replaces the usual button, where copying changes more than its label. */
   copyButton?(secret: string, onCopied: () => void): HTMLButtonElement;
-  /** Moves the focus to its next place. */
+  /** Called when a secret was dismissed, to focus another control. */
   onDismiss?(): void;
 }
 

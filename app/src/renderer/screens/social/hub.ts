@@ -253,7 +253,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
         color: businessColor(0),
         count: undefined,
       },
-    /** For comparing: the businesses may be loaded after a view that shows their names. */
+    /** Views compare these names to see whether they must redraw: the businesses may be loaded after the view. */
     businessNames: () => state.businesses.map(({ id, label }) => [id, label]),
     /** The business of a new item. */
     pickedBusiness: () => (filter.businesses.length === 1 ? filter.businesses[0]! : 'default'),

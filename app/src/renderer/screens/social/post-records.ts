@@ -16,7 +16,7 @@ export function readSlot(entry: unknown) {
     title: asText(slot.title),
     poster: asText(slot.poster_url),
     platform: asText(slot.platform),
-    /** Empty for the network's first account. */
+    /** An empty text stands for the network's first account. */
     account: asText(slot.account_id),
     format: asText(slot.format),
     /** The time at which it is published; 0 for none. */

@@ -172,7 +172,7 @@ export interface Business {
 export interface Settings {
   timezone: string;
   autopublish: boolean;
-  /** Used when the call for the updates themselves fails. */
+  /** The owner's updates by WhatsApp, used when the call that reads them alone fails. */
   notify?: Updates;
 }
 

@@ -54,7 +54,7 @@ import {
 export interface Plan {
   scheduled_at: string;
   platform?: string;
-  /** Empty for the network's first account. */
+  /** An empty text stands for the network's first account. */
   account_id?: string;
   format?: string;
 }

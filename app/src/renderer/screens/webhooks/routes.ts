@@ -8,9 +8,9 @@ const SUBSCRIPTIONS = '/api/agent-webhooks/subscriptions';
 
 export interface NewWebhook {
   target_url: string;
-  /** Empty for all agents. */
+  /** Empty if events of all agents are sent. */
   agent_id: string;
-  /** Empty for all events. */
+  /** Empty if events of all types are sent. */
   event_types: string[];
   description: string;
 }

@@ -12,7 +12,7 @@ type View = keyof typeof panels;
 
 export function activityTab({ library, open, redraw }: Editor) {
   let view: View = 'requests';
-  /** Kept while it shows the same panel, so that drawing the tab again reads nothing anew. */
+  /** The panel on display, reused until another one is chosen, so that drawing the tab again causes no new calls. */
   let shown: { key: string; node: HTMLElement } | undefined;
   return {
     draw() {

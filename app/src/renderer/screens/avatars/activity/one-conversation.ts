@@ -34,7 +34,7 @@ export function oneConversation(
   { mode, choose, back, search }: Around,
 ) {
   const begin = ctx.newest();
-  /** As received, since it is also what is saved as a file. */
+  /** The platform's answer, unchanged, since it can also be saved as a file. */
   let detail: unknown;
   let isLoading = false;
   let hasFailed = false;

@@ -17,7 +17,7 @@ interface Entry {
   data: unknown;
   fields: unknown;
   reply: unknown;
-  /** The platform can't tell at the moment how it went. */
+  /** The platform can't tell at the moment what became of the request. */
   isUnobserved: boolean;
   conversationId: string;
 }

@@ -1,4 +1,4 @@
-// One avatar among the others: who it is, how it does, and the ways to its work.
+// The card of one avatar: its picture, its figures, and buttons to edit it, to share it and to see what it has done.
 import { asText, h, repaint } from '../../host/index.ts';
 import { button, icon, type Child } from '../../kits/making/index.ts';
 import { formatNumber } from '../../../words/figures.ts';

@@ -48,7 +48,7 @@ const tabLabel = (tab: TabKey): string =>
     review: t('a:operationsCopy.review'),
   })[tab];
 
-/** Each opened avatar gets a new view, so that nothing that the tabs of another one have loaded stays. */
+/** Each opened avatar gets a new view, so that nothing stays that the tabs have loaded for another avatar. */
 export function editorView(editor: Editor, openMinutes: () => unknown) {
   const { ctx, open, library } = editor;
   const { memory } = library;

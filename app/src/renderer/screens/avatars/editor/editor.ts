@@ -1,4 +1,4 @@
-// The avatar being edited: the owner's changes, and how it is saved, published, paused and duplicated. No view.
+// The avatar being edited: the owner's changes, and how it is saved, published, paused and duplicated.
 import { asText } from '../../host/index.ts';
 import { endCopies, openCopy } from '../../../controls/working-copy.ts';
 import { fieldTab, isRivedo, isSameConfig, type TabKey } from '../config.ts';

@@ -12,7 +12,7 @@ export interface Problem {
   failure?: unknown;
   /** Paths of the fields to mark. */
   fields: string[];
-  /** The first of these fields has had the focus. */
+  /** The first of these fields was focused already. */
   isShown?: boolean;
 }
 

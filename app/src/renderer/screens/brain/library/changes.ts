@@ -1,5 +1,5 @@
-// Creates, renames, moves and deletes notebooks and folders. Whether a delete goes to the bin is up to the platform;
-// the questions here only say so.
+// Creates, renames, moves and deletes notebooks and folders. The platform decides whether a deleted one goes to the
+// bin; the questions here only announce it.
 import { h } from '../../host/index.ts';
 import type { MenuItem } from '../../../controls/floating-menu.ts';
 import { endCopies } from '../../../controls/working-copy.ts';

@@ -33,7 +33,7 @@ export function conversation(brain: Brain, book: Book) {
   const listeners = new Set<() => void>();
   const tell = () => listeners.forEach((hear) => hear());
 
-  /** The chat that the first question of each talk creates. Two questions in quick succession share one. */
+  /** The chat that the first question of a conversation creates. Two questions in quick succession share one. */
   const beginnings = new WeakMap<Said[], Promise<string>>();
 
   function chatOf(said: Said[], question: string) {
@@ -43,7 +43,7 @@ export function conversation(brain: Brain, book: Book) {
     return begun;
   }
 
-  /** Talks that still wait for an answer, by chat id. The platform may not list their questions yet. */
+  /** Conversations that still wait for an answer, by chat id. The platform may not list their questions yet. */
   const waiting = new Map<string, Said[]>();
 
   const state = {

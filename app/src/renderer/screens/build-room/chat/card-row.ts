@@ -36,7 +36,7 @@ const TONES: Record<string, string> = {
   completed_with_errors: 'warn',
 };
 
-/** It should be at work, but hasn't been updated for a minute. */
+/** The work should be running, but its card hasn't been updated for a minute. */
 const isStale = ({ terminal, status, updatedAt }: WorkCard) =>
   !terminal && !asksOwner(status) && !!serverMs(updatedAt) && Date.now() - serverMs(updatedAt) > STALE_MS;
 

@@ -128,8 +128,7 @@ export function transcript(
   }
 
   /**
-   * `paint` skips while a button is pressed, because a change above would move the button away. So it runs after the
-   * release.
+   * `paint` does nothing while a button is pressed, since a change above would move that button. So it runs afterwards.
    */
   cardList.onpointerup = () => void requestAnimationFrame(paint);
 
@@ -179,7 +178,7 @@ export function transcript(
   return {
     node,
     paint,
-    /** Its text also changes as time passes. */
+    /** Updates the line that tells what the agent is doing. Its text also changes as time passes. */
     paintTyping,
     toEnd,
     /** Scrolls to a message, if it is in the list. */

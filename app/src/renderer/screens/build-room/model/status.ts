@@ -41,7 +41,7 @@ export const asksApproval = (type: string) => ['approval_requested', 'awaiting_a
 export const approves = (type: string) =>
   ['approval_approved', 'approval_approve', 'approval_continuation_queued'].includes(type);
 export const rejects = (type: string) => ['approval_rejected', 'approval_reject'].includes(type);
-/** The event answers a question to the owner. */
+/** The event answers a question that the owner was asked. */
 export const resolves = (type: string) =>
   approves(type) ||
   rejects(type) ||

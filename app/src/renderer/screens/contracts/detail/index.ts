@@ -21,7 +21,7 @@ export function detailView(screen: Shell): View {
   const { state } = screen;
   const shown = () => state.detail!;
   const name = joined(shown().spec.title, ...knownNames(shown()));
-  // with calls of its own, a reminder isn't sent twice if the owner leaves during a slow answer and returns
+  // the view makes calls of its own: a reminder that is repeated after leaving during a slow answer isn't sent twice
   const { shell, leave } = shellOfPart(screen, () => name);
 
   const heading = livePart(

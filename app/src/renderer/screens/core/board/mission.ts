@@ -60,7 +60,7 @@ export function openMission(
     store();
   }
 
-  /** Reads one at a time. If it is called during a read, it reads once more afterwards. */
+  /** Reads the work. A call during a read causes one more read afterwards. */
   function poll(): Promise<void> {
     if (polling) isWantedAgain = true;
     return (polling ??= readAll().finally(() => {

@@ -90,7 +90,7 @@ export function runFollower(parts: Parts, events: Events) {
   let newest = 0;
   /** Number of the typed request that is followed; 0 if there is none. */
   let followed = 0;
-  /** A newer request is being sent and has the screen. Events of this one wait, and show if that one is refused. */
+  /** A newer request is being sent. The events of this one show again only if the newer one is refused. */
   let isAside = false;
   /** Ids of answers that were shown. Two requests may end with the same answer. */
   const told = new Set<string>();
@@ -142,7 +142,7 @@ export function runFollower(parts: Parts, events: Events) {
     const seen = new Set<string>();
     const streams = new Map<string, string>();
     let lastAgent = '';
-    /** Agent and task of each piece already noted. One event tells that it is planned, another that it begins. */
+    /** Agent and task of the pieces of work in the log. Each piece has two events, for its plan and for its start. */
     const takenOn = new Set<string>();
     let pause: Pause | undefined;
 

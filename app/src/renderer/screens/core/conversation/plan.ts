@@ -9,7 +9,7 @@ export interface Plan {
   at: number;
   /** The manager's first words on the request. */
   text: string;
-  /** What happens for it at the moment. */
+  /** The step that is being done for the request. */
   step: string;
   /** Agents have taken it on, or it was split into parts. */
   hasTeam: boolean;

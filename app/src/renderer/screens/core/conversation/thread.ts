@@ -139,7 +139,7 @@ export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, 
   }
 
   return {
-    /** Shows why there is nobody to talk to. */
+    /** Shows `note` instead of the conversation, because the manager wasn't found. */
     fail: (note: HTMLElement) => void fill(empty, note),
     /** Invites the owner to write, once the manager is found. */
     welcome: () => void fill(empty, emptyNote(t('title'), t('logEmpty'))),

@@ -139,7 +139,7 @@ export function openPeekView(parts: Parts, { changed }: CoreNews) {
     /** How many results the gallery holds. */
     made: () => gallery.all().length,
     target: () => targetOf(peek, work),
-    /** The text box speaks to the manager again. */
+    /** Makes the text box speak to the manager again. */
     hushTarget() {
       if (peek) peek.isQuiet = true;
       changed.tell();

@@ -124,7 +124,7 @@ export function conceptCard(
       label: `${t(`w:creativeGen.target.${id}.label`)} · ${ratio}`,
     })),
   ]);
-  // needs a button of its own: on a closed list, arrow keys change the value with each press
+  // the choice needs a button of its own: on a closed list, arrow keys change the value with each press
   const addAdapted = button(
     t('cr_gr_adapt_add'),
     act(() => duplicate(studio, concept, adapt.value)),

@@ -1,7 +1,7 @@
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { h, repaint, type Child } from '../../host/index.ts';
 
-/** Without text fields: redrawing at their change would replace the button that is being pressed. */
+/** Without text fields: they report their change when the owner presses a button, which redrawing would replace. */
 const CHOICES = 'select, input[type=checkbox], input[type=radio], input[type=range]';
 
 export interface LivePart {

@@ -99,7 +99,7 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
   );
 
   return {
-    /** Read only. */
+    /** Callers only read it. */
     state,
     isBusy,
     isConnecting: () => !!state.busyWith && !state.busyWith.startsWith('off:'),

@@ -55,7 +55,7 @@ export function movedPosts(ctx: ScreenContext, hub: Hub, posts: PostsLoad, { cha
   };
 }
 
-/** The post's network and account there. Without a `plan` to send, the owner has to choose the account first. */
+/** The network and account of a post moved to `target`. Without a `plan`, the owner must choose the account first. */
 export function placeOf(
   { platform: own, account: ownAccount }: Slot,
   at: number,

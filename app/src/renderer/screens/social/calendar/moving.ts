@@ -48,7 +48,7 @@ export function newTime(
   return { at: timeOn(day, hour ?? 10, 0, zone), hint: '' };
 }
 
-/** The time of a post that is dropped here. Undefined in its own cell, and for an hour that the day lacks. */
+/** The time that a post gets when dropped on `target`. Undefined in its own cell, and for an hour the day lacks. */
 export function timeHere(
   { slot }: Carried,
   target: Target,

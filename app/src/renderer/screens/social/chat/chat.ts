@@ -139,7 +139,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       const received = await hub.calls.messages(business, item, after);
       if (!isWanted()) return;
       if (trouble.textContent === unloaded) say('');
-      const latest = latestUpdate(received); // not of a message just sent: earlier ones may be missing
+      const latest = latestUpdate(received); // only polled messages count: those before one just sent may be missing
       if (latest > after) after = latest;
       if (recorded === undefined) recorded = countRecorded(received);
       show(mergeMessages(messages, received));

@@ -9,7 +9,7 @@ export interface MediaFacts {
   size: number;
   ending: string;
   media: MediaKind;
-  /** These three only where they could be read. */
+  /** The next three are only set if they could be read. */
   seconds?: number;
   width?: number;
   height?: number;

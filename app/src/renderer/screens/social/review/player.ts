@@ -133,7 +133,7 @@ export function reviewPlayer(review: Review) {
     drawTime();
   }
   function typed() {
-    if (frozenAt === undefined) freeze(); // a next comment, typed without leaving the box
+    if (frozenAt === undefined) freeze(); // another comment, typed without leaving the box
     keep();
     drawComposer();
   }

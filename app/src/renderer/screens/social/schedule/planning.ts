@@ -308,7 +308,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
   }
 
   return {
-    /** Read only. */
+    /** Callers only read it. */
     state,
     item,
     kind,

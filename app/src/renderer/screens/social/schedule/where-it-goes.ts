@@ -17,7 +17,7 @@ export const USUAL_NETWORKS = ['instagram', 'tiktok', 'youtube', 'facebook', 'li
 
 export interface Wish {
   network: string;
-  /** Empty for the network's usual account. */
+  /** An empty text stands for the network's usual account. */
   account: string;
   format: string;
 }

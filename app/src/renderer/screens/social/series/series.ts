@@ -222,7 +222,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
             paint();
           },
         },
-        // one field for both lists, because they follow what is connected
+        // network and account are kept as one field, because the choices of both depend on the connected accounts
         place: {
           get: () => [network.value, isOwnChoice ? chosen : ''],
           set(value) {

@@ -148,7 +148,7 @@ export function editing(maker: Maker) {
   });
 
   return {
-    /** Read only. */
+    /** Callers only read it. */
     state,
     save,
     /** Saves the open text of another slide first. */

@@ -39,7 +39,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     /** The brief's words when a slideshow was last made or loaded. */
     base: wordsOf(newBrief()),
     madeOf: [] as Photo[],
-    /** The brief (as `writtenIn` gives it) that is saved with a slideshow anyway. */
+    /** The brief, as `writtenIn` returns it, that is also saved with a slideshow. Replacing it loses nothing. */
     kept: writtenIn(newBrief()),
     /** The shown slideshow. If it is a script, its images can be made from nowhere else. */
     show: undefined as Slideshow | undefined,
@@ -169,7 +169,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
     return generate({ enhanced: false, scriptOnly: false });
   }
 
-  /** Loads a saved brief, and shows its slideshow or (`isRun`) makes a new one. False if the owner keeps theirs. */
+  /** Loads a saved brief, and shows its slideshow or (`isRun`) makes a new one. False if the present brief stays. */
   async function load(listed: HistoryItem, isRun: boolean): Promise<boolean> {
     const isWanted = beginShow();
     const item = isRun ? listed : await routes.historyItem(listed.id).catch(() => listed);

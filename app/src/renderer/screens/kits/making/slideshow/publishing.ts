@@ -234,7 +234,7 @@ export function publishing(maker: Maker) {
   return {
     tikTok,
     instagram,
-    /** Read only. */
+    /** Callers only read it. */
     state,
     connectTikTok: () => connect(tikTok, routes.tikTokSignIn, loadTikTok),
     connectInstagram: () => connect(instagram, routes.instagramSignIn, loadInstagram),

@@ -48,7 +48,7 @@ export const copyTab: OpenTab = (_, review) => {
   const save = busyButton('', t('save'), send);
   const whenOthers = whenDifferent();
 
-  /** Each network has texts of its own. */
+  /** Opens the working copy of the shown network's texts. */
   function openOwn() {
     const opened = openCopy(
       review.ctx.copyOf('copy', `${review.id}/${platform}`, route`/api/content/items/${review.id}`),
