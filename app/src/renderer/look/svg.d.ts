@@ -1,4 +1,4 @@
-/** Drawings are built in as text. */
+/** SVG files are imported as text. */
 declare module '*.svg' {
   const markup: string;
   export default markup;

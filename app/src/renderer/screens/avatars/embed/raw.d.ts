@@ -1,4 +1,4 @@
-/** A module that exports one function, built by itself: the text of an expression that gives this function. */
+/** `import text from './file.ts?raw'` gives the one function that the file exports, as JavaScript text. */
 declare module '*?raw' {
   const expression: string;
   export default expression;
