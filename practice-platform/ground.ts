@@ -1,4 +1,5 @@
-// What nearly every launch and test needs, and is therefore always loaded. The areas build on it.
+// The parts of the practice platform that nearly every launch and test needs. They are always loaded, and the areas
+// build on them.
 import { accessRequests } from './waiting/access-requests.ts';
 import { accountControls } from './accounts/account-controls.ts';
 import { openAccounts, practiceAccounts } from './accounts/accounts.ts';

@@ -9,9 +9,9 @@ import { basename, join, relative } from 'node:path';
 import { build as bundle } from 'esbuild';
 
 /**
- * `entry` is the page's first module, `markup` its HTML file; `common` are the options of every bundle. `below` is where
- * the page's files are served, for a page whose own address lies elsewhere. `lateGrounds` are starts of late code, each
- * the module `first` with the folders whose code is opened only once that module is there.
+ * `entry` is the page's first module, `markup` its HTML file; `common` are the options of every bundle. `below` is
+ * where the page's files are served, for a page whose own address lies elsewhere. Each of `lateGrounds` is shared code
+ * that loads late: the module `first` always loads before the code in `folders`.
  */
 export async function buildPage({ entry, markup, outdir, below = '', lateGrounds = [] }, common) {
   const options = { ...common, outdir, format: 'esm', metafile: true };

@@ -67,7 +67,7 @@ const nodePrograms = {
     'werift',
   ],
   banner: {
-    // under a name of its own, since a bundled package may import the same function
+    // renamed, since a bundled package may import the same function
     js: "import { createRequire as requireAt } from 'node:module'; const require = requireAt(import.meta.url);",
   },
 };
@@ -134,7 +134,7 @@ export function buildLoader(outfile) {
 
 async function buildAnew(buildFolder, { withTests }) {
   const pagesFolder = join(buildFolder, 'pages');
-  /** The same pages, but the main window's lets tests reach its internals (`driven-page.ts`). */
+  /** The pages for tests, whose main window lets tests reach its internals (`driven-page.ts`). */
   const drivenPagesFolder = join(buildFolder, 'driven-pages');
   const pages = readdirSync(renderer).filter((name) => existsSync(join(renderer, name, 'index.html')));
   rmSync(buildFolder, { recursive: true, force: true });

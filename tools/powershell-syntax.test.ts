@@ -1,5 +1,5 @@
-// PowerShell isn't there to run its scripts, so they are at least parsed. A script that is a text in the code joins the
-// list.
+// PowerShell isn't installed where tests run, so its scripts are at least parsed. Add scripts that are texts in the
+// code to the list by hand.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';

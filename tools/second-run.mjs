@@ -1,5 +1,5 @@
-// Runs journeys once more that ran out of time, which says more of the machine than of the app. A wrong value, or
-// something that never appeared on a page, is a wrong result and isn't tried again.
+// Repeats journeys that ran out of time, because that is usually due to a busy machine, not to the app. A wrong value,
+// or something that never appeared on a page, is a wrong result and isn't tried again.
 
 const outOfTime = [
   /^(Test|Hook) timed out in \d+ms/,

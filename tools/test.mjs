@@ -62,7 +62,7 @@ const skipped = count('skipped', 'pending');
 console.log(`\n${passed} passed, ${failures.length} failed${skipped ? `, ${skipped} skipped` : ''}`);
 process.exit(failures.length ? 1 : 0);
 
-/** A step returns its failures, each with its place and what was expected. A check without tests counts as one. */
+/** A step returns its failures, each with its place and what was expected. A step without tests counts as one test. */
 async function runStep(name) {
   const started = Date.now();
   const result = withEveryFailure(name, await steps[name]());

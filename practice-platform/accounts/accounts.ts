@@ -57,7 +57,7 @@ export function openAccounts(address: string, { planOf }: Plans, whenExpired: ()
     return account;
   }
 
-  /** For routes that accept only the short-lived token, not the session. */
+  /** The account of a short-lived token, for routes that accept only this token, not the session. */
   function bearerAccountOf({ headers }: Call) {
     const bearer = headers.authorization?.replace(/^Bearer /, '') ?? '';
     const signIn = signIns.find(bearer.replace('bearer', 'session').replace(/\.\d+$/, ''));

@@ -28,7 +28,7 @@ export interface SecurityEvent {
 const THIS_APP = 'Zevovozo Desktop';
 const here = { country: 'Israel', ip: '203.0.113.24' };
 
-/** The same in every run, so that a signed-in app stays signed in when the practice platform restarts. */
+/** An owner's first token. It is the same in every run, so that an app stays signed in when this platform restarts. */
 const firstToken = (ownerId: string) => `practice-session-${ownerId}`;
 
 const elsewhere = (): SignIn[] =>

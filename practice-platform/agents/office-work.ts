@@ -33,7 +33,7 @@ export const officeWork: Script = async function* ({ message, computer }) {
   }
 
   const ran = await computer.ask('run_command', { command: 'echo All done', cwd: folder });
-  // texts said between the steps disappear once the answer is there, so it repeats them
+  // texts said between the steps disappear once the answer is there, so the answer repeats them
   yield { say: recap };
   const { exit_code, stdout = '' }: { exit_code?: number; stdout?: string } = Object(ran.result);
   const report =

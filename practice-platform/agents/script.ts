@@ -81,7 +81,7 @@ export interface QuestionNeed {
   /** The question comes from another agent of a team mission, through the agent of this conversation. */
   team_mission?: boolean;
   asking_agent_name?: string;
-  /** Continues the work. Its message is the owner's answer. */
+  /** The script that continues the work. Its message is the owner's answer. */
   then: Script;
 }
 

@@ -11,7 +11,7 @@ export function openAppContents() {
       all.set(app, contents);
       return contents;
     },
-    /** For an app that is being created. */
+    /** Creates empty contents for a new app. */
     begin(app: App): Contents {
       const contents: Contents = { files: new Map(), messages: [], versions: [] };
       all.set(app, contents);

@@ -88,7 +88,7 @@ export function open({ server, accounts, errands, businesses, shared }: Ground) 
     if (code) throw new Refusal(code === 'provider_payment_required' ? 402 : 409, code);
   }
 
-  /** For changes whose answer can be lost, see `loseNextAnswer`. */
+  /** Wraps the handler of a change, so that `loseNextAnswer` can lose its answer. */
   const changing =
     (change: (call: Call) => unknown): Routes[string] =>
     async (call): Promise<Reply> => {

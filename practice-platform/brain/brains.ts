@@ -4,7 +4,7 @@ import type { Brain } from './records.ts';
 
 export type Brains = ReturnType<typeof openBrains>;
 
-/** For `shared(openBrains)`. */
+/** Areas call `shared(openBrains)`, so that all of them use the same brains. */
 export function openBrains() {
   const brains = new Map<string, Brain>();
   return {

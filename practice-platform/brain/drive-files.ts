@@ -55,7 +55,7 @@ export function driveFileRoutes(
   const items = allItems();
   const imports = new Map<string, Source[]>();
 
-  /** The call names the brain into which the files are imported. */
+  /** Checks that the call names a brain to import into, and that Google Drive is connected. */
   function checkConnected(call: Call) {
     brainOf(call);
     const drive = store.providersOf(accountOf(call).id).google_drive;

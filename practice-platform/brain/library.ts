@@ -13,7 +13,7 @@ export function libraryRoutes({ brainOf, notebookOf, noteAccess }: BrainDoors) {
     return folder;
   }
 
-  /** Null is the top level. */
+  /** The id of the folder that a field of the call names; null for the top level. */
   const sentFolder = (call: Call, field: string) =>
     call.body[field] ? folderOf(call, call.body[field]).id : null;
 

@@ -31,7 +31,7 @@ export function brainDoors({ accountOf }: Accounts, brains: Brains) {
 
   const sourceOf = (call: Call) => sourceIn(notebookOf(call), call.ids.document);
 
-  /** For routes that name only the source. */
+  /** Finds a source and its notebook, for routes that name only the source. */
   function placeOfSource(call: Call) {
     const notebook = brainOf(call).notebooks.find(({ sources }) =>
       sources.some(({ id }) => id === call.ids.document),

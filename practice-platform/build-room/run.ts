@@ -31,7 +31,7 @@ export interface Stage {
   askApproval(title: string, detail: string): Promise<boolean>;
   /** Stores what was said so far as a separate answer. */
   answer(): void;
-  /** Sends all further events in the other spelling, see `tellOddly`. */
+  /** Sends all further events in an unusual form, see `tellOddly`. */
   speakOddly(): void;
 }
 
@@ -168,7 +168,7 @@ export function startRun(
       return status;
     },
     isActive: () => status === 'running' || status === 'waiting',
-    /** Keeps what was said so far. */
+    /** Ends the run and stores what was said so far. */
     cancel() {
       ending.abort();
       keepAnswer();

@@ -251,7 +251,7 @@ export function openBusinesses({ accountOf }: Accounts) {
   });
 
   const add = (business: Business) => void businesses.push(business);
-  /** For events without a call by the owner, such as a customer's phone call. */
+  /** Finds a business for events without a call by the owner, such as a customer's phone call. */
   const withId = (id: string) => businesses.find((one) => one.id === id);
 
   const hire = (call: Call, { name, role }: Pick<Agent, 'name' | 'role'>) =>

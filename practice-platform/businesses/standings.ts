@@ -51,7 +51,7 @@ export function standingRoutes({ ownBusinesses }: Businesses, waiting: Waiting):
   };
 }
 
-/** Also adds a few things that wait in the garden business, and returns their ids. */
+/** Adds further businesses, and a few things that wait in the garden business. Returns the ids of these things. */
 export function addOtherBusinesses(
   owner: string,
   businesses: Businesses,

@@ -91,7 +91,7 @@ export function attestationOf(campaign: Campaign, applies: boolean) {
   };
 }
 
-/** The same rules that the app checks beforehand. */
+/** Checks consent by the same rules as the app. */
 export function checkConsent({ contacts, config }: Campaign) {
   if (!contacts.length) throw refuse(409, 'no_contacts_to_call');
   if (!isMarketing(config)) return;

@@ -11,7 +11,7 @@ import { makeWatch } from './watch.ts';
 export interface KeptScreen {
   id: string;
   meta: Record<string, unknown>;
-  /** By the name of the part. */
+  /** The uploaded files by the name of their part. */
   files: Record<string, { bytes: number; type: string; data: Buffer }>;
   uploads: number;
 }

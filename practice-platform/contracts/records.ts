@@ -79,7 +79,7 @@ export interface StoredFile {
 }
 
 export interface Delivery {
-  /** For a webhook, which retries by itself. */
+  /** Set for a webhook: its current state, which changes with each attempt. */
   sent?: { status: string; last_error: string };
   id: string;
   kind: string;

@@ -125,7 +125,7 @@ export function openConversations(
     answer({ ...from, agent, conversation, message: goal }, work);
   }
 
-  /** Prefers agents that report to this one. */
+  /** Gives a piece of work to another agent, preferably one that reports to this agent. */
   function handOut(
     from: Turn,
     parentRun: string,
@@ -258,7 +258,7 @@ export function openConversations(
     return Date.now() - end > BOOKED_AFTER ? 1 + run.work().length * 0.7 : undefined;
   }
 
-  /** For messages from the team canvas or the Core while the agent is at work: they join the active run. */
+  /** Adds a message from the team canvas or the Core to the run on which the agent is already working. */
   function joinRun(conversation: Conversation, run: Run, content: string) {
     run.steer(content);
     const metadata = { lane_input: 'joined' };

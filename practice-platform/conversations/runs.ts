@@ -44,7 +44,7 @@ interface Work {
     startLater(script: Script, afterMs: number): void;
   };
   raise: (need: Need) => Raised;
-  /** Called before the last event is sent, so that whoever gets that event finds the run ended. */
+  /** Called before the last event is sent, so that a reader of that event finds the run ended. */
   ended: (followUp?: Script) => void;
 }
 
@@ -253,7 +253,7 @@ export function startRun({
   }
 
   async function cutNetwork(ms: number) {
-    const patience = Date.now() + 5000; // there may be no reader
+    const patience = Date.now() + 5000; // stops waiting then, since there may be no reader
     while (!log.isAllRead() && Date.now() < patience) await pause(50);
     await pause(50);
     goAway(ms);

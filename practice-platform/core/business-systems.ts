@@ -132,7 +132,7 @@ export function businessSystems({
     audience,
   });
 
-  /** A request for a system: its run, and the pieces of work handed on in it. */
+  /** The systems being built: for each request its run, and the pieces of work handed on in it. */
   function systemsBeingBuilt(call: Call) {
     const manager = businesses.agentsOf(call).find(({ isManager }) => isManager);
     return store.of(manager?.id ?? '').flatMap((conversation) => {

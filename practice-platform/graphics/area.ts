@@ -64,7 +64,7 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
     return usage(call);
   }
 
-  /** Words in a prompt that cause a failure. */
+  /** Refuses prompts that contain certain words. */
   function judge(prompt: string) {
     if (/\b(weapon|forbidden)\b/i.test(prompt))
       throw new Refusal(400, { code: 'image_content_policy', message: 'Blocked by the content policy' });

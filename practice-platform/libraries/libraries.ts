@@ -1,7 +1,7 @@
 // Lists that are the same for all owners: public apps, ideas, tenders. A test can empty them, because no owner starts
 // with empty ones.
 
-/** For `shared(openLibraries)`. */
+/** Areas call `shared(openLibraries)`, so that a test can empty all of their lists at once. */
 export function openLibraries() {
   const lists: unknown[][] = [];
   let wereEmptied = false;

@@ -186,7 +186,7 @@ export function openLocalActions({ accountOf }: Accounts, devices: Devices, now:
     },
     /** Lets every poll that is held open check again whether it can be answered. */
     wakePolls: () => bell.ring(),
-    /** All computers have to register again. */
+    /** Forgets all computers, so that they have to register again. */
     forgetDevice() {
       for (const id of devices.keys()) forget(id);
     },

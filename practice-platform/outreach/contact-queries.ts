@@ -54,7 +54,7 @@ function mayGet({ email, phone, consent, emailBlocks }: Contact, channel: string
   return !!phone && !(channel === 'sms' ? consent.sms_opt_out : consent.whatsapp_opt_out);
 }
 
-/** Also requires that the contact hasn't left altogether. */
+/** Like `mayGet`, but the contact must also be active. */
 export const reaches = (contact: Contact, channel: string) =>
   contact.status === 'active' && mayGet(contact, channel);
 

@@ -115,7 +115,7 @@ export function change(profile: Profile, changes: Partial<Profile>) {
   return recordOf(Object.assign(profile, changes, { version: profile.version + 1 }));
 }
 
-/** Requires the fields that the validation reads. */
+/** The flow in a request. Refuses one without the fields that the validation reads. */
 function documentIn(body: Record<string, unknown>): FlowDocument {
   const document = Object(body.document) as FlowDocument;
   if (![document.nodes, document.fields, document.topics].every(Array.isArray))

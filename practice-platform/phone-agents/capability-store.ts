@@ -96,7 +96,7 @@ interface Talk {
   wanted?: Source | Action;
 }
 
-/** For `shared(openCapabilities)`. */
+/** Areas call `shared(openCapabilities)`, so that all of them use the same capabilities. */
 export function openCapabilities() {
   const services = new Map<string, Service>();
   const talks = new WeakMap<Run, Talk>();

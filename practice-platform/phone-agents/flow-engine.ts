@@ -28,7 +28,7 @@ interface Saying {
   message: string;
   /** These are the caller's first words, which don't answer a question yet. */
   isFirst: boolean;
-  /** The failure to play instead of an answer. */
+  /** The failure to simulate instead of an answer. */
   rejection?: string;
   /** Carries out an action step. */
   save(action: string, facts: RunState['facts']): Receipt;

@@ -44,7 +44,7 @@ export interface Said {
   /** A repeated request gets the same answer and counts once. */
   requestId?: string;
   at?: number;
-  /** The failure to play instead of an answer. */
+  /** The failure to simulate instead of an answer. */
   rejection?: string;
   /** Answers messages that ask for one of the agent's capabilities. */
   serve?(run: Run, message: string): Pick<TurnResult, 'speech' | 'service' | 'service_input'> | undefined;

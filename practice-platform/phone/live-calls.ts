@@ -47,7 +47,7 @@ export function liveCallRoutes(ground: Ground): Routes {
   };
 }
 
-/** For calls of the ready data, of which only the conversation was stored. */
+/** A call from the ready data, of which only the conversation was stored. */
 const earlierCall = (run: Run): WatchedCall => ({
   ...{
     id: run.id,

@@ -20,7 +20,7 @@ class Ended extends Error {}
 
 type Step = <Result = object>(op: string, fields?: object) => Promise<Result>;
 
-/** Runs `errand` in a session, and ends the session whatever happens. */
+/** Runs `errand` in a session, and ends the session even if the errand fails. */
 const inSession = (
   mode: 'browser' | 'computer',
   goal: string,

@@ -16,7 +16,7 @@ const resultOf = <Result>({ result }: Outcome): Result => Object(result);
 const failure = (outcome: Outcome) => ({ say: `That didn’t work. ${whyNot(outcome)}` });
 const switchedOff = { say: 'AI programs and MCP servers are turned off in your settings.' };
 
-/** The message is the task. It goes to the program that it names, else to the first one. */
+/** Gives the message as a task to the AI program that it names, else to the first one. */
 export const job = (): Script =>
   async function* ({ computer, message }) {
     const listed = await computer.ask('agents_list', {});

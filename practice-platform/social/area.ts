@@ -226,7 +226,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
         (media: MediaFacts) => {
           const { stage } = item;
           takeIn(item, Object.assign(made, media, { state: 'ready' }));
-          item.stage = stage; // an approved item stays approved until the fixed version is
+          item.stage = stage; // a fix doesn't send an approved item back to review
         },
         (failure: Error) => void Object.assign(made, { state: 'failed', error: failure.message }),
       );
@@ -578,7 +578,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
     /** The clock that decides when posts are published. */
     moveClock: posts.moveClock,
     setClock: posts.setClock,
-    /** Older platforms can't check posts. */
+    /** Whether this platform can check posts; older ones can't. */
     offerCheck: (isOffered: boolean) => void (hasCheck = isOffered),
     /** Somebody comments on the latest published post. */
     comment(text: string, author = 'Gal Peretz', title = '') {

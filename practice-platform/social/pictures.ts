@@ -49,7 +49,7 @@ function paint(seed: number, isWide: boolean) {
   return png();
 }
 
-/** Longer than a reel may be, in seconds. */
+/** Length in seconds of a clip that is too long for a reel. */
 export const LONG_CLIP = 95;
 
 /** A clip of the picture with the same number. Without an encoder it is a short clip that shows no clock. */

@@ -6,7 +6,7 @@ import { inTime } from '../../app/src/foundation/in-time.ts';
 import { ownPageAddress, type OwnPage } from '../../app/src/shared/own-origin.ts';
 
 export const usualBuild = join(process.cwd(), '.local', 'build');
-/** An app that takes longer to come to rest is ended. */
+/** An app that isn't ready for the next test within this time is ended. */
 const restWithinMs = 40_000;
 
 interface Ready {
@@ -30,7 +30,7 @@ export interface AppUnderTest extends Ready {
   kill(): Promise<void>;
   /** Ends all that a test has begun, and disconnects the driver. False when the app can't serve another test. */
   rest(): Promise<boolean>;
-  /** After `rest`: loads the main window's page anew, with a new driver. */
+  /** After `rest`: reloads the main window's page, with a new driver. */
   begin(): Promise<AppUnderTest>;
 }
 

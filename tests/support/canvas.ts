@@ -20,5 +20,5 @@ export async function canvasOf({ context }: Pick<PracticeApp, 'context'>): Promi
   throw new Error('The canvas never came');
 }
 
-/** By itself the test page hands one row for each agent over to the app; this makes it hand over `rows`. */
+/** Makes the test page hand over a feed of `rows` rows to the app, instead of one row for each agent. */
 export const handOverFeed = (canvas: Page, rows: number) => canvas.evaluate(`handOverFeed(${rows})`);

@@ -1,4 +1,4 @@
-// What an owner hands to the composer, for journeys and pictures.
+// Files, pastes and sound that an owner gives to the composer, for journeys and pictures.
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';

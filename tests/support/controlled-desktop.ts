@@ -1,4 +1,4 @@
-// A practice desktop on which programs expose their controls to others, with a form of another program to try them on.
+// A practice desktop on which programs let others use their controls, with a form in another program for tests.
 import { spawn } from 'node:child_process';
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';

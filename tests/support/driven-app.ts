@@ -136,7 +136,7 @@ async function passOn(connection: Connection) {
       if ('bareWindow' in message) return showBareWindow(message.bareWindow);
       if ('tell' in message) return windowMessages.tell(...message.tell);
       if (!message.sessionId && message.method === 'Target.setAutoAttach') {
-        // the browser's own way would also attach to new windows that pages open, and their requests would hang
+        // automatic attaching by the browser would include new windows that pages open, whose requests would then hang
         attachesViews = true;
         void browser.send('Target.getTargets').then(({ targetInfos }) => {
           targetInfos.forEach(attachView);

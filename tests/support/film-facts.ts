@@ -29,7 +29,7 @@ export function peaks(file: string, seconds: number): number[] {
   );
 }
 
-/** In LUFS. */
+/** The loudness of the whole file, in LUFS. */
 export function loudness(file: string): number {
   const report = execFileSync(
     'sh',

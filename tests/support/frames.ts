@@ -21,7 +21,7 @@ export const framesAfterKey = (page: Page, key: string) =>
 export const framesAfterShortcut = (page: Page, key: string) =>
   framesAfter(page, { type: 'keydown', key }, () => page.keyboard.press(`Control+${key}`));
 
-/** The median of the letters typed into a search. */
+/** The median number of frames for each letter typed into a search. */
 export async function framesPerLetter(page: Page, search: string, word: string) {
   await page.getByRole('searchbox', { name: search }).focus();
   const frames = [];

@@ -24,7 +24,7 @@ export function fillGitFolder(
   return fillFolder(folder, uncommitted);
 }
 
-/** The lines that git printed. The git settings of whoever runs the tests don't count. */
+/** The lines that git printed. The developer's own git settings are ignored. */
 export function git(folder: string, ...args: string[]): string[] {
   const author = ['-c', 'user.name=Dana', '-c', 'user.email=dana@bakery.example'];
   const env = { PATH: process.env['PATH'], GIT_CONFIG_NOSYSTEM: '1' };

@@ -32,7 +32,7 @@ export async function openHands(opening = sharedApp()) {
     };
   }
 
-  /** The card in its conversation, once it is about this text. */
+  /** The approval card in the conversation, once its subject or folder contains this text. */
   async function card(text: string) {
     const about = () => app.qv2.approvalState().then(({ item }) => [item?.subject, item?.real_place].join());
     await expect.poll(about).toContain(text);

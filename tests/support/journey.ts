@@ -42,7 +42,9 @@ export async function sharedApp({ env }: Pick<PracticeOptions, 'env'> = {}) {
   return asJourney(app);
 }
 
-/** An app for this test alone, as soon as its window stands: for start, sign-in, quit, crash and the desktop. */
+/**
+ * Starts an app for this test alone, for start, sign-in, quit, crash and the desktop. Resolves once its window is open.
+ */
 export async function openApp(options: PracticeOptions & { pageMayFail?: boolean } = {}) {
   const app = await startPracticeApp(options);
   const pageFailures = options.pageMayFail ? [] : failuresOfPage(app);
@@ -60,7 +62,7 @@ function asJourney(app: PracticeApp) {
     ...app,
     /** For `await app.text('#chat-title').toBe('Maya')`: waits until the element shows that. */
     text: (selector: string) => expect.poll(() => app.page.locator(selector).first().innerText()),
-    /** The same for all elements of a kind, as a list. */
+    /** The same for all elements that match, as a list. */
     texts: (selector: string) => expect.poll(() => app.page.locator(selector).allInnerTexts()),
   };
 }
@@ -74,7 +76,7 @@ async function dropResting() {
 /** The list grows as failures happen. */
 function failuresOfPage({ page }: PracticeApp) {
   const failures: string[] = [];
-  // what was thrown without a stack has an empty one, not none
+  // an error without a stack has an empty text as its stack
   page.on('pageerror', (failure) => failures.push(failure.stack || String(failure)));
   return failures;
 }

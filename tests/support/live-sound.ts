@@ -27,7 +27,7 @@ export async function watchSound(page: Page) {
       opened.tracks.push(...stream.getTracks());
       return stream;
     };
-    // a sound that isn't part of the page sends its events only to itself
+    // an audio element outside the document sends its events only to itself
     const play = HTMLMediaElement.prototype.play;
     HTMLMediaElement.prototype.play = function () {
       const quiet = () => opened.playing.delete(this);

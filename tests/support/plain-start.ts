@@ -1,5 +1,5 @@
-// Starts the app as its owner does, with no test driver attached. A copy of the build has a few lines more in its
-// pages, which report when the first view was painted by asking the platform for an agent of that name.
+// Starts the app as its owner does, with no test driver attached. The pages of a copy of the build contain a small
+// script: when the first view is painted, it sends the platform a request whose path contains the time.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { appendFileSync, cpSync, mkdtempSync, rmSync } from 'node:fs';

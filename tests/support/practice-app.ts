@@ -46,7 +46,7 @@ export async function startPracticeApp(options: PracticeOptions = {}) {
   });
 }
 
-/** Begins anew in an app at rest, without starting any process. */
+/** Prepares a running app for the next test, without starting any process. */
 export async function startOver({ platform, computer, begin, stop }: PracticeApp) {
   try {
     platform.reset();
@@ -78,7 +78,7 @@ export function asPracticeApp(
     computer,
     /** Calls `qv2` as the main window's page does. */
     qv2: bridgeOf(page),
-    /** The same for a business that may not be the open one. */
+    /** Calls `qv2` for the named business, which may not be the open one. */
     qv2In: (business: string): BusinessCalls => bridgeOf(page, undefined, business),
     /** Resolves when the agents of the open business are on screen. */
     mainView: () => page.locator('#agent-list [data-agent]').first().waitFor(),
@@ -89,7 +89,7 @@ export function asPracticeApp(
         page.evaluate('void qv2.disconnect()'),
       ]);
     },
-    /** Shows an approval card that no action stands behind. */
+    /** Shows an approval card without a real action. */
     showCard: (card: ApprovalView) => void app.process.send({ card }),
     /** Puts the computer's clock this much ahead of the real time. */
     async setClockAhead(ms: number) {

@@ -39,7 +39,7 @@ export function makePracticeComputer() {
     profile,
     /** This folder comes first on the search path. */
     programs,
-    /** Keeps the desktop of whoever runs the tests out of reach. */
+    /** Keeps tests away from the developer's own desktop. */
     env: {
       HOME: home,
       XDG_CONFIG_HOME: '',
@@ -56,7 +56,7 @@ export function makePracticeComputer() {
     /** Changes the settings file as an owner does by hand. A running app reads it at its next use. */
     changeSettings: (patch: Settings) =>
       void changeJson(join(profile, 'config.json'), (now) => ({ ...Object(now), ...patch })),
-    /** Makes the computer as new, while an app is at rest on it. */
+    /** Empties the computer for the next test, while the app stays open on it. */
     empty() {
       removeAllBut(folder, ['profile']);
       removeAllBut(profile, inUse);

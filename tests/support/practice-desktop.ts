@@ -52,7 +52,7 @@ async function startProgram(
   return { address, stop: () => void child.kill() };
 }
 
-/** A session bus without any service, so that tests can't reach the keyring of whoever runs them. */
+/** A session bus without any service, so that tests can't reach the developer's own keyring. */
 export async function startPracticeBus(): Promise<PracticePart | null> {
   const folder = mkdtempSync(join(tmpdir(), 'practice-bus-'));
   const settings = join(folder, 'bus.conf');
@@ -76,7 +76,7 @@ export async function startPracticeDisplay({
   size = '1280x900',
   keepsKeys = true,
 } = {}): Promise<PracticePart | null> {
-  // without -noreset the server restarts whenever its last client leaves, and refuses whoever connects just then
+  // without -noreset the server restarts whenever its last client leaves, and refuses clients that connect meanwhile
   const screen = ['-screen', '0', `${size}x24`, '-nolisten', 'tcp', '-noreset'];
   const server = await startProgram('Xvfb', ['-displayfd', '3', ...screen], 3);
   if (!server) return null;

@@ -19,7 +19,7 @@ export function callDriverBack(profile: string) {
 }
 
 /**
- * `onRestarted` gets each app that this profile's app has started in its own place. The returned function stops
+ * Each time this profile's app restarts itself, `onRestarted` gets the new process. The returned function stops
  * listening.
  */
 export function awaitRestarts(profile: string, onRestarted: (child: ChildProcess) => void) {

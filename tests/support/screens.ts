@@ -21,8 +21,8 @@ export async function openScreen({ page }: Pick<PracticeApp, 'page'>, name: Scre
 export const leaveScreen = ({ page }: Pick<PracticeApp, 'page'>) => page.evaluate('closeEmbed()');
 
 /**
- * Gives one answer to all that a screen can ask, but not to what keeps the app signed in. The returned function undoes
- * it.
+ * Gives one answer to every request that a screen can make, except those that keep the app signed in. The returned
+ * function undoes it.
  */
 export function answerAllCalls({ platform }: Pick<PracticeApp, 'platform'>, answer: PlayedAnswer) {
   const played = [

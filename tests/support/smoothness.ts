@@ -28,7 +28,7 @@ export async function watch(page: Page, work: () => Promise<unknown>) {
   return watcher.evaluate(({ end }) => end());
 }
 
-/** The same while a card of a graph is dragged in circles for two seconds. */
+/** Frames per second and the longest task while a card of a graph is dragged in circles for two seconds. */
 export async function watchDrag(page: Page, card: Locator) {
   const { x, y } = (await card.boundingBox())!;
   await page.mouse.move(x + 5, y + 5);

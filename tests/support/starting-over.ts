@@ -41,8 +41,8 @@ export function prepareStartingOver(connection: Connection) {
     return window;
   };
   /**
-   * Pages beside our own. Clearing the other partitions starts a process for each, so it is done only when there was
-   * one.
+   * Web views with foreign pages. Clearing their storage starts a process for each, so it is done only if there were
+   * any.
    */
   const views = new Set<string>();
   connection.browser.on('Target.targetInfoChanged', ({ targetInfo: { type, targetId } }) => {
@@ -95,7 +95,7 @@ async function fillScreen({ browser }: Connection, { page }: ShellWindow) {
   ] as const) {
     await browser.send('Browser.setWindowBounds', { windowId, bounds });
   }
-  // on the way the page has the full size for a moment and then a border again, so the size has to last
+  // while the window changes, the page briefly has the full size and then a border again, so the size has to last
   for (let attempt = 0, inARow = 0; attempt < 300; attempt++) {
     inARow = (await isFull()) ? inARow + 1 : 0;
     if (inARow === 10) return true;

@@ -1,4 +1,4 @@
-// Somebody else than the owner, in a browser of their own.
+// A browser for somebody other than the owner, such as a visitor.
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { afterAll, onTestFinished } from 'vitest';
 import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';

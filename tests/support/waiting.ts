@@ -10,7 +10,7 @@ export async function openList({ page }: Pick<PracticeApp, 'page'>) {
   await page.locator('.waiting-list > :not(.load-note)').first().waitFor();
 }
 
-/** Adds ready-made items that wait for the owner and opens the list, without a round of the watcher. */
+/** Adds ready-made items that wait for the owner and opens the list, without waiting for the watcher's next round. */
 export async function openFullList(app: PracticeApp) {
   const ready = app.platform.addReadyWaiting();
   await reloadPage(app);

@@ -1,4 +1,4 @@
-// Stays in the background, holds a display's stage, and carries out the commands that arrive at its socket.
+// Stays in the background with all that a display runs, and carries out the commands that arrive at its socket.
 import { createServer } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { parseArgs } from 'node:util';

@@ -8,7 +8,7 @@ import type { Stage } from './stage.ts';
 export interface Place extends Point {
   width: number;
   height: number;
-  /** Its element and its name. */
+  /** Describes the thing by its element and its name. */
   what: string;
   text: string;
   /** Scrolled away, or under something else of its page. */

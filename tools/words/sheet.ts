@@ -1,4 +1,4 @@
-/** Texts on their way to a translator and back: numbered lines, so that nobody writes a key. */
+/** Sheets for translators: the texts as numbered lines, so that a translator doesn't have to write any keys. */
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRightToLeft } from '../../app/src/shared/languages.ts';
@@ -32,7 +32,8 @@ const ofConsequence =
 /** `all` lists every text with its translation, for a second reader; otherwise only missing and stale ones. */
 export function sheetFor(root: string, selector: string, language: string, all: boolean): string[] {
   const size = ({ english }: Family) => Object.keys(english).length;
-  const largestFirst = families(root, selector).sort((one, other) => size(other) - size(one)); // whose terms the others follow
+  // the largest family comes first, because the others follow its terms
+  const largestFirst = families(root, selector).sort((one, other) => size(other) - size(one));
   const rows = largestFirst.flatMap((family) => {
     const states = statesOf(root, family, language);
     const [words, hebrew, notes] = [language, 'he', 'notes'].map((file) => wordsOf(family, file));

@@ -12,7 +12,7 @@ type Handler = (call: Call) => Promise<Reply>;
 
 interface Given {
   read(answer: Answer): Handler;
-  /** Also logs the attempt. */
+  /** Like `read`, but also logs the attempt. */
   write(operation: string, change: Answer): Handler;
 }
 

@@ -30,7 +30,7 @@ type Handler = (call: Call) => Promise<Reply>;
 interface Given {
   ground: Ground;
   read(answer: Answer): Handler;
-  /** Also logs the attempt. */
+  /** Like `read`, but also logs the attempt. */
   write(operation: string, change: Answer): Handler;
   /** The business account that a sender's number belongs to. */
   accountOfNumber(call: Call, number: string): string;

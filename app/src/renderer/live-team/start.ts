@@ -1,6 +1,6 @@
 // Connects the parts of the canvas and starts it.
 //
-// The way of a command: the owner writes it in quick dispatch, the command box or the group box.
+// The path of a command: the owner writes it in quick dispatch, the command box or the group box.
 // `runs/team-messages.ts` in the main process sends an agent's messages one after the other, whatever page or business
 // is open by then. A mission polls the command's run. `board.ts` announces what has changed, and the view on screen
 // paints it. The model and the missions know no view: views join `chrome/views.ts`, boxes over them join

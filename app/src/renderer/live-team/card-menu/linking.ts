@@ -234,7 +234,7 @@ export async function lkSave(agentId: string, parentId: string): Promise<boolean
   if (shownView() === 'team' && S.byId.has(agentId) && !isBusyElsewhere) {
     currentView()?.reveal(agentId);
     flashWall(agentId);
-    if (document.activeElement === document.body) currentView()?.focusCard(agentId); // lost when the card moved
+    if (document.activeElement === document.body) currentView()?.focusCard(agentId); // moving the card lost the focus
   }
   return true;
 }

@@ -31,7 +31,7 @@ export function safeAvatar(agent: Agent | undefined, origin = location.origin): 
   return address.pathname + address.search;
 }
 
-/** What a row shows of its agent, so that `whenDifferent` can redraw it after a change. */
+/** The facts about an agent that rows show. `whenDifferent` redraws a row when they change. */
 export const looksOf = (agent: Agent | undefined) => agent && [sayName(agent), agent.name, safeAvatar(agent)];
 
 /** A picture that covers the initials once it has loaded, and is removed if it fails. */

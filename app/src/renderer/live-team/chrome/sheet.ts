@@ -9,7 +9,7 @@ export interface Sheet {
   el: HTMLDialogElement;
   isOpen(): boolean;
   open(): void;
-  /** Also returns the focus to where it was. */
+  /** Closes the box and returns the focus to where it was. */
   close(): void;
   /** The box's heading with its close button. */
   head(...title: Child[]): HTMLElement;

@@ -9,11 +9,11 @@ export type ViewName = 'team' | 'map' | 'out';
 export interface View {
   show(): void;
   hide(): void;
-  /** The arrangement of agents may have changed. Called only while the view is shown. */
+  /** Called when the arrangement of agents may have changed, but only while the view is shown. */
   layout(): void;
   /** 1 zooms in, -1 zooms out, 0 shows everything. */
   zoom(direction: 1 | -1 | 0): void;
-  /** The search or the filter has changed. */
+  /** Called when the search or the filter has changed. */
   refit?(): void;
   /** Focuses the first agent that matches, for Enter in the search field. */
   focusFirst?(): void;

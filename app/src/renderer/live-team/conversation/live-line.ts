@@ -85,7 +85,7 @@ function elapsed(ms: number): string {
 
 let shown = '';
 
-/** Also called every second, to update the clock. */
+/** Redraws the line. Also called every second, to update its clock. */
 export function paintLive() {
   const state = liveState();
   const run = shownRun();

@@ -187,7 +187,8 @@ async function share(request: AccessRequest, account = '') {
 
 async function dismiss(request: AccessRequest) {
   drop(request);
-  await Live.dismissAccess(request.agentId, request.id).catch(() => {}); // else it returns with the next read
+  // otherwise the next read would show the request again
+  await Live.dismissAccess(request.agentId, request.id).catch(() => {});
   NEEDS.readAt = 0;
 }
 

@@ -20,10 +20,10 @@ async function ownBlob(path: string) {
   return (await api(path, { take, timeout: TIME_LIMIT })) as FileHead & { blob: Blob };
 }
 
-/** Object addresses by path, least recently used first. */
+/** Object URLs of files by path, least recently used first. */
 const shown = new Map<string, Promise<string>>();
 
-/** An object address under which a private picture can be shown. */
+/** An object URL under which a private picture can be shown. */
 export function ownUrl(path: string): Promise<string> {
   const address = shown.get(path) ?? ownBlob(path).then(({ blob }) => URL.createObjectURL(blob));
   shown.delete(path);

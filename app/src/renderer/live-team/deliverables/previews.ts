@@ -1,5 +1,5 @@
-// Previews for the tiles. They load when their tile comes near, and through `inLane`: what the browser loads by itself
-// would take the connections that the polls need.
+// Previews for the tiles. They load when their tile is nearly in view, and through `inLane`: if the browser loaded them
+// by itself, they would take the connections that the polls need.
 import { endMedia } from '../../shared/end-media.ts';
 import { h } from '../../shared/h.ts';
 import { picture } from '../card-parts/faces.ts';

@@ -1,4 +1,4 @@
-// One picture, video or sound over the whole page.
+// Shows one picture, video or sound over the whole page.
 import './viewer.css';
 import { decoded } from '../../../shared/web-address.ts';
 import { fill, h } from '../../shared/h.ts';
@@ -15,9 +15,9 @@ export interface Viewed {
   title: string;
   /** The file name for saving. */
   save?: string;
-  /** The file's own path, if `url` is an object address. The app can't save anything else. */
+  /** The file's own path, if `url` is an object URL. The app can't save anything else. */
   path?: string;
-  /** Release the object address when the viewer closes. */
+  /** Release the object URL when the viewer closes. */
   revoke?: boolean;
 }
 

@@ -44,7 +44,7 @@ export async function connLoad(fresh = false) {
   connectionsRead.tell();
 }
 
-/** Without duplicates. */
+/** The names of an agent's connections, without duplicates. */
 export const connNames = (agentId: string) => [
   ...new Set((CONN.by.get(agentId) ?? []).map(({ label, service }) => label || service).filter(Boolean)),
 ];

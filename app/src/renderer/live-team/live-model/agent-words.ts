@@ -16,8 +16,8 @@ export function roleOf({ role, name }: Agent): string {
 }
 
 /**
- * An agent's department. On right-to-left pages an English name, which comes from a template, gives way to
- * `department`.
+ * An agent's department. On right-to-left pages an English name, which comes from a template, is replaced by the stored
+ * field `department`.
  */
 export function deptLabel({ meta }: Agent): string {
   const first = Array.isArray(meta.department_ids) ? str(meta.department_ids[0]) : '';

@@ -78,7 +78,7 @@ async function turn(poll: Poll) {
       if (data !== UNCHANGED) ingest[poll](data);
       else if (poll === 'ops') noteWorking();
       if (poll !== 'agents') netOk();
-      // running commands also end by time, so they are told even without news
+      // running commands can also time out, so listeners are called even if nothing has changed
       if (data !== UNCHANGED || running().length) listRead.tell(poll);
     } catch (failure) {
       if (!(failure instanceof HttpError)) reportError(failure);

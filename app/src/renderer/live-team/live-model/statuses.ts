@@ -5,7 +5,7 @@ import type { Status } from './status-names.ts';
 import { agentOfKey, isOff, S, type NodeKey, type Overlay } from './store.ts';
 import { waitItems } from './wait-items.ts';
 
-/** Only by the platform's data. */
+/** An agent's status by the platform's data alone. */
 export function opsStatus(agent: Agent | undefined): Status {
   if (!agent) return 'idle';
   if (isOff(agent) || agent.meta.admin_disabled) return 'off';

@@ -69,7 +69,7 @@ export const agentOfKey = (key: NodeKey) => (key.startsWith('a:') ? S.byId.get(k
 export const isManager = (agent: Agent) => agent.meta.is_agent_manager === true;
 export const managerAgent = () => S.agents.find(isManager);
 
-/** Stands for the whole business, because each has an agent manager of its own. */
+/** The agent manager's id. It identifies the business, because each business has its own manager. */
 export const teamId = () => managerAgent()?.id ?? '';
 
 /** Paused and archived agents accept no commands. */

@@ -223,7 +223,7 @@ export function applyEdgeState(edge: Edge, defs: SVGElement) {
 export const delPoly = ({ id, parentId, key }: HandOff): Poly | undefined =>
   (EDGES.get(`d:${id}`) ?? EDGES.get(treeKey(agentKey(parentId), key)))?.P;
 
-/** The whole way through the tree from the owner to a card. */
+/** The whole path through the tree from the owner to a card. */
 export function pathTo(key: NodeKey): Poly | undefined {
   const parts = [];
   for (let at = key, above; (above = TREE.parent.get(at)); at = above) {

@@ -299,7 +299,7 @@ function updateSpot() {
   spot.setAttribute('cy', String(owner.ty + owner.h / 2));
 }
 
-/** Defines that light's gradient; its colour is a token. */
+/** Defines the gradient of the light behind the owner's card; its colour is a token. */
 function buildDefs(defs: SVGElement) {
   const gradient = defs.appendChild(sv('radialGradient', { id: 'spot' }));
   for (const [offset, opacity] of [

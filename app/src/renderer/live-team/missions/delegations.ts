@@ -150,7 +150,7 @@ export function onDelDone(mission: Mission, event: RunEvent, state: 'done' | 'fa
     until: Date.now() + (delegation.eph ? 9000 : 7000),
   });
   setTimeout(() => motion.pulseDel(delegation, true, state === 'done' ? 'A' : 'R'), 60);
-  // the sub-agent's card goes; another agent no longer counts as involved
+  // removes a sub-agent's card; any other agent keeps its card, but no longer counts as involved
   setTimeout(
     () => {
       delegation.gone = true;

@@ -47,7 +47,7 @@ export function handOver(
   return new Promise((resolve) => ends.set(id, resolve));
 }
 
-/** The message's text is in a box again, or stored as a draft. */
+/** Call once a message's text is back in a box or stored as a draft, so that the app forgets the message. */
 export function takeBack(id: string) {
   unsent.delete(id);
   desktop?.takeBack(id);

@@ -40,7 +40,7 @@ export const missionStarted = listeners<{ mission: Mission; options: MissionOpti
 export const missionMoved = listeners<{ mission: Mission; line: string }>();
 export const missionFinished = listeners<Mission>();
 export const missionDropped = listeners<Mission>();
-/** The mission has another newest answer, or the agent has confirmed what it understood. */
+/** The mission has a newer answer, or the agent has confirmed what it understood. */
 export const missionAnswered = listeners<Mission>();
 
 const PERIOD = 1500;

@@ -82,7 +82,7 @@ function send(agentId: string, way: Way, text: string, options: SendOptions): Pr
   return follow(newMission(agentId, text, 'live', options), ended);
 }
 
-/** For a message whose files are still being read. It keeps its place in the agent's queue. */
+/** Sends a message once its files have been read. Until then it keeps its place in the agent's queue. */
 export function sendCommandWhen(agentId: string, way: Way, later: LaterCommand): Promise<Sent> {
   const { id, ready, written, files } = later;
   if (!isHandedOver()) {
@@ -110,7 +110,7 @@ export async function follow(mission: Mission, ended: Promise<TeamOutcome>): Pro
 /** By agent: the end of its queue. It never rejects. */
 const SENDQ = new Map<string, Promise<unknown>>();
 
-/** Sends from this page. The queue may be long, so the text is stored until then, in case the owner quits. */
+/** Sends from this page. The queue may be long, so the text is stored until it is sent, in case the owner quits. */
 function fromHere(agentId: string, { inLine }: Way, typed: string, go: () => Promise<Sent>): Promise<Sent> {
   const letGo = S.drafts.lend(agentId, typed);
   const before = inLine ? SENDQ.get(agentId) : undefined;
@@ -124,7 +124,7 @@ function fromHere(agentId: string, { inLine }: Way, typed: string, go: () => Pro
   return sent;
 }
 
-/** For the platform's site, the demo and stored data files. */
+/** Starts a command without the app: on the platform's site, in the demo, or with a stored data file. */
 async function start(agentId: string, { useConv }: Way, text: string, options: SendOptions): Promise<Sent> {
   const mode = DEMO ? 'demo' : FIXTURE ? 'replay' : 'live';
   const mission = newMission(agentId, text, mode, options);

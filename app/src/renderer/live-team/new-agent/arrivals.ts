@@ -11,7 +11,7 @@ import { actsWarm } from '../writing/common-actions.ts';
 
 const LASTS = 15 * 60_000;
 
-/** When each of them was created, by id. */
+/** When each new agent was created, by its id. */
 const arrived = new Map<string, number>();
 
 function isFresh(id: string): boolean {
@@ -20,7 +20,7 @@ function isFresh(id: string): boolean {
   return arrived.has(id);
 }
 
-/** The owner has looked at the agent. */
+/** Removes the mark of a new agent once the owner has looked at it. */
 export function noLongerFresh(id: string) {
   if (arrived.delete(id)) paintWallCard(id);
 }
@@ -56,7 +56,7 @@ export async function naArrived(ids: string[]): Promise<string | undefined> {
   return first;
 }
 
-/** Leaves the deliverables, which have no place for an agent. */
+/** Leaves the view of deliverables, which shows no agents. */
 export function showTeam() {
   if (shownView() === 'out') setView('team');
 }

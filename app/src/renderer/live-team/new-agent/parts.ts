@@ -10,7 +10,7 @@ export interface Parts {
 export const main = (words: string, run: () => unknown, disabled = false) =>
   h('button.primary', { type: 'button', disabled, onclick: run }, words);
 
-/** Everything typed goes into the state at once, so that the dialog can be redrawn at any time. */
+/** A labelled field. Everything typed is stored in the state at once, so that the dialog can be redrawn at any time. */
 export function field(
   label: string,
   value: string,

@@ -289,8 +289,8 @@ export function failureWords(failure: unknown, network: string): string {
 }
 
 /**
- * The same after an introduction such as "Couldn't send: …". That is left out if no answer came, because the outcome is
- * unknown then.
+ * Like `failureWords`, after an introduction such as "Couldn't send: …". The introduction is left out if no answer
+ * came, because the outcome is unknown then.
  */
 export function failureBehind(failure: unknown, place: (detail: string) => string): string {
   const words = failureWords(failure, t('network'));

@@ -46,7 +46,7 @@ export function startBody(message: string, more?: CommandExtras) {
 
 export const Live = {
   agents: () => api('/api/agents?include_archived=false', { whole: true }),
-  /** Also updates the manager's knowledge of the team. */
+  /** Gets the agent manager. The platform also updates the manager's knowledge of the team. */
   manager: () => ask('/api/agents/manager', {}, 30_000),
   ops: () => api('/api/agents/operations?limit=200', list),
   dels: () => api('/api/agents/delegations?limit=120', list),

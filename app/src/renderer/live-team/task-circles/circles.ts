@@ -23,7 +23,10 @@ export interface Circle {
   /** Distance from the centre of the agent's card, at full size. */
   dx: number;
   dy: number;
-  /** The shape of the team view in which the owner has placed the circle. In any other it makes way for cards. */
+  /**
+   * The shape of the team view in which the owner has placed the circle. In any other shape the circle makes way for
+   * cards.
+   */
   chosenIn: string;
   at: number;
   /** Used while there is no mission. */
@@ -55,7 +58,7 @@ export const circles = new Map<string, Circle>();
 
 /** The number or the places of circles have changed. */
 export const circlesChanged = listeners();
-/** One circle looks different. `isNews`: its run or its state is another one. */
+/** A circle has to be redrawn. `isNews`: it has another run or another state. */
 export const circleChanged = listeners<{ circle: Circle; isNews: boolean }>();
 export const circleRemoved = listeners<Circle>();
 
@@ -152,7 +155,7 @@ function join(mission: Mission) {
   Object.assign(same, { mission, doneAt: 0, tick: '', runId: mission.runId });
 }
 
-/** For commands that run already when the owner turns the circles on. */
+/** Gives circles to commands that run already when the owner turns the circles on. */
 export function adoptRunning() {
   for (const mission of S.missions.values()) {
     if (mission.finished || circleOf(mission) || S.hidden.has(mission.agentId)) continue;
@@ -174,7 +177,7 @@ export function follow(mission: Mission, line: string) {
   if (mission.finished) {
     if (isOver(circle)) circle.doneAt ||= Date.now();
     else if (mission.mode === 'live') {
-      // it waits for the owner or has gone quiet: from now on `watch.ts` polls its run
+      // the task waits for the owner or has gone quiet: from now on `watch.ts` polls its run
       circleByMission.delete(mission);
       Object.assign(circle, { mission: undefined, heardAt: Date.now() });
     }

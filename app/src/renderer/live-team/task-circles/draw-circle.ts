@@ -143,7 +143,7 @@ export function drawCircle(circle: Circle): Drawn {
     again.hidden = circle.local || !over || !circle.request;
     if (!over || circle.local || !circle.runId) {
       if (!over && wasAsked) {
-        // another message of its conversation has started it again
+        // another message of the conversation has restarted the task
         [wasAsked, cost] = [false, 0];
         fill(inside, ico(circle.icon));
       }

@@ -23,7 +23,7 @@ export interface Surroundings {
   taken: Point[];
   /** The part of the layer that is in sight. */
   area: Box;
-  /** The whole layer, except what always lies below the toolbar. It can grow downwards. */
+  /** The whole layer, except the part that the toolbar covers. The layer can grow downwards. */
   whole: Box;
   /** Scale of the circles. */
   size: number;

@@ -121,7 +121,7 @@ function pull(event: PointerEvent) {
   handle.addEventListener('pointercancel', end);
 }
 
-/** Undefined if no task can stand there; the page finds a place then. */
+/** Where the owner dropped the task. Undefined if it can't stand there; the page finds a place then. */
 function droppedAt(id: string, { clientX: x, clientY: y }: PointerEvent) {
   const card = cardOf(id)?.getBoundingClientRect();
   const area = wall().main.getBoundingClientRect();

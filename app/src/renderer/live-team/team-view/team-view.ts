@@ -178,7 +178,7 @@ export function zoomPlaneAt(factor: number, x: number, y: number) {
   main.scrollTop += py * (TW.s - before);
 }
 
-/** For a new window size: the whole team if it stays readable, else its full width, from the top. */
+/** Fits the team into a new window size: all of it if it stays readable, else its full width, from the top. */
 export function wallFitWindow() {
   if (!wallPlane() || !TW.W) return wallPlane() ? wallZoom(0) : wallApplyZoom();
   const { main } = wall();

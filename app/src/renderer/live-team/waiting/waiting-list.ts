@@ -260,7 +260,7 @@ function entryRow(entry: Entry) {
     t(kind === 'ask' ? 'wt_answer' : 'wt_toConv'),
   );
   return row(
-    // with the agent's id, because handed-on work names the conversation of the agent that asked
+    // the key includes the agent's id, because handed-on work names the conversation of the agent that asked
     `${agent.id} ${matterOf(entry)}`,
     agent,
     [[words, line].filter(Boolean).join('\n'), at > 0 && [' · ', timeSince(at)]],

@@ -29,8 +29,8 @@ export function t(key: CanvasWord, values: Values = {}): string {
   );
 }
 
-/** For a key that is put together, such as "s_" and a status. */
+/** The text for a key that is put together, such as "s_" and a status. */
 export const tKey = (key: string, values?: Values) => t(key as CanvasWord, values);
 
-/** For a key that comes from outside. */
+/** Whether there is a text for a key that comes from the platform's data. */
 export const hasWord = (key: string): key is CanvasWord => Object.hasOwn(english, key);

@@ -322,7 +322,7 @@ function doSend() {
   closeCmd(true);
 }
 
-/** For the demo, which types a command by itself. */
+/** Types a text into the open box, for the demo. */
 export function typeIntoCmd(text: string) {
   if (!CB.open) return;
   ta.value = text;

@@ -49,7 +49,7 @@ function withBack(written: string, text: string, earlier: string) {
   return paragraphs(written.slice(0, end), text, written.slice(end && end + 2));
 }
 
-/** The caret stays at its place in the text. */
+/** Puts a refused message back into its box. The caret stays at its place in the text. */
 export function putBack(ta: HTMLTextAreaElement, { text, earlier }: CameBack) {
   const { value, selectionStart, selectionEnd } = ta;
   const end = endIn(value, earlier);

@@ -16,7 +16,7 @@ export interface FileRecord extends ReadFile {
   busy: boolean;
   /** The error to show; empty if there is none. */
   bad: string;
-  /** Object address of a small preview. */
+  /** Object URL of a small preview. */
   url: string;
   /** The file belongs to a message that was sent but isn't accepted yet. */
   going: boolean;
@@ -136,13 +136,13 @@ function letGo(agentId: string, gone: FileRecord[]) {
   );
 }
 
-/** The owner removes a file. */
+/** Removes a file for the owner. */
 export function attDrop(agentId: string, record: FileRecord) {
   letGo(agentId, [record]);
   if (isHandedOver()) void fetch(placeInApp(record), { method: 'DELETE' }).catch(() => {});
 }
 
-/** The message with these files was accepted. */
+/** Removes the files of a message that was accepted. */
 export const attSent = letGo;
 
 /** Restores the files of a message that an earlier page sent and that didn't arrive. */
@@ -161,7 +161,7 @@ export function attGoing(agentId: string, records: FileRecord[], going: boolean)
   filesChanged.tell(agentId);
 }
 
-/** If nothing could be sent because a file failed, says so. */
+/** Tells the owner if nothing could be sent because a file failed. */
 export function attNothing(agentId: string) {
   if (attWaiting(agentId).some(({ bad }) => bad)) toast(t('att_fail'));
 }

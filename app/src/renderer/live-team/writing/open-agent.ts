@@ -57,7 +57,7 @@ function waitingConversation(agentId: string): string {
   return (isAsking && last) || asked || (agentFailed(agentId) && failedConversation(agentId)) || last;
 }
 
-/** The conversation of its latest task or run that failed. */
+/** The conversation of the agent's latest failed task or run. */
 function failedConversation(agentId: string): string {
   const ops = S.ops.get(agentId);
   const tasks = (ops?.tasks ?? [])

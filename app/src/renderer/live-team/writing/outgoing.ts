@@ -44,7 +44,7 @@ export interface LaterMessage {
   preview: string;
 }
 
-/** For a message whose files are still being read. It leaves the box now, and is sent once they are. */
+/** Takes a message out of its box while its files are still being read. It is sent once they are. */
 export function attLater(agentId: string, typed: string, act?: ReadyAction): LaterMessage | undefined {
   const files = attWaiting(agentId).filter(({ bad }) => !bad);
   const own = str(typed);

@@ -28,7 +28,7 @@ let isStarting = false;
 
 const canSpeak = () => !desktop && !convLocal() && hasMicrophoneAccess() && 'MediaRecorder' in globalThis;
 
-/** The box has closed, or is open on another agent now. */
+/** Stops the recording of a box that has closed, or is open on another agent now. */
 export function voxCancel(box: Box | undefined) {
   if (box && current?.box === box) current.stop(false);
 }
