@@ -241,7 +241,7 @@ function followDesktop() {
     const endings: Promise<unknown>[] = [];
     // closed first, while the code that blocks the captured page's changes is still running
     if (holdsCapture()) endings.push(endCapturesInTime());
-    // the hidden pages go on meanwhile, so that actions with several steps are completed
+    // the hidden pages keep running meanwhile, so that changes with several steps are completed
     if (areUnderway() && !hasWaited) endings.push(answersInTime());
     const restores = hasWaited ? undefined : restoresUnderway();
     if (restores) endings.push(inTime(LONGEST_RESTORE_MS, restores));
@@ -291,7 +291,7 @@ async function appear(
     ['updates', () => startUpdating(isCapturing)],
     ['main window', () => createWindow({ hidden })],
   ]);
-  await endOfTurn(); // sends the request for the window now, so that the browser creates it during the next steps
+  await endOfTurn(); // the browser gets the request for the window now, and creates it during the next steps
   takeSteps([
     ['tray', createTray],
     ['shortcut', registerLauncherKeys],
@@ -301,7 +301,7 @@ async function appear(
   ]);
 }
 
-/** Things that an earlier, killed start of the app may have left. */
+/** What an earlier start of the app may have left when it was killed. */
 const kindsOfLeftovers = [
   processGroups,
   filesAside,

@@ -22,7 +22,7 @@ async function askInTurn() {
     withBusiness('', () => readAccount({ early })),
     listBusinesses({ early }),
   ]);
-  if (!businesses?.some(({ id }) => id === selected)) return; // the page chooses one first
+  if (!businesses?.some(({ id }) => id === selected)) return; // the page chooses a business first
 
   void Promise.allSettled([
     makeEarly(agentRows['agents:operations']!()),
@@ -32,6 +32,6 @@ async function askInTurn() {
   ]);
   const manager = await makeEarly(agentRows['agents:manager']!());
   const agent = textOrJson(asFields(manager)['agent_id']);
-  // no messages, which would be outdated while a run is active
+  // loads only the list of conversations: messages would be outdated while a run is active
   if (agent) await makeEarly(conversationRows['agents:conversations']!(agent));
 }

@@ -1,4 +1,4 @@
-// Tests the common code of all rows, and rows and small channels with logic of their own.
+// Tests the code that all rows share, and those rows and small channels that have logic of their own.
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { startPracticePlatform, type PracticePlatform } from '../../../practice-platform/index.ts';
 import { openSessionSecret, saveSessionSecret } from '../settings/session-secret.ts';

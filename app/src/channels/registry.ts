@@ -26,7 +26,7 @@ export function answer<Channel extends RequestChannel>(
   answerFrom(channel, (_sender, ...values) => handler(...values));
 }
 
-/** The same for handlers that need the sender. */
+/** Like `answer`, for handlers that need the sender. */
 export function answerFrom<Channel extends RequestChannel>(
   channel: Channel,
   handler: (sender: Sender, ...values: SentTo<Channel>) => Answer<Channel>,

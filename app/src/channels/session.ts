@@ -37,7 +37,7 @@ export function registerSessionChannels() {
   });
 }
 
-/** The log says it in English, since a terminal without the fonts can't show the language itself. */
+/** Logs in English which fonts are missing, since a terminal without them can't show the owner's language. */
 async function tellMissingFonts() {
   const fonts = await missingFonts([currentLang()]);
   if (!fonts.length) return;

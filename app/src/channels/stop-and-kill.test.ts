@@ -85,7 +85,7 @@ test('an effect whose row was not written gets it from the next start, once, wit
   await unwrittenRows.clear();
   const [cutOff] = await list();
   expect(cutOff).toMatchObject({ status: 'failed', outcome_unknown: true, can_undo: true });
-  goOn(); // otherwise the undo would wait for it
+  goOn(); // lets the action end; otherwise the undo would wait for it
   expect(await undo(cutOff!.id)).toMatchObject({ ok: true });
   expect(readFileSync(path, 'utf8')).toBe('new');
 });

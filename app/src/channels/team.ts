@@ -48,7 +48,7 @@ export function registerTeamChannels() {
   });
   whenNotSent((business, { status = 0, lost = NOT_ARRIVED }) => {
     const seen = canvasInSight();
-    if (seen && businessOfPage(seen.address) === business) return; // the page itself reports it
+    if (seen && businessOfPage(seen.address) === business) return; // the visible page itself tells the owner
     tellWindow('team:not-sent', business, { status, code: status ? '' : lost });
   });
   hearCanvas(canvasChannels.takeBack, (_sender, id) => takeBack(textOrJson(id)));
@@ -59,7 +59,7 @@ export function registerTeamChannels() {
   });
 }
 
-/** Ignores messages from other pages. */
+/** Listens to messages of the canvas page, and ignores those of other pages. */
 function hearCanvas(channel: string, listener: (sender: Sender, ...values: unknown[]) => void) {
   shell.channels.receive(channel, (sender, ...values) => {
     if (isCanvas(sender.address)) listener(sender, ...values);

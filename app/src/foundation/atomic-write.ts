@@ -1,4 +1,4 @@
-// Writes a file beside its place and renames it: the place holds the old content or the whole new one, never a part.
+// Writes a temporary file and renames it, so that the path has the old content or the whole new one, never a part.
 import { randomBytes } from 'node:crypto';
 import { constants, type Stats } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -23,13 +23,13 @@ interface WriteOptions {
   overwrite?: boolean;
   /** A copy of the version that may be replaced. If the file is another one by now, the write fails with `ChangedSince`. */
   kept?: string | undefined;
-  /** The modification time that the file gets; the present when missing. */
+  /** The modification time that the file gets; now, if missing. */
   time?: Date | undefined;
 }
 
 /**
- * Writes where `target` really leads, so a link stays a link; a replaced file keeps its mode. Without `overwrite` a
- * file that is there fails the write with EEXIST, also one that appeared a moment ago. The folder must exist.
+ * Writes to the file to which `target` leads, so a link stays a link; a replaced file keeps its mode. Without
+ * `overwrite` this fails with EEXIST if the file exists, even if it appeared a moment ago. The folder must exist.
  */
 export async function atomicWrite(
   target: string,
@@ -46,10 +46,11 @@ export async function atomicWrite(
 }
 
 /**
- * A copy with the source's mode and time takes the place of whatever has that name. A link there is replaced, never
- * followed. `whenReady` runs once the copy is whole, just before it takes its place. It may answer the path of a copy
- * of the version to replace, or "" if nothing may be there; any other version fails with `ChangedSince`. With `flushes`
- * false the caller calls `flushFile` after the last of many files, which takes a tenth of the time.
+ * Copies `source` with its mode and time to `place`, and replaces what is there; a link there is replaced, not
+ * followed. `whenReady` is called when the copy is complete, just before the replacing. It may return the path of a
+ * copy of the version to replace, or "" if nothing may be there; if another version is found, this fails with
+ * `ChangedSince`. With `flushes` false, the caller calls `flushFile` after the last of many files, which takes a tenth
+ * of the time.
  */
 export async function atomicCopy(
   source: string,
@@ -74,7 +75,7 @@ async function replace(temporary: string, place: string, kept: string | undefine
   });
 }
 
-/** Removes the file while it has that digest. What has been saved there meanwhile stays: `ChangedSince`. */
+/** Removes the file if it still has this digest. Otherwise the file stays, and this fails with `ChangedSince`. */
 export async function removeKnown(place: string, digest: string) {
   await withFileBeside(place, async (temporary) => {
     await unlessMissing(rename(place, temporary));
@@ -86,7 +87,10 @@ export async function removeKnown(place: string, digest: string) {
   });
 }
 
-/** Makes a new file, filled by `write`, under the first of `names` that is free, and answers its path. Replaces nothing. */
+/**
+ * Makes a new file under the first of `names` that is free, lets `write` fill it, and returns its path. Replaces
+ * nothing.
+ */
 export async function createFreely(
   folder: string,
   names: Iterable<string>,
@@ -110,15 +114,15 @@ export async function createFreely(
 }
 
 /**
- * A new file with the source's bytes, mode and modification time; fails when the name is taken. `known` saves another
- * `stat` of the source.
+ * Makes a copy with the source's bytes, mode and modification time. Fails if the name is taken. With `known`, the
+ * source's details needn't be read again.
  */
 export async function copyWithTime(
   source: string,
   copy: string,
   known?: { mtimeMs: number; mode: number; atimeMs?: number },
 ) {
-  // the time from before the copy: a file that changes meanwhile must not pass for saved
+  // the time from before copying: if the file changes meanwhile, the copy must count as outdated
   const { mtimeMs, mode, atimeMs = mtimeMs } = known ?? (await stat(source));
   await copyFile(source, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
   if (mode & SPECIAL_MODE_BITS) await chmod(copy, mode & 0o7777).catch(whereUnsupported);
@@ -173,7 +177,7 @@ async function withFileBeside(place: string, use: (temporary: string) => Promise
   }
 }
 
-/** Ignores failures of memory sticks and network folders, which may know no owners, modes or flushing. */
+/** Ignores failures of memory sticks and network folders, which may not support owners, modes or flushing. */
 function whereUnsupported(failure: unknown): undefined {
   if (!['EPERM', 'EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS'].includes(errorCode(failure))) throw failure;
 }

@@ -36,7 +36,7 @@ export function openCrashLog(surroundings: Surroundings) {
   log = { ...surroundings, file, mayRecord: rateLimit(PER_MINUTE, 60_000) };
 }
 
-/** Null when the entry was not written. Never throws, since an uncaught failure would be recorded here again. */
+/** Returns null if the entry wasn't written. Never throws, since an uncaught failure would be recorded here again. */
 export function recordCrash(kind: CrashKind, failure: unknown, { where = '' } = {}): CrashEntry | null {
   try {
     if (!log?.mayRecord()) return null;
@@ -58,7 +58,7 @@ export function recordRenderer(payload: Partial<WindowError> | undefined) {
   return recordCrash('window_error', failure, { where });
 }
 
-/** Records crashed processes. A clean exit is no crash, nor is a killed process, unless it showed a window. */
+/** Records crashed processes. A clean exit isn't recorded, and a killed process only if it showed a window. */
 export function recordProcessGone(gone: {
   type: string;
   reason: string;
@@ -103,7 +103,7 @@ function makeEntry(around: Surroundings, kind: CrashKind, failure: unknown, wher
   };
 }
 
-/** Every own page is an "index.html": only its folder tells them apart. */
+/** The address's folder and file name, since all of the app's own pages are called "index.html". */
 function pageName(address: string): string {
   return URL.canParse(address)
     ? new URL(address).pathname.split('/').filter(Boolean).slice(-2).join('/')

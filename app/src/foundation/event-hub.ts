@@ -1,4 +1,4 @@
-// Events by which a folder tells those that import it that something happened.
+// Events by which a module informs others that it can't import.
 import type { EventChannel, EventValues } from '../shared/channels.ts';
 
 export function news<Values extends unknown[] = []>() {
@@ -27,7 +27,7 @@ export const ownerSettled =
 /** The owner has opened another business. */
 export const businessChanged = news<[id: string]>();
 
-/** Every message for the main window's page; the window's own module delivers them. */
+/** Messages for the main window's page. `deliverWindowMessages` sends them. */
 export const windowMessages = news<[channel: EventChannel, values: unknown[]]>();
 
 export function tellWindow<Channel extends EventChannel>(channel: Channel, ...values: EventValues<Channel>) {

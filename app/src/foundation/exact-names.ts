@@ -62,7 +62,7 @@ export function percentEncoded(name: string): string {
   return [...bytesOf(name)].map(letter).join('');
 }
 
-/** What the folder holds. */
+/** The folder's entries. */
 export async function entriesOf(folder: string): Promise<Entry[]> {
   const path = onDisk(folder);
   const entries = await files.readdir(path, { withFileTypes: true });
@@ -123,7 +123,10 @@ function exactTime(time: number | Date): number | Date {
 
 let turnBegan = 0;
 
-/** Asks synchronously, which is ten times as fast as Node's file threads. Gives way to other work every few milliseconds. */
+/**
+ * Makes a synchronous file call, which is ten times as fast as one on Node's file threads. Lets other work run every
+ * few milliseconds.
+ */
 async function inItsTurn<Answer>(ask: () => Answer): Promise<Answer> {
   if (performance.now() - turnBegan > LONGEST_TURN_MS) {
     await nextTurn();

@@ -21,7 +21,7 @@ const SET: Partial<Record<NodeJS.Architecture, number>> = {
 };
 export const setAttributeCall = SET[process.arch] ?? 0;
 
-/** Perl functions that read and write attributes. Those that the system keeps for itself are left alone. */
+/** Perl functions that read and write attributes, except those that only the system may change. */
 export const ATTRIBUTES = `
 my $most = 65536;
 my @lists = ('system.posix_acl_access', 'system.posix_acl_default');
@@ -111,7 +111,7 @@ export function listWith(
   return list.toString('hex');
 }
 
-/** Whether all saved attributes are there. Further tags are fine, a further access list isn't. */
+/** Whether all saved attributes are present. Additional tags are allowed, an additional access list isn't. */
 export const holdsAttributes = (present: Attributes = {}, saved: Attributes = {}) =>
   Object.entries(saved).every(([name, value]) => present[name] === value) &&
   Object.keys(present).every((name) => name in saved || name.startsWith('user.'));

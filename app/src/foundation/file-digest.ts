@@ -1,4 +1,4 @@
-// SHA-256 in lower-case hexadecimal: how log, restore points and executors tell one content from another.
+// SHA-256 in lower-case hexadecimal. The activity log, restore points and executors compare files by it.
 import { createHash } from 'node:crypto';
 import { readFile, readingStream, stat } from './exact-names.ts';
 

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
 export interface BodyOptions {
-  /** The longest wait for the next piece. The whole transfer may take as long as it likes. */
+  /** The longest wait for the next piece. The whole transfer has no time limit. */
   idleTimeoutMs?: number;
   onProgress?(received: number): void;
 }

@@ -2,7 +2,10 @@
 // starts every later payload, so nothing here may be renamed or removed.
 
 export interface HeldLock {
-  /** Also reports the second launches that came before. Answers a function that releases the lock. */
+  /**
+   * Calls `onSecondLaunch` for each further launch of the app, also for earlier ones. Returns a function that releases
+   * the lock.
+   */
   takeOver(onSecondLaunch: (args: string[]) => void): () => void;
 }
 

@@ -19,7 +19,7 @@ interface Mount {
   folder: string;
 }
 
-/** By the place of the mount, "" for the root. `ofDisk` are all mounts of the same disk. */
+/** Keys are the paths of the mounts, "" for the root. `ofDisk` lists all mounts of the same disk. */
 type MountTable = ReadonlyMap<string, { folder: string; type: string; ofDisk: Mount[] }>;
 
 let known: { at: number; mounts: MountTable } | undefined;

@@ -12,7 +12,10 @@ interface Computer {
 
 let openedPlaces = (): readonly string[] => [];
 
-/** Hands over the folders that the owner opened; below them links are followed as anywhere. */
+/**
+ * Sets the function that lists the places on other computers that the owner has opened. In these, links are followed as
+ * on this computer.
+ */
 export function openNetworkPlaces(places: typeof openedPlaces) {
   openedPlaces = places;
 }

@@ -17,7 +17,7 @@ export interface GroupIdentity {
 }
 
 export const GROUP_MARK = 'QV_PROCESS_GROUP';
-/** Other systems than Linux tell the start in whole seconds. */
+/** The start time may differ by this much, since only Linux tells it exactly. */
 const LEEWAY_MS = 2000;
 const onLinux = process.platform === 'linux';
 

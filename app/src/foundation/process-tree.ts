@@ -40,8 +40,8 @@ const onWindows = process.platform === 'win32';
 const GRACE_MS = 2000;
 
 /**
- * Notes on all running trees. If the app is killed, its next start stops what still runs; clearing up ends when they
- * have.
+ * Notes on the disk about all running process groups. If the app is killed, its next start stops these groups and waits
+ * until they have ended.
  */
 export const processGroups = leftovers<GroupIdentity>('process-group', async (group) => {
   if (!(await isStillThere(group))) return;
@@ -159,7 +159,7 @@ function killTree(pid: number, graceMs: number, lastResort = () => {}) {
   setTimeout(() => force(pid), graceMs).unref();
 }
 
-/** Groups that were asked to end. If the app quits during their time of grace, they are killed at once. */
+/** Groups that were asked to end. If the app quits before they have, they are killed at once. */
 const inGrace = new Set<number>();
 const forceAll = () => inGrace.forEach(force);
 

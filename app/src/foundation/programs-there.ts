@@ -31,7 +31,7 @@ export interface Holder {
   hasOld: boolean;
 }
 
-/** By path, for those of the files that a program has open. Empty on other systems. */
+/** The programs that have these files open, by path. Empty on other systems than Linux. */
 export async function holdersOf(files: Iterable<string>): Promise<Map<string, Holder[]>> {
   const wanted = new Set(files);
   const holders = new Map<string, Holder[]>();
@@ -67,8 +67,8 @@ export async function programsIn(folder: string): Promise<string[]> {
 }
 
 /**
- * The names of programs that have a file open for writing whose path has this beginning, or whose working folder it is.
- * Programs in a terminal don't count by their working folder.
+ * The names of programs that have a file open for writing whose path begins like this, or that have such a working
+ * folder. The working folder of programs in a terminal doesn't count.
  */
 export async function writersBelow(beginning: string): Promise<string[]> {
   const programs = new Set<string>();
@@ -117,7 +117,9 @@ export async function hasLeftRunning(folder: string, before: WrittenSoFar): Prom
   return false;
 }
 
-/** By process id: the system's counters of what it has written. They only show whether it has written since. */
+/**
+ * The system's counters of what each process has written, by process id. Only useful to see whether they have changed.
+ */
 export type WrittenSoFar = Map<string, string>;
 
 export async function writtenSoFar(): Promise<WrittenSoFar> {

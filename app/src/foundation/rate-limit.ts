@@ -1,4 +1,4 @@
-/** A rate limit: answers true at most `most` times in any `withinMs`. Refused calls don't count. */
+/** A rate limit: returns true at most `most` times in any `withinMs`. Refused calls don't count. */
 export function rateLimit(most: number, withinMs: number): () => boolean {
   let given: number[] = [];
   return () => {

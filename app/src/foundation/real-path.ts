@@ -14,12 +14,12 @@ const UNREADABLE = '\uFFFD';
 const UNTRACEABLE = 'there is no telling where this path leads';
 const separators = sep === '/' ? '/' : /[\\/]/;
 
-/** Only while `rememberingPaths` runs. */
+/** Real paths that are known already. Only set while `rememberingPaths` runs. */
 let remembered: Map<string, string> | undefined;
 
 /**
  * The place that opening or creating `path` would touch. Follows every link, also one whose target doesn't exist yet.
- * Resolves ".." before the links, so open this answer or `resolve(path)`, never the given text. Fails if the system
+ * Resolves ".." before the links, so open the result or `resolve(path)`, never the given text. Fails if the system
  * could follow the path but we can't. A path to another computer that the owner hasn't opened is only respelled.
  */
 export function realPath(path: string): string {
@@ -84,7 +84,10 @@ export function ignoresCase(real: string): boolean {
   return opposite !== existing && ownSpelling(opposite) === existing;
 }
 
-/** `path` relative to `folder`, both real; empty unless it lies below. Letter case counts where the file system says so. */
+/**
+ * `path` relative to `folder`; empty unless it lies below. Both are real paths. Letter case counts where the file
+ * system says so.
+ */
 export function pathBelow(folder: string, path: string): string {
   const way = relative(folder, path);
   return isAbsolute(way) || way.split(sep)[0] === '..' ? '' : way;

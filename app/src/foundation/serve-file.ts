@@ -1,4 +1,5 @@
-// A player asks for the part of a file that it needs, and can only seek where that is answered.
+// Serves files, also parts of them. A video player only loads the part that it needs, and couldn't jump to another
+// place otherwise.
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { Readable } from 'node:stream';

@@ -3,8 +3,9 @@
 export const holdsWildcard = (text: string) => /[*?]/.test(text);
 
 /**
- * Whether the whole text fits, in any letter case unless `caseCounts`. "?" is any one character, "**" any characters,
- * and "*" any characters but `starStopsAt`. Takes at most the pattern's length times the text's.
+ * Whether the whole text matches, in any letter case unless `caseCounts`. "?" is any one character, "**" any
+ * characters, and "*" any characters but `starStopsAt`. Takes at most as many steps as the pattern's length times the
+ * text's.
  */
 export function fitsWildcards(
   pattern: string,
@@ -15,12 +16,12 @@ export function fitsWildcards(
   const pieces = compared(pattern).match(/\*+|./gsu) ?? [];
   const isRun = pieces.map((piece) => piece.startsWith('*'));
 
-  // reached[n]: the text so far fits the pieces before n
+  // reached[n]: whether the text so far matches the pieces before n
   let reached = new Uint8Array(pieces.length + 1);
   let next = new Uint8Array(pieces.length + 1);
   const reach = (places: Uint8Array, place: number) => {
     places[place] = 1;
-    if (isRun[place]) places[place + 1] = 1; // a run may be empty
+    if (isRun[place]) places[place + 1] = 1; // a "*" may match nothing
   };
 
   reach(reached, 0);

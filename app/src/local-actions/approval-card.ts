@@ -79,7 +79,7 @@ export async function askOwner(
 
 /**
  * Writes a grant or refusal exactly as the card showed it: computed again, a changed link could move it to another
- * folder. Answers the activity log's words for the choice; empty if the policy doesn't change.
+ * folder. Returns the activity log's words for the choice; empty if the policy doesn't change.
  */
 export function applyAnswer(answer: OwnerAnswer, card: ApprovalView, request: PolicyRequest): string {
   if (answer.choice === 'deny')

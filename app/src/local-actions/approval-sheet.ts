@@ -49,7 +49,7 @@ export type SheetEvent =
   | { type: 'count'; count: number; head: HeadInfo | null; askers: LocalWaiting['askers'] };
 
 export interface CardOptions {
-  /** How long the card waits: set by the platform with the request. In epoch milliseconds of its clock. */
+  /** When the card expires, in epoch milliseconds of the platform's clock. Set by the platform with the request. */
   expiresAt?: number;
   /** Withdraws the card. */
   signal?: AbortSignal;

@@ -53,7 +53,9 @@ import { stillWanted, wasStopped } from './still-wanted.ts';
 
 /** After a longer wait, the platform is asked again whether the action is still wanted. */
 const MOMENT_MS = 1000;
-/** How long a card waits for earlier edits. One may take longer before a folder's first restore point. */
+/**
+ * How long a card waits for earlier edits. An edit takes longer if a restore point of a new folder is taken before it.
+ */
 const EDITED_WITHIN_MS = 10_000;
 
 /** Functions of `owner-files/` that an action needs; `main.ts` provides them. */
@@ -79,7 +81,7 @@ export interface OwnerFiles {
   record?(row: ActionRow): unknown;
 }
 
-/** An action that the platform gave to this computer, with all that is known about it. */
+/** An action that the platform gave to this computer, with everything known about it. */
 interface Claim {
   action: OutboxAction;
   token: string;
@@ -100,7 +102,7 @@ interface Claim {
 }
 
 interface ClaimAnswer {
-  /** Missing if another computer has the action. */
+  /** Missing if the platform gave the action to another computer. */
   claim_token?: string;
   /** The action as it is now; it may have changed since it was listed. */
   action?: object;
@@ -109,7 +111,7 @@ interface ClaimAnswer {
 interface Permission extends Pick<Allowed, 'unprotected'> {
   /** The request as it was judged and shown. */
   asked: Asked;
-  /** The owner allowed it on a card; otherwise the policy did. */
+  /** The owner allowed it on a card; if false, the policy allowed it. */
   isOwners: boolean;
   /** The files that the owner's answer depends on; missing if the policy allowed it. */
   seen?: SeenFile[];
@@ -219,14 +221,17 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
   }
 }
 
-/** Waits for earlier edits of the same conversation: a card that shows older files would have to be shown again. */
+/**
+ * Waits until earlier edits of the same conversation are done. Otherwise the card would show files that change at once,
+ * and the owner would be asked again.
+ */
 async function earlierEdits({ editOrder }: Claim, { dependsOn }: KindRow) {
   if (dependsOn) await inTime(EDITED_WITHIN_MS, Promise.all(editOrder.earlierIdle()));
 }
 
 /**
- * Runs the work after earlier actions of its conversation on the same things, and while nobody else uses these. They
- * are locked only now, so no action waits for the answer to another one's card.
+ * Runs the work after earlier actions of its conversation on the same things, and while no other action uses these.
+ * They are locked only now, after the owner's answer, so no action waits for the answer to another one's card.
  */
 async function inTurn<Result>(claim: Claim, work: (hasWaited: boolean) => Promise<Result>) {
   const { action, signal, keys, place, trail } = claim;
@@ -262,7 +267,7 @@ async function stillHolds(claim: Claim, row: KindRow, { asked, isOwners }: Permi
   return factsOf(now) === factsOf(asked) && mayRun(claim, { asked: now, isOwners });
 }
 
-/** Judged by the owner's present rules. */
+/** Whether the request may run by the owner's present rules. */
 function mayRun(claim: Claim, { asked, isOwners }: Pick<Permission, 'asked' | 'isOwners'>) {
   const { decision } = verdictOn(claim, asked);
   return decision === 'allow' || (isOwners && decision === 'ask');
@@ -270,7 +275,8 @@ function mayRun(claim: Claim, { asked, isOwners }: Pick<Permission, 'asked' | 'i
 
 /**
  * Whether a file that the request names has changed since the owner was asked: another action of the agent may have
- * rewritten it. A change that can't be shown counts only once, or a database in use would be asked about for ever.
+ * rewritten it. A change that can't be shown counts only once, since a database in use would otherwise be asked about
+ * for ever.
  */
 async function hasChanged(claim: Claim, row: KindRow, { asked, seen }: Pick<Permission, 'asked' | 'seen'>) {
   if (!seen) return false;
@@ -393,9 +399,9 @@ async function getOwnersPermission(
   const answer = await askOwner(first.card, action, first.asked.request, {
     waitsFor: () => aheadOf(claim),
     async renew() {
-      await nextTurn(); // so that the action just allowed starts first
+      await nextTurn(); // so that the action that was just allowed starts first
       await earlierEdits(claim, row);
-      await inTime(MOMENT_MS, claim.place.first); // usually done by then
+      await inTime(MOMENT_MS, claim.place.first); // waits a moment, since earlier actions have usually ended by then
       const asked = await shapeRequest(claim, row);
       const verdict = judge(claim, asked);
       if (verdict.decision !== 'ask') throw new Error('the owner need not be asked any more');
@@ -432,7 +438,7 @@ async function getOwnersPermission(
   }
   trail.answer = label ? `allowed (${label})` : 'allowed once';
   if (await isWithdrawn(claim, true)) return earlyEnds.runStoppedBeforeStart;
-  // the clock was just corrected by that answer, and the computer may have slept
+  // the platform's answer may just have corrected the clock, and the computer may have slept
   if (expired(action)) {
     trail.answer += ', then expired';
     return earlyEnds.expiredUnderCard;

@@ -81,7 +81,7 @@ export function entries(state?: JournalEntry['state']): JournalEntry[] {
   return [...load().actions.values()].filter((entry) => !state || entry.state === state);
 }
 
-/** Call before claiming. Answers whether an earlier claim is still unanswered. */
+/** Call before claiming. Returns whether an earlier claim is still unanswered. */
 export function recordClaiming(action: Reclaimed, owner_id: string): boolean {
   const earlier = entries('claiming').find(({ id }) => id === action.id);
   enter(action, {

@@ -83,7 +83,7 @@ export interface ActionResult extends Record<string, unknown> {
   cancel_reason?: string;
 }
 
-/** The most characters that an executor hands back in one field. */
+/** The most characters that an executor returns in one field. */
 export const MAX_TEXT_RESULT = 100_000;
 
 /**

@@ -1,4 +1,4 @@
-/** The executor of each kind of action. */
+/** Finds the code that runs each kind of action. */
 import { isActionKind, type ActionKind } from '../shared/action-kinds.ts';
 import { controlEnd, controlSession, controlStep } from './control/kinds.ts';
 import { commandOutput, commandStop } from './executors/background-jobs.ts';

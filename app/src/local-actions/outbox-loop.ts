@@ -41,7 +41,7 @@ const plainSleep = (ms: number, signal: AbortSignal) => pause(ms, undefined, { s
 export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopParts) {
   const life = new AbortController();
   const { signal } = life;
-  setMaxListeners(0, signal); // every action in flight listens
+  setMaxListeners(0, signal); // every running action listens
   const inflight = new Map<string, Promise<void>>();
   /** Aborting it ends the present poll or sleep. */
   let round = new AbortController();

@@ -14,7 +14,7 @@ export const mustWaitFor = turns.isTaken;
 
 const lines = makeTurns();
 
-/** An action's place among those of its conversation that need the same things. */
+/** An action's place in the queue of its conversation's actions that need the same things. */
 export interface PlaceInLine {
   isFirst: boolean;
   /** Resolves when all earlier ones have left. */
@@ -22,7 +22,7 @@ export interface PlaceInLine {
   leave(): void;
 }
 
-/** Keeps the order in which a conversation asked, also while the owner is being asked. */
+/** Keeps the actions of a conversation in their order, also while the owner is being asked about one of them. */
 export function joinLine(conversation: string, keys: ResourceKey[]): PlaceInLine {
   const names = keys.map((key) => `${conversation} ${key}`);
   let leave = () => {};
@@ -91,7 +91,7 @@ export function release(resource: SingleResource, ownerId: string) {
   if (owners.get(resource) === ownerId) owners.delete(resource);
 }
 
-/** Empty when it is free. */
+/** The id of the session that uses the resource; empty if it is free. */
 export function ownerOf(resource: SingleResource): string {
   return owners.get(resource) ?? '';
 }

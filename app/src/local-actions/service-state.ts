@@ -18,7 +18,7 @@ export function currentState(): ActionServiceState {
   return { ...state };
 }
 
-/** Sent to the window only with the next phase. */
+/** Updates facts about the service. The window gets them only with the next phase. */
 export function noteFacts(facts: Facts) {
   Object.assign(state, facts);
 }

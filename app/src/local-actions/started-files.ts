@@ -83,7 +83,7 @@ function includedByShell(script: string): string[] {
 function runs(words: string[], path: string): boolean {
   const running = words.findIndex(saysWhatRuns);
   let here = homedir();
-  // "python -m notes" searches the present folder first, and only then its own modules
+  // "python -m notes" searches the present folder for the module before it searches its own modules
   const loadsModules = words.some(
     (word, index) => /^-\w*[cm]$/.test(word) && /^py(thon)?$/.test(programName(wordBefore(words, index))),
   );
@@ -95,7 +95,7 @@ function runs(words: string[], path: string): boolean {
     if (!/[\\/.]/.test(file)) return false;
     const place = placeOf(file, here);
     if (words[index - 1] === 'cd') here = place;
-    // a folder named after the script or program is one to work on
+    // a folder that comes after the script or program on the command line is one to work on
     const isWorkedOn = isSeenFolder(place) && ((running >= 0 && index > running) || !holdsProgram(place));
     return !isWorkedOn && isPartOf(path, place);
   });
@@ -111,7 +111,7 @@ function saysWhatRuns(word: string, index: number, words: string[]): boolean {
 const wordBefore = (words: string[], index: number) =>
   words.slice(0, index).findLast((one) => !one.startsWith('-')) ?? '';
 
-/** Whether `path` may be loaded by the started file: it is in the same project, or beside it. */
+/** Whether the started file may load `path`, because it is in the same project or beside it. */
 function isPartOf(path: string, started: string): boolean {
   const home = realPath(homedir());
   if (isSeenFolder(started)) return !isInside(home, started) && isInside(path, started);

@@ -32,7 +32,9 @@ export async function stillWanted(action: OutboxAction, signal?: AbortSignal): P
   return !wasStopped(action) && (await ask(action, signal)) !== 'withdrawn';
 }
 
-/** Asks repeatedly until `stop()`. `signal` is aborted when the action is no longer wanted. */
+/**
+ * Asks the platform repeatedly whether the action is still wanted, until `stop()`. If it isn't, `signal` is aborted.
+ */
 export function watch(action: OutboxAction, { pollMs = POLL_MS } = {}) {
   const withdrawn = new AbortController();
   const stopped = new AbortController();

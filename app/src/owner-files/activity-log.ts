@@ -1,4 +1,7 @@
-/** Every effect agents had on this computer, newest first, undoable while the previous version is kept. */
+/**
+ * The log of everything that agents did on this computer, newest first. A change can be undone while the file's
+ * previous version is kept.
+ */
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { isThere } from '../foundation/file-errors.ts';

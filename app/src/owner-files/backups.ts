@@ -22,7 +22,7 @@ export function openBackups(profileFolder: string) {
 }
 
 /**
- * Keeps a copy of the file; answers `{}` when no plain file is there. If this fails, the file must not be overwritten.
+ * Keeps a copy of the file; returns `{}` when no plain file is there. If this fails, the file must not be overwritten.
  */
 export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> {
   const found = await unlessMissing(stat(path));

@@ -21,7 +21,10 @@ import { before } from './restore-points.ts';
 import { noteChanges, stateNow } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
 
-/** One copy at a time for each folder, so that a second copy is compared with what the first one brought. */
+/**
+ * Only one copy at a time is brought back into a folder, so that a second copy is compared with the folder as the first
+ * has left it.
+ */
 const folderTurns = makeTurns();
 
 interface Bringing {
@@ -86,7 +89,7 @@ async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange): 
     const was = await stateNow(target);
     const discarded = await discard(target);
     await sawWrite(target);
-    // otherwise a restore would take the deletion for the owner's and keep it
+    // otherwise a later restore would take this deletion for the owner's own and keep it
     const files = [{ rel: rel.replaceAll('/', sep), was, now: null }];
     await noteChanges({ folder, owner_id: whose.owner, files });
     return discarded;

@@ -167,7 +167,7 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
   await catchUp(whose.conversation);
   const all = [...(await writes(whose)), ...(await changesByPrograms(whose))].sort((a, b) => a.at - b.at);
   const filed = new Map<string, ChangedFile>();
-  /** Files that the owner restored. Undoing that restore brings the agent's changes back. */
+  /** Files that the owner restored. If that restore is undone, the agent's changes are there again. */
   const takenBack = new Map<string, ChangedFile>();
   for (const { at: _, by, ...change } of all) {
     const { place, left, doubtful } = change;
@@ -235,7 +235,7 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
   );
 }
 
-/** Whether the file is again as it was before the conversation. Later changes are then the owner's. */
+/** Whether the file is as it was before the conversation again. Later changes are then the owner's. */
 async function isBack({ created, before }: ChangedFile, now: FileState): Promise<boolean> {
   return created ? !now : Boolean(before) && isSameState(await stateNow(before), now);
 }

@@ -16,7 +16,7 @@ const MOST_FILES = 20_000;
 const MOST_NAMED = 5;
 
 export interface UncoveredFile {
-  /** For a repository its folder. */
+  /** The relative path; for a repository, that of its folder. */
   rel: string;
   /** Including the files that are useless without it, such as a database's journals. */
   size: number;

@@ -9,14 +9,17 @@ import { besideJournal } from './databases.ts';
 /** Names at the top of a database's own folder, and hardly anywhere else. */
 const MARK =
   /^(PG_VERSION|ibdata1|aria_log_control|WiredTiger|CURRENT|service\.properties|__db\.001|log\.\d{10}|segments_\w+|iam(glass|chert|honey)|.+\.aof\.manifest)$/;
-/** Folders of version control programs other than git, Mercurial and Subversion. */
+/**
+ * Folders of version control programs such as Bazaar, Jujutsu and Darcs. Git, Mercurial and Subversion are handled
+ * elsewhere.
+ */
 const ARCHIVE = /^(.*[/\\])?(\.bzr|\.jj|\.pijul|_darcs)[/\\]/;
 /** Endings of databases whose files lie side by side and differ only in the ending. */
 const ONE_OF_SEVERAL = /\.(script|dbf|MYI|pag)$/i;
 /** Files in which a server saves its memory. It reads them only when it starts, and overwrites them at any time. */
 const COPY_OF_MEMORY = { file: /\.(rdb|aof)$/, program: /^(redis|valkey|keydb)/ };
 
-/** Answers the set that a path belongs to; undefined for most. `files` are all known paths. */
+/** Returns the set that a path belongs to; undefined for most. `files` are all known paths. */
 export function fileSetOf(files: Iterable<string>): (rel: string) => string | undefined {
   const sets = new Set<string>();
   for (const rel of files) {

@@ -39,7 +39,7 @@ export function makeFolder({ folders }: Checkpoint, path: string) {
   return mkdir(path, { recursive: true, ...(folders && { mode: 0o700 }) });
 }
 
-/** Folders that are made accessible for a while: how many tasks need that, and the mode to set afterwards. */
+/** Folders that are made accessible for a while: how many tasks use that now, and the mode to set afterwards. */
 const opened = new Map<string, { users: number; mode: number }>();
 
 const modeOf = (path: string, present: Pick<SurveyedFolder, 'mode'>) =>
@@ -95,7 +95,7 @@ async function openFor(path: string, rights: number): Promise<() => Promise<void
 
 /**
  * Sets the saved permissions and times of all folders but those that `isKept`. It is the last step of a restore, since
- * each changed file gives its folder a new time. Answers the failures, each with its reason.
+ * each changed file gives its folder a new time. Returns the failures, each with its reason.
  */
 export async function settleFolders({ point, folder }: Saved, isKept: (rel: string) => boolean) {
   const failed: string[] = [];
@@ -129,7 +129,7 @@ async function setPermissions(path: string, wanted: SurveyedFolder, { folder_att
   });
 }
 
-/** Answers whether a folder has the access lists and tags that were saved. */
+/** Returns whether a folder has the access lists and tags that were saved. */
 async function markedAsSaved({ point, folder }: Saved) {
   const { folders = [], folder_attributes: saved } = point;
   const present = saved && (await attributesOf(folders.map(({ rel }) => join(folder, rel))));

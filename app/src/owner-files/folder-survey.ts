@@ -77,7 +77,10 @@ export interface FolderSurvey {
   remade: string[];
 }
 
-/** What an earlier survey decided. A later one decides alike, whatever has come or gone beside a folder since. */
+/**
+ * The files and folders that an earlier survey listed or skipped. The new survey decides about them in the same way,
+ * even if the files beside them have changed.
+ */
 export interface EarlierSurvey {
   files: Iterable<string>;
   remade?: Iterable<string>;
@@ -124,7 +127,7 @@ export const factsOf = ({ size, mtimeMs, ctimeMs, mode, gid, uid }: Stats): File
   uid,
 });
 
-/** Answers which of the `repositories` holds a path; empty for an ordinary file. */
+/** Returns a function that finds the one of `repositories` that contains a path; "" for an ordinary file. */
 export function repositoryAmong(repositories: Iterable<string> = []): (rel: string) => string {
   const all = new Set(repositories);
   return (rel) => {
@@ -134,7 +137,7 @@ export function repositoryAmong(repositories: Iterable<string> = []): (rel: stri
   };
 }
 
-/** `folder` is a path without links. Unreadable folders are listed in `closed`; what vanishes meanwhile is skipped. */
+/** `folder` is a real path. Unreadable folders are listed in `closed`; what vanishes meanwhile is skipped. */
 export async function survey(
   folder: string,
   {
@@ -184,7 +187,7 @@ function fileAt(path: string): Stats | 'closed' | undefined {
   }
 }
 
-/** Answers the folders in it that are surveyed next. */
+/** Returns the folders in it that are surveyed next. */
 async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
   const { rel, repository } = place;
   const { folder, found } = walk;

@@ -1,14 +1,13 @@
 /**
- * The git commands that restore a repository's branches, tags, notes, stashes and HEAD. No commit is ever lost by that:
+ * The git commands that restore a repository's branches, tags, notes, stashes and HEAD. No commit is ever lost by them:
  * a branch that has new commits stays as it is.
- * stands. A commit is never lost by that, whoever made it: a branch that went on from where it was stays.
  */
 import { join } from 'node:path';
 import { readFile } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 import { gitIn } from './git.ts';
 
-/** Arguments for git. */
+/** The arguments of one git command. */
 type Step = string[];
 
 /** By ref name: the object's name, or the other ref that it stands for. */
@@ -25,7 +24,7 @@ interface Head {
 
 const STASH = 'refs/stash';
 
-/** `saved` and `present` are `.git` folders. Empty when the present one lacks nothing that the saved one had. */
+/** `saved` and `present` are `.git` folders. Empty if the present one has everything that the saved one had. */
 export async function stepsBack(saved: string, present: string): Promise<Step[]> {
   const steps: Step[] = [];
   const [had, has] = [await refsOf(saved), await refsOf(present)];

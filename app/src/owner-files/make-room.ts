@@ -27,7 +27,7 @@ interface Gain {
   bytes: number;
 }
 
-/** Answers what it deleted or shrank; nothing where there is room. `mayTouch` is asked just before each file. */
+/** Returns what it deleted or shrank; nothing where there is room. `mayTouch` is asked just before each file. */
 export async function makeRoom(
   target: Restorable,
   mayTouch: (rel: string) => Promise<boolean>,

@@ -66,7 +66,8 @@ export async function giveTo(
     const list = listWith({ accounts, groups }, owned.mode, attributes[ACCESS_LIST]);
     await giveAttributes(path, { ...attributes, [ACCESS_LIST]: list });
   }
-  // last, because the calls above remove bits from the mode. On disks without access lists the group's rights stand in
+  // last, because the calls above remove bits from the mode. On disks without access lists, the group gets the rights
+  // instead
   await setMode(modeBack(owned, present));
 }
 

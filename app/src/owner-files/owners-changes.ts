@@ -44,7 +44,7 @@ export async function repositoriesOfAgents(folder: string, since: number): Promi
   return (rel) => made.has(join(folder, rel));
 }
 
-/** `folder` is a path without links. If some program's changes weren't seen, nothing counts as the owner's. */
+/** `folder` is a real path. If some program's changes weren't seen, nothing counts as the owner's. */
 export async function ownersChanges(folder: string, since: number) {
   await catchUp();
   const isBelow = (path: string) => Boolean(pathBelow(folder, path));

@@ -15,7 +15,7 @@ export interface Whose {
   conversation: string;
 }
 
-/** All paths are without links. */
+/** All paths are real paths. */
 export interface WorkPlace {
   /** Empty when only files were picked. */
   folder: string;

@@ -65,7 +65,7 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   brought_back?: string[];
 }
 
-/** A restore point and its folder's present path, without links. */
+/** A restore point and its folder's present real path. */
 export interface Saved {
   point: Checkpoint;
   folder: string;
@@ -109,7 +109,7 @@ export function laterCopy(id: string): string {
   return join(home, id, 'later', randomUUID());
 }
 
-/** `request.folder` is a path without links. Throws only when not even the record can be written. */
+/** `request.folder` is a real path. Throws only when not even the record can be written. */
 export async function takePoint(request: PointRequest): Promise<Checkpoint> {
   const point = await newPoint(request);
   await mkdir(join(home, point.id), { recursive: true, mode: 0o700 });
@@ -284,7 +284,8 @@ async function newPoint(request: PointRequest): Promise<Checkpoint> {
 /** Which files a new point holds, and which copies of an earlier point it can use again. */
 async function planPoint(folder: string) {
   const earlier = (await allPoints()).find((point) => point.folder === folder && point.covered);
-  // a folder that was saved once is always saved: an agent may have made it look like a tool's own since
+  // a folder that was saved before is always saved: an agent may have made it look like a folder that tools can make
+  // again
   const { manifest: files = [], repositories } = (earlier && (await readPoint(earlier.id))) ?? {};
   const found = await survey(folder, { earlier: { files, ...(repositories && { repositories }) } });
   async function earlierCopy({ rel, size, mtimeMs, mode }: SurveyedFile): Promise<string> {

@@ -140,7 +140,7 @@ async function removeWithBranch(path: string, folder: string) {
 /** Replaces what git forbids in branch names. */
 const branchOf = (path: string) => `work/${basename(path).replace(/[\s~^[]|^\.|\.\.|@\{/g, '_')}`;
 
-/** Answers the copy's branch; empty for a plain copy, when git is missing or nothing is committed. */
+/** Returns the copy's branch; empty for a plain copy, when git is missing or nothing is committed. */
 async function checkOut(folder: string, path: string): Promise<string> {
   const branch = branchOf(path);
   try {
@@ -177,7 +177,7 @@ async function leftOut(uncovered: string[], path: string) {
 }
 
 /**
- * Protected places such as keys and browser profiles aren't copied, since nothing would guard them there. Answers the
+ * Protected places such as keys and browser profiles aren't copied, since nothing would guard them there. Returns the
  * files that this account can't read.
  */
 async function copyFiles(files: SurveyedFile[], folder: string, path: string): Promise<string[]> {
@@ -220,7 +220,7 @@ function staysInside(folder: string, rel: string, target: string): boolean {
   return Boolean(pathBelow(folder, realPath(join(folder, rel))));
 }
 
-/** Outermost first. */
+/** The folders above a path, the outermost first. */
 function foldersAbove(rel: string): string[] {
   const names = rel.split(sep).slice(0, -1);
   return names.map((_name, index) => join(...names.slice(0, index + 1)));

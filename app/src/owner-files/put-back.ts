@@ -66,7 +66,7 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
     const file = agreed?.get(rel);
     if (!agreed || file?.keep) return !agreed;
     const now = await versionMark(join(folder, rel));
-    // a file that was seen through a link or in a replaced folder is gone with that, so nothing can be lost
+    // if there is no file now, none can be lost; it may have disappeared with a link or a folder that was replaced
     const isAsSeen = file !== undefined && (!now || file.seen === now);
     if (!isAsSeen) changed.push(rel);
     return isAsSeen;
@@ -200,7 +200,7 @@ async function refuseLinks(folder: string, rel: string) {
   throw new Error(isInside(dirname(join(folder, rel)), folder) ? 'behind a link' : 'outside the folder');
 }
 
-/** Whether time, mode and group are as saved. For files that are known to have the saved content. */
+/** Whether time, mode and group are as saved. Only for files whose content is known to be as saved. */
 async function isAsSaved({ point, folder }: Restorable, rel: string): Promise<boolean> {
   const [present, saved] = [
     await unlessMissing(lstat(join(folder, rel))),
@@ -211,7 +211,7 @@ async function isAsSaved({ point, folder }: Restorable, rel: string): Promise<bo
 }
 
 /**
- * Answers whether anything but the time was restored. A file that is as saved isn't touched, so that programs that have
+ * Returns whether anything but the time was restored. A file that is as saved isn't touched, so that programs that have
  * it open and its hard links notice nothing.
  */
 async function restoreFile({ point, folder }: Restorable, rel: string, undoCopy: string | undefined) {

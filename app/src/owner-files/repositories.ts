@@ -40,7 +40,7 @@ const UNDER_WAY =
 const BRANCH_LOG = /^(worktrees\/[^/]+\/)?logs\/(?!refs\/stash$)/;
 const LOGGED_MS = 30 * 24 * 3600_000;
 const INDEX = /^(shared)?index\b/;
-/** The same for Mercurial and Subversion. */
+/** Like `PASSING` and `UNDER_WAY`, for Mercurial and Subversion. */
 const PASSING_ELSEWHERE = /^(w?cache|tmp)(\/|$)|(^|\/)(w?lock|undo\..*|last-message\.txt)$/;
 const UNDER_WAY_ELSEWHERE =
   /^(merge|rebasestate|histedit-state|graftstate|updatestate|unshelverebasestate|bookmarks(\.\w+)?)$/;
@@ -58,7 +58,7 @@ const MOST_AT_ONCE = 4;
 
 /** Settings and hooks are listed by their own paths, all other differences as the repository's folder. */
 export async function repositoryDifferences(saved: Saved): Promise<Difference[]> {
-  /** These come back with everything inside. */
+  /** Missing repositories, which are restored with everything inside. */
   const gone: string[] = [];
   const found = await mapFewAtOnce(MOST_AT_ONCE, repositoriesIn(saved), async (repository) => {
     const { rel } = repository;
@@ -79,7 +79,10 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
   return found.flatMap(({ rel, differences }) => (isInGone(rel) ? [] : differences));
 }
 
-/** Whether nothing was written there since. Saves asking git, which takes a second; most repositories are unchanged. */
+/**
+ * Whether the repository was not written since the point was taken. Then git, which takes a second, needn't be asked;
+ * most repositories are unchanged.
+ */
 async function isUntouched({ rel, files, present, saved }: Repository, point: Saved['point']) {
   const folders = (point.folders ?? []).filter((each) => each.rel === rel || each.rel.startsWith(rel + sep));
   if (!folders.length && files[0] !== '') return false;
@@ -160,7 +163,7 @@ const isGit = ({ files }: Repository) => files.includes('HEAD');
 const canAsk = (repository: Repository) =>
   isGit(repository) && isTextName(repository.present) && Boolean(findProgram('git'));
 
-/** Whether it is still the saved repository, however damaged, and not a new one in its place. */
+/** Whether it is still the saved repository, even if damaged, and not a new one in its place. */
 async function isAlive(repository: Repository): Promise<boolean> {
   const { files, present, saved } = repository;
   if (files[0] === '') return true; // a `.git` file that only names the repository's folder
@@ -185,7 +188,7 @@ async function makeWhole({ saved }: Repository) {
   for (const name of ['objects', 'refs']) await mkdir(join(saved, name), { recursive: true });
 }
 
-/** Whether git's own commands have something to restore. */
+/** Whether git's own commands can restore something in the repository. */
 async function isBehind(repository: Repository): Promise<boolean> {
   if (!canAsk(repository)) return false;
   const { saved, present } = repository;

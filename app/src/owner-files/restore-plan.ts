@@ -28,7 +28,7 @@ const inOrder = new Intl.Collator(undefined, { numeric: true });
 /** How many files are compared at once. The remaining file threads are for the windows. */
 const MOST_AT_ONCE = 3;
 
-/** A point that has files, and its folder's present path, without links. */
+/** A point that has files, and its folder's present real path. */
 export interface Restorable {
   point: Checkpoint & { manifest: string[] };
   folder: string;
@@ -52,7 +52,7 @@ export async function restorable(id: string): Promise<Restorable | RestoreRefusa
   return { point: { ...point, manifest: point.manifest }, folder };
 }
 
-/** The path without links; empty unless it is a folder. */
+/** The real path; empty unless it is a folder. */
 export async function realFolder(path: string): Promise<string> {
   const found = await stat(path).catch(() => undefined);
   return found?.isDirectory() ? realPath(path) : '';
@@ -92,7 +92,7 @@ export async function planRestore(target: Restorable) {
       if (isSame !== undefined) databases.add(rel);
       if (isSame !== undefined) state = isSame ? 'same' : 'changed';
     }
-    // a wrong `chmod` may also shut out the file's owner, and the records don't say who ran it
+    // a wrong `chmod` may also make a file unreadable for its owner, and the records don't say who ran it
     if (state === 'unclear' && (await isClosed(target, rel))) besides.push({ rel, does: 'replace' });
     else if (state !== 'same') differing.push({ rel, does: state === 'missing' ? 'recreate' : 'replace' });
     else {
@@ -102,7 +102,8 @@ export async function planRestore(target: Restorable) {
         dated.push({ rel, does: 'replace' });
     }
   });
-  // Photos are sorted by date, so dates alone are listed too. Beside other differences they come back unlisted.
+  // Dates are also restored by themselves, since photos are sorted by them. They are only listed if nothing else
+  // differs.
   if (!differing.length && !besides.length && !repositories.length) differing.push(...dated);
   differing.push(...besides);
   const isOwners = await ownersChanges(folder, point.at_ms);
@@ -303,7 +304,7 @@ export async function liesBehindLink(folder: string, rel: string): Promise<boole
 }
 
 /**
- * Answers whether a listed file is one of `names`. Another spelling counts only where the file system treats it as the
+ * Returns whether a listed file is one of `names`. Another spelling counts only where the file system treats it as the
  * same file, that is where a name isn't listed and yet exists. Elsewhere "Notes" and "notes" are two files.
  */
 async function amongNames(names: string[], listed: Set<string>, folder: string) {

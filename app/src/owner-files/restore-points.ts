@@ -66,7 +66,7 @@ export async function uncoveredBy(
 }
 
 /**
- * Takes a point, or answers a recent one of this run. Undefined while switched off or without such a folder. A folder
+ * Takes a point, or returns a recent one of this run. Undefined while switched off or without such a folder. A folder
  * that can't be copied still gets a record that says why; this throws only if that can't be written.
  */
 export async function before(request: store.PointRequest): Promise<CheckpointSummary | undefined> {

@@ -24,7 +24,7 @@ export interface FileChange {
 export interface StepChanges {
   /** In milliseconds since 1970. */
   at: number;
-  /** Without links. */
+  /** The real path. */
   folder: string;
   owner_id: string;
   /** Missing for an undo or a restore by the owner. */
@@ -53,7 +53,7 @@ export async function noteChanges(changes: Omit<StepChanges, 'at'>) {
     .catch((failure: Error) => console.error(`the changes of a step were lost: ${failure.message}`));
 }
 
-/** Oldest first. */
+/** All changes since a time that `isWanted` accepts, the oldest first. */
 export async function changesSince(at: number, isWanted: (changes: StepChanges) => boolean) {
   const found: StepChanges[] = [];
   for (const changes of newestFirst<StepChanges>(await record.read())) {
@@ -72,7 +72,7 @@ export async function stateNow(path: string): Promise<FileState> {
   return present.length && (await isDatabase(path)) ? stateOfAll([found, ...present]) : stateOfAll([found]);
 }
 
-/** By path. */
+/** The states of the files, by path. */
 export async function statesOf(folder: string, files: SurveyedFile[]): Promise<Map<string, FileState>> {
   const all = new Map(files.map((file) => [file.rel, [file]]));
   for (const file of files) {

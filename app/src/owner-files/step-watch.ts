@@ -97,7 +97,7 @@ interface NotedLook extends Pick<Watched, 'folder' | 'remade'> {
   kept: [string, { state: FileState; path: string }][];
 }
 
-/** By the folder's path without links. */
+/** By the folder's real path. */
 const watched = new Map<string, Watched>();
 const turns = makeTurns();
 
@@ -112,7 +112,9 @@ export const stepLooks = {
   },
 };
 
-/** Call before a program runs in `folder` (a path without links), and the answer when it has ended. */
+/**
+ * Call before a program runs in `folder`, which is a real path. Call the returned function when the program has ended.
+ */
 export async function watchStep(
   folder: string,
   who: Pick<Step, 'owner_id' | 'conversation_id'>,
@@ -247,7 +249,7 @@ async function listFolder(folder: string): Promise<Watched> {
   };
 }
 
-/** Answers what has changed since the last comparison, and records it for the running steps. */
+/** Returns what has changed since the last comparison, and records it for the running steps. */
 function findChanges(it: Watched): Promise<FileChange[]> {
   const known = ['', ...foldersAbove(it.files.keys())];
   return withFoldersOpen(it.folder, known, () => compareWithLast(it));

@@ -50,7 +50,7 @@ export async function writeUndoably(
       if (realPath(place) !== place)
         throw new Error(`${target} leads somewhere else now; nothing was written`);
       const facts = { saved_path: target, resolved_path: place, created_new: !replaces, ...kept };
-      // computed, because the file may already hold somebody else's next save
+      // the digest of the new text, since the file may already contain a later save by somebody else
       const written = { ...facts, sha256_after: sha256(data) };
       beforeWrite?.(written);
       await atomicWrite(place, data, { overwrite: replaces, kept: kept.backup_path, time });

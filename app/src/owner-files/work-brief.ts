@@ -1,6 +1,6 @@
 /**
- * A short description of a conversation's folder, sent with every message. It holds no text that the agent would have
- * to ask for.
+ * A short description of a conversation's folder, sent with every message. Contains no text of files for which the
+ * agent would need permission.
  */
 import { existsSync, type Dirent } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
@@ -47,7 +47,10 @@ export interface WorkBrief {
 /** Undefined for a file that isn't text, is too large, or may not be read without asking. */
 type ReadText = (rel: string, mostBytes?: number) => Promise<TextFile | undefined>;
 
-/** Null without a place. Waits for a copy that is being made or closed, so the agent is sent where it can work. */
+/**
+ * Null if the conversation has no place. Waits while a copy is being made or closed, so that the agent gets the right
+ * folder.
+ */
 export async function brief(whose: Whose): Promise<WorkBrief | null> {
   const place = await inTurn(whose, () => placeOf(whose));
   if (!place) return null;

@@ -132,7 +132,7 @@ function placeOfAsker({
   return conversation ? placeOf({ owner: loadConfig().owner_id ?? '', agent, conversation }) : undefined;
 }
 
-/** Answers the path without links, in the file system's spelling, so that equal places have equal paths. */
+/** Returns the real path, in the file system's spelling, so that equal places have equal paths. */
 function admitted(path: string): string {
   const real = realPath(path);
   if (!existsSync(real)) refuse('missing');

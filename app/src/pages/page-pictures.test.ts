@@ -8,7 +8,10 @@ import { connectPages } from './surroundings.ts';
 const never = () => new Promise<never>(() => {});
 const site = (name: string | number) => `https://mill.example/${name}`;
 let main: WindowInMemory;
-/** How the next pages differ from one that shows enough at once. Each is titled by its number. */
+/**
+ * How the next simulated pages differ from a normal page, which shows enough content at once. Each page's title is its
+ * number.
+ */
 let manner: Partial<ViewInMemory>;
 
 beforeEach(() => {

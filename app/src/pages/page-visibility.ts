@@ -25,7 +25,7 @@ export function visibilityTeller(page: ShellPage, isSeen: () => boolean): () => 
   return () => tell(isSeen());
 }
 
-/** The same for a window's main page. */
+/** Tells a window's main page whether it can be seen. */
 export function tellVisibility(window: ShellWindow) {
   const tell = visibilityTeller(window.page, () => window.isVisible() || window.isMinimised());
   window.on('hidden', tell);

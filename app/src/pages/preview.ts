@@ -25,7 +25,7 @@ interface Visit {
   readonly side: Side;
   readonly address: string;
   readonly crossings: number;
-  /** Before "arrived" the view still shows the previous page. */
+  /** Until "arrived", the view still shows the previous page. */
   stage: 'preparing' | 'asked' | 'arrived' | 'ready' | 'failed';
   background: string;
 }

@@ -13,7 +13,7 @@ import type { ShellPage } from '../shell/index.ts';
 const READING_LIMIT = 240_000;
 
 export interface FileAnswer {
-  /** 0 without an answer. */
+  /** The HTTP status; 0 if no answer came. */
   status: number;
   data?: unknown;
 }
@@ -22,7 +22,7 @@ interface TeamFile {
   read: Promise<FileState>;
   end(state: FileState): void;
   isHere?: boolean;
-  /** Whether a sent message needs it. */
+  /** Whether a message with this file was sent. */
   isSent?: boolean;
   answer?: FileAnswer;
 }
@@ -64,7 +64,7 @@ export async function answerOfFile(id: string): Promise<FileAnswer> {
   return file?.answer ?? { status: 0 };
 }
 
-/** The owner has removed the file. If the platform isn't reading it yet, it won't. */
+/** Call when the owner has removed the file. If the platform hasn't begun to read it, it never gets it. */
 export const dropFile = (id: string) => void files.delete(id);
 
 let page: ShellPage | undefined;
@@ -75,7 +75,7 @@ export function endFilesOf(there: ShellPage) {
   page = there;
 }
 
-/** Files of sent messages are still read, if they have arrived. */
+/** Forgets all files. Those of sent messages are still read if they have arrived. */
 export function dropFiles() {
   for (const file of files.values()) if (!file.isHere) file.end('lost');
   files.clear();

@@ -111,7 +111,7 @@ export function harmlessPrefix(line: string): { prefix: string; isBoundToFolder:
   return { prefix, isBoundToFolder: readsSettings };
 }
 
-/** The first words of the line. `count` gets the words from the program on and answers how many to keep. */
+/** The first words of the line. `count` gets the words from the program on and returns how many to keep. */
 function prefixOf(line: string, count: (words: Word[]) => number): string {
   const command = withoutOuterBlanks(line);
   const words = readLine(command)[0]?.words ?? [];

@@ -56,7 +56,7 @@ function numberSections(text: string, barriers: string): Uint32Array {
   return sectionAt;
 }
 
-/** Includes overlapping ones. */
+/** All matches of a piece, also overlapping ones. */
 function* occurrences(piece: RegExp, text: string): Generator<[start: number, end: number]> {
   piece.lastIndex = 0;
   for (let found = piece.exec(text); found; found = piece.exec(text)) {

@@ -45,7 +45,7 @@ export function placesNamedIn(command: string, cwd: string): string[] {
   ];
   const run = scriptTargets(command);
   const names = [...new Set(words.flatMap((word) => [word, ...word.split(SEPARATORS)]))].filter(
-    // a log grows by itself
+    // leaves out log files, which grow by themselves
     (name) => name && (!name.endsWith('.log') || run.includes(name)),
   );
   const withParts =

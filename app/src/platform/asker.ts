@@ -16,13 +16,13 @@ export const withAsker = <Result>(gone: AbortSignal, work: () => Result, visit?:
 export const askerGone = (): AbortSignal | undefined => scope.getStore()?.gone;
 export const askersVisit = (): string | undefined => scope.getStore()?.visit;
 
-/** More than can still have work running. */
+/** The most visits that are remembered. Older ones have no running work any more. */
 const MOST_LEFT = 1000;
 const left = new Set<string>();
 
 /**
- * The owner has left that screen. Opened again it is a new visit, which doesn't know what the old one has started. If
- * it requests the same change while the first is still being sent, it gets the first one's answer.
+ * Call when the owner has left a screen. If they open it again, that is a new visit, which doesn't know the changes of
+ * the old one. If it requests a change that the old visit is still sending, it gets the answer to that.
  */
 export function leaveVisit(visit: string) {
   left.add(visit);

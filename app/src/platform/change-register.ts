@@ -41,10 +41,10 @@ export interface Change {
   print: string;
   /** In milliseconds since 1970, by the computer's clock. */
   sentAt: number;
-  /** The same time by the platform's clock. */
+  /** The same moment as `sentAt`, by the platform's clock. */
   leftAt: number;
   /**
-   * Finds out on the platform whether the change was done. Answers what the lost answer would have said; undefined if
+   * Finds out on the platform whether the change was done. Returns what the lost answer would have said; undefined if
    * it wasn't done. Missing where the platform doesn't show it.
    */
   lookUp?(): Promise<object | undefined>;
@@ -114,7 +114,7 @@ const LONGEST_STORED_MS = 7 * 24 * 60 * 60_000;
 const held = new Map<string, Underway>();
 const outcomes = new Map<string, Outcome>();
 let store: RegisterStore | undefined;
-/** The same store until its file was read. */
+/** The store, until its file has been read. */
 let unread: RegisterStore | undefined;
 
 /** The file is read with the first change, so that it doesn't slow down the start. */
@@ -255,7 +255,10 @@ export function removeChange(one: Underway) {
   if (isStored(one)) write();
 }
 
-/** A screen has seen that the change was done, so a similar one needs no question. `place`: its path and `about`. */
+/**
+ * Call when a screen has seen that a change was done, so that a similar one needs no question. `place`: the change's
+ * path and `about`.
+ */
 export function settleChange(place: string) {
   for (const one of all().values())
     if (one.state !== 'left' && one.sent.path + one.about === place) removeChange(one);

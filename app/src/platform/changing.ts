@@ -75,7 +75,7 @@ export async function answeredBefore(next: NewChange, asker: Asker): Promise<Res
     // an open screen may send the same thing twice on purpose; one that was opened again doesn't know of the first
     const isInSight = !isLeft(earlier.visit) || earlier.visit === askersVisit();
     const isHeard = earlier.listeners > 0 && isInSight && earlier.id !== next.id;
-    if (isOnTime(earlier) && isHeard) continue; // the owner pressed again and means another one
+    if (isOnTime(earlier) && isHeard) continue; // the owner has pressed the button again, and means a second change
     // the page that has sent the change is closed, so this caller gets its answer
     if (isOnTime(earlier)) {
       earlier.visit = askersVisit();
@@ -91,7 +91,10 @@ export async function answeredBefore(next: NewChange, asker: Asker): Promise<Res
   return undefined;
 }
 
-/** Whether the same content now still means the same change. Drafts of an earlier start come back however much later. */
+/**
+ * Whether the same content still means the same change. For drafts that an earlier start of the app left, that has no
+ * time limit.
+ */
 const isStillMeant = ({ sentAt, isInherited, sent }: Underway) =>
   Date.now() - sentAt < ALIKE_MS || (isInherited && !isRun(sent.path));
 

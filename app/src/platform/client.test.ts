@@ -9,7 +9,7 @@ import { received, startPlatform } from './test-platform.ts';
 
 type Received = Awaited<ReturnType<typeof received>>;
 
-/** Answers every request with what it was. */
+/** Answers every request with a description of that request. */
 const mirror: RequestListener = async (request, response) =>
   response.end(JSON.stringify(await received(request)));
 

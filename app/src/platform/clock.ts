@@ -1,9 +1,9 @@
 /**
- * The platform's time, taken from the header `Date` of its answers. Used for deadlines, since the computer's clock may
- * be wrong and can be changed at any moment. To measure how long something takes, use `performance.now()`.
+ * The platform's time, from the header `Date` of its answers. Used for deadlines, since the computer's clock may be
+ * wrong or be changed. To measure how long something takes, use `performance.now()`.
  */
 
-/** Smaller differences are ignored: the header has whole seconds and is late by the answer's way. */
+/** Smaller differences are ignored: the header has whole seconds, and the answer takes a moment to arrive. */
 const NEAR_MS = 5000;
 
 /** Platform time minus `performance.now()`, which doesn't depend on the clock. Undefined before the first answer. */

@@ -17,7 +17,7 @@ async function twoSites() {
 
 const ours = { cookie: 'qve2_session=s3cret', 'x-business-id': 'b1', authorization: 'Bearer t' };
 
-/** The request that arrived in the end, with those of our headers that it had; the status if none did. */
+/** The last request that arrived, with those of our headers that it had. Only the status if no request arrived. */
 async function arrival(target: string, options: RequestOptions = {}, send = request) {
   const headers = { Authorization: 'Bearer t' };
   const answer = await withBusiness('b1', () => send(target, { headers, ...options }));

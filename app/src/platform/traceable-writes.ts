@@ -9,7 +9,7 @@ import { isRoute, route, type Route } from '../shared/platform-path.ts';
 export interface Sent {
   path: string;
   fields: Fields;
-  /** Whether it may be about any of the owner's businesses. */
+  /** Whether the change may belong to any of the owner's businesses. */
   anyBusiness?: boolean;
 }
 
@@ -21,7 +21,7 @@ export interface Seen {
 }
 
 export type Look = (path: Route) => Promise<Seen>;
-/** Answers what the lost answer would have said; undefined if the change wasn't done. Fails if that can't be told. */
+/** Returns what the lost answer would have said; undefined if the change wasn't done. Fails if that can't be told. */
 export type Trace = (sent: Sent, look: Look) => Promise<Fields | undefined>;
 
 const TRACES: Record<string, Trace> = {

@@ -51,8 +51,8 @@ export async function screenApi(asked: ScreenApiRequest): Promise<unknown> {
 }
 
 /**
- * One record, or with `#id` the one among all that its route lists. Only the platform's own word says that it is gone: any
- * other failure fails, and so does a route that an older platform hasn't.
+ * Reads one record; with `#id`, finds it in the list of its route. `record` is missing only if the platform itself says
+ * that there is no such record. All other errors are thrown, also if an older platform doesn't have the route.
  */
 export async function findRecord({ business, headers, until, ...at }: RecordAddress): Promise<FoundRecord> {
   const path = safePath(at.path);
@@ -72,8 +72,9 @@ export async function findRecord({ business, headers, until, ...at }: RecordAddr
 }
 
 /**
- * Its lists are the answer itself, or stand in it by name. A row without an `id` is known by any of its fields. Only a
- * whole list tells that a row is missing: not one page of several, nor an answer that names an error.
+ * Finds the row with this id. The answer is a list, or contains lists. In a row without an `id`, any field may have the
+ * id. Throws if the row is missing but the list may be incomplete: if it is one page of several, or the answer contains
+ * an error.
  */
 function rowIn(answer: unknown, id: string, limit: number): Fields | undefined {
   const fields = Array.isArray(answer) ? { answer } : (Object(answer) as Fields);

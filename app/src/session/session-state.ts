@@ -27,7 +27,7 @@ export async function sessionState(): Promise<SessionState> {
 }
 
 async function confirm(secret: string): Promise<SessionState> {
-  // not as the call's own limit, which would ignore the early answer (`early-answers.ts`)
+  // not as the call's own time limit, since a call with one wouldn't use the early answer (`early-answers.ts`)
   const user = await inTime(ANSWER_LIMIT, readAccount());
   if (!user) throw new Error('the platform did not answer in time');
   await changeSession(async () => {

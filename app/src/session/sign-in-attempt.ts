@@ -63,7 +63,7 @@ export function signInByPassword(email: string, password: string): Promise<Passw
   });
 }
 
-/** Not by `api`, which would send the old session. */
+/** Doesn't use `api`, which would send the old session. */
 function logIn(credentials: { email: string; password: string }, signal: AbortSignal) {
   return abortable({ signal, timeoutMs: ANSWER_LIMIT }, async (signal) => {
     const options = { method: 'POST', json: credentials, signal };

@@ -22,7 +22,7 @@ interface Build {
   /** Contains `build-info.json` in a packaged build, and the git repository in a checkout. */
   appFolder: string;
   appVersion: string;
-  /** Answers "" until the shell is ready. */
+  /** Returns "" until the shell is ready. */
   shellVersion: () => string;
   /** Whether a program may use the owner's keyboard and mouse on this desktop. */
   controlsComputer?: () => boolean;

@@ -15,7 +15,7 @@ let memorySecret = '';
 let storageMode: SecretStorageMode = 'none';
 let platform: (() => string) | undefined;
 
-/** `currentPlatform` answers the platform's address. A stored secret is only used for the platform that issued it. */
+/** `currentPlatform` returns the platform's address. A stored secret is only used for the platform that issued it. */
 export function openSessionSecret(
   profileFolder: string,
   secretStorage: SecretStorage,

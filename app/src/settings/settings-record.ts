@@ -64,7 +64,7 @@ export function loadConfig(): Settings {
   return asFields(readJson(file));
 }
 
-/** Replaces the keys of `patch`, not merging their values, and answers the new record. `undefined` removes a key. */
+/** Replaces the keys of `patch`, not merging their values, and returns the new record. `undefined` removes a key. */
 export function saveConfig(patch: Settings): Settings {
   return changeJson(file, (current) => {
     const merged = Object.entries({ ...asFields(current), ...patch });

@@ -46,7 +46,7 @@ export type ChooserRefusal = { refusal: 'missing' | 'forbidden' | 'taken' | 'bad
 export interface ChooserDoor {
   start(): Promise<ChooserStart>;
   list(folder: string): Promise<Listing | ChooserRefusal>;
-  /** Answers the new folder. */
+  /** Returns the new folder. */
   makeFolder(parent: string, name: string): Promise<Listing | ChooserRefusal>;
   /** The path for a file of that name, and what is there already. */
   target(

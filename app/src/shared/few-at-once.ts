@@ -20,7 +20,7 @@ export async function fewAtOnce<Item>(count: number, items: Iterable<Item>, work
   for (const end of ends) if (end.status === 'rejected') throw end.reason;
 }
 
-/** As `fewAtOnce`, and answers the results in the order of the items. */
+/** As `fewAtOnce`, and returns the results in the order of the items. */
 export async function mapFewAtOnce<Item, Result>(
   count: number,
   items: Item[],

@@ -1,6 +1,9 @@
 import type { Agent } from './records/basics.ts';
 
-/** The owner's marketing agent: the one the platform makes on first use, or one that stands for it. */
+/**
+ * Whether this is the owner's marketing agent: the one that the platform makes on first use, or another agent in its
+ * place.
+ */
 export function isMarketingAgent({ metadata, role }: Agent): boolean {
   return (
     metadata?.created_from === 'audience_marketing_auto' ||

@@ -11,7 +11,7 @@ export type Route = string & { readonly encoded: unique symbol };
 /**
  * route`/api/agents/${agent}/messages/search?limit=12&q=${words}`: each value before the "?" becomes one segment, each
  * after it one query value. A query value that is `undefined` is left out with its name. A fragment ("#…") is never
- * sent: it names the thing that a change is about, see `writeOf`.
+ * sent: it names the thing that a change is about, see `changeOf`.
  */
 export function route(fixed: TemplateStringsArray, ...values: (string | number | undefined)[]): Route {
   let path = '';
@@ -27,7 +27,7 @@ export function route(fixed: TemplateStringsArray, ...values: (string | number |
 }
 
 /**
- * Checks a path that a page has named. Answers the part before the query, or undefined if the path could lead elsewhere
+ * Checks a path that a page has named. Returns the part before the query, or undefined if the path could lead elsewhere
  * than it seems: URLs read "%2e%2e" as "..", servers may read "%2f" as "/", and both change blanks, control characters
  * and backslashes. Compare lists and prefixes of allowed paths only with this answer.
  */

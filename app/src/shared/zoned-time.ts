@@ -59,11 +59,11 @@ export function zonedToDate(y: number, m: number, d: number, h: number, mi: numb
 
 const twoDigits = (value: number) => String(value).padStart(2, '0');
 
-/** 2026-03-05 */
+/** Such as 2026-03-05. */
 export const dayKey = ({ y, m, d }: Pick<WallClock, 'y' | 'm' | 'd'>) =>
   `${y}-${twoDigits(m)}-${twoDigits(d)}`;
 
-/** 09:05 */
+/** Such as 09:05. */
 export const hhmm = ({ h, mi }: Pick<WallClock, 'h' | 'mi'>) => `${twoDigits(h)}:${twoDigits(mi)}`;
 
 /** The value of a date-and-time field: 2026-03-05T09:05 */

@@ -56,7 +56,7 @@ interface Key {
   key: string;
   code?: string;
   windowsVirtualKeyCode?: number;
-  /** What it types. */
+  /** The text that the key types. */
   text?: string;
 }
 

@@ -11,7 +11,7 @@ const NOT_BESIDE_OWNER =
   'fullscreen=(), publickey-credentials-get=(), publickey-credentials-create=(), identity-credentials-get=(), digital-credentials-get=()';
 const empty = 'about:blank';
 
-/** As the browser names it in a request. */
+/** The address as the browser writes it in a request. */
 const asRequested = (address: string) =>
   (URL.canParse(address) ? new URL(address).href : address).replace(/#.*/s, '');
 

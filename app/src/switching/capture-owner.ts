@@ -84,7 +84,7 @@ export async function openOwner({ id, credential }: Account) {
       summary = ended;
       await store.set({ summary }).catch(() => {});
     },
-    /** Without a picture if that can't be made small enough. */
+    /** Stores a screen for the panel, without its picture if that can't be made small enough. */
     async keepScreen(captureId: string, screen: string, meta: Fields, files: ScreenFiles) {
       const image = await smallPicture(String(files['viewport']));
       visual = recordScreen(visual, captureId, screen, meta, image.length <= MOST_IMAGE ? image : '');

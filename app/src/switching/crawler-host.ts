@@ -62,7 +62,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
       })
       .join('\n');
 
-  /** Takes a picture, again if the window was minimised meanwhile, because then none comes. */
+  /** Takes a picture. If the window is minimised meanwhile, none comes, and it is tried again later. */
   async function picture(jpegQuality: number): Promise<Buffer> {
     for (;;) {
       await source.untilNotMinimised(ending.signal);

@@ -16,7 +16,7 @@ export function sourceUrl(address: string): URL {
   return url;
 }
 
-/** The same address without a sign-in. */
+/** The address without the parts that contain a sign-in. */
 export function withoutCredential(address: string): string {
   const url = new URL(address);
   for (const name of [...url.searchParams.keys()]) if (CREDENTIAL.test(name)) url.searchParams.delete(name);

@@ -43,7 +43,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
   let open: { window: ShellWindow; view: ShellView } | undefined;
   let opening: Promise<ShellWindow> | undefined;
   let isDisposed = false;
-  /** The owner was looking at it as it went. */
+  /** Whether the window was in front when it was closed. */
   let wasInFront = false;
   /** The first address is still loading. The browser reports the empty page before that as loaded. */
   let isArriving = false;
@@ -72,14 +72,17 @@ export function makeSourceWindow(options: SourceWindowOptions) {
       if (!open) throw new Error('source_window_closed');
       return open.view;
     },
-    /** Only during the sign-in; the crawler needn't wait for a page to load. */
+    /** Whether a page is loading during the sign-in. Always false while the application is captured. */
     get isLoading(): boolean {
       return source.mode === 'login' && open !== undefined && (isArriving || open.view.isLoading);
     },
     onRefused: (listener: (request: RefusedRequest) => void) => void refusedListeners.add(listener),
     currentUrl: () => open?.view.address ?? '',
     show: () => open?.window.show(),
-    /** Only whoever looks at it is led on to the main window when it ends. */
+    /**
+     * Whether the owner is looking at the window, or was when it closed. If so, the main window is shown when the
+     * capture ends.
+     */
     isInFront: () => open?.window.isFocused() ?? wasInFront,
     open(url: string): Promise<ShellWindow> {
       if (isDisposed) return Promise.reject(new Error('source_session_closed'));

@@ -31,7 +31,7 @@ function knownOutputs(): Map<string, OutputEntry> {
   return outputs;
 }
 
-/** Adds a video to the list, and answers the address by which agents and the platform know it. */
+/** Adds a video to the list, and returns the address by which agents and the platform know it. */
 export function publishOutput(file: string, title = ''): string {
   const path = resolve(file);
   const id = createHash('sha256').update(path).digest('hex').slice(0, 24);

@@ -11,7 +11,7 @@ export interface Receiving {
 }
 
 /**
- * Answers the number of bytes. The file must not exist yet, and stays after a failure: its folder is deleted anyway.
+ * Returns the number of bytes. The file must not exist yet, and stays after a failure: its folder is deleted anyway.
  */
 export async function receiveFile(answer: Response, target: string, receiving: Receiving): Promise<number> {
   const { most, tooLarge, onBytes, idleMs = 30_000 } = receiving;

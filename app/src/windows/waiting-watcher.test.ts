@@ -29,7 +29,7 @@ const lastHeard = (channel: string) => main().page.messages.findLast(([name]) =>
 const add = (type: NewWaiting['type'], text: string, agentId = 'agent-maya') =>
   platform.addWaiting({ type, text, agentId, conversationId: 'talk-1' });
 
-/** Until every call of the watcher has its answer, and what follows from it is done. */
+/** Waits until every call of the watcher has been answered and its result handled. */
 async function answered() {
   do await new Promise(setImmediate);
   while (calls.mock.settledResults.some(({ type }) => type === 'incomplete'));

@@ -22,7 +22,7 @@ import { customAgents, programWith, signedIn, type CustomProgram } from './progr
 import { openScratchFiles, type ScratchFiles } from './scratch-files.ts';
 import { fetchAgentInput, inputsOf, uploadAgentFile } from './transfers.ts';
 
-/** What the owner allowed. */
+/** The job that was allowed, and the signals that end it. */
 export interface Order {
   action: OutboxAction;
   access: Access;
@@ -117,7 +117,7 @@ async function checkSignedIn(program: Program) {
   );
 }
 
-/** Has no waits, so that no stop can come between the last check and the moment the program can be stopped. */
+/** Has no `await`: a stop could come between the last check and the start, and would miss the program. */
 function launch(order: Order, prepared: Prepared, files: ScratchFiles): Job {
   const { action, access, cwd, extraDirs, signal } = order;
   const { id, program, model, sessionId } = prepared;

@@ -24,7 +24,7 @@ export interface Job {
   /** The program has ended and its files are uploaded. */
   done: boolean;
   stopped: boolean;
-  /** Raised at new output, at the end and after the uploads. */
+  /** Fires at new output, at the end and after the uploads. */
   changed: ReturnType<typeof news<[]>>;
   /** Aborted when the action service stops. */
   signal: AbortSignal;
@@ -43,7 +43,7 @@ const jobs = new Map<string, Job>();
 /** Ids of jobs that count towards the limit but don't run yet. */
 const starting = new Set<string>();
 
-/** Counts towards the limit while `start` runs, and keeps the job that it makes. */
+/** Starts a job and keeps it. Throws if too many jobs run already, counting those that are just being started. */
 export async function inFreePlace(start: (id: string) => Promise<Job>): Promise<Job> {
   const running = [...keptJobs().flatMap(({ id, end }) => (end ? [] : id)), ...starting];
   if (running.length >= MAX_JOBS) {

@@ -11,7 +11,7 @@ export interface KnownProgram {
   name: string;
   maker: string;
   good_at: string;
-  /** `read` answers null if it can't tell. */
+  /** `read` returns null if it can't tell. */
   status?: { args: string[]; read(answer: { code: number; stdout: string }): boolean | null };
   signInArgs: string[];
   /** Whether it can continue an earlier session. */

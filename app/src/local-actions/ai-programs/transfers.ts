@@ -58,7 +58,7 @@ export function inputsOf(payload: Fields): JobInput[] {
     .map(({ url, name }) => ({ url: textOrJson(url), name: textOrJson(name) }));
 }
 
-/** Answers the file's name, which is never that of an existing file. If this fails, no part of the file remains. */
+/** Returns the file's name, which is never that of an existing file. If this fails, no part of the file remains. */
 export async function fetchAgentInput(input: JobInput, cwd: string, stopped: AbortSignal): Promise<string> {
   const { url } = input;
   const path = platformPath(url);

@@ -217,7 +217,7 @@ async function useElement(
   return { done: true, detail: answer.detail, url: page.address, snapshot_id: lookId };
 }
 
-/** Checks that the page answers. Otherwise a click would wait and happen long after the step has failed. */
+/** Checks that the page answers. A page that hangs would handle a click long after the step has failed. */
 async function untilItAnswers(page: ShellPage) {
   if (!(await inTime(ANSWER_MS, page.run('true')))) throw new Error('the page does not answer');
 }

@@ -27,7 +27,7 @@ export function handleControlAction(action: OutboxAction, signal: AbortSignal): 
   }
 }
 
-/** A refused step counts as completed: the agent reads the refusal, takes a new snapshot and goes on. */
+/** A refused step counts as completed, since the agent reads the refusal, takes a new snapshot and continues. */
 function outcomeOf(answer: object): Outcome {
   const result = answer as Record<string, unknown>;
   const note = textOrJson(result['note']);

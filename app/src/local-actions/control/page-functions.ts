@@ -103,7 +103,7 @@ function pageSnapshot(snapshotId: string): PageSnapshot {
   };
 }
 
-/** The first argument of both functions below. */
+/** Finds an element of the snapshot. Both functions below get this function as their first argument. */
 function resolveObserved(index: number | null, snapshotId: string): ReturnType<Resolve> {
   const element = document.querySelector<HTMLElement>(`[data-qve2-testidx="${Number(index ?? NaN)}"]`);
   if (element && (!snapshotId || element.getAttribute('data-qve2-snap') === snapshotId)) return { element };

@@ -14,7 +14,7 @@ type Payload = OutboxAction['payload'];
 const LONGEST_NAME = 180;
 const LONGEST_NAME_BYTES = 255;
 
-/** The absolute path; throws if there is none, before anybody is asked. */
+/** The absolute path. Throws if there is none, before the owner is asked. */
 export function requiredPath(named: unknown, otherwise = 'path is required'): string {
   const path = absolutePath(named);
   if (!path) throw new Error(otherwise);

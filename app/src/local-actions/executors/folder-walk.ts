@@ -15,7 +15,7 @@ const STEPS_AT_ONCE = 128;
 export interface Walk extends VisitRule {
   /** As the agent named it. Paths of found files begin with it. */
   root: string;
-  /** The root's path without links. */
+  /** The root's real path. */
   place: string;
   signal: AbortSignal;
 }
@@ -24,7 +24,7 @@ export interface Found {
   entry: Dirent;
   /** The path for the agent. */
   path: string;
-  /** The path without links, for opening and judging. */
+  /** The real path, for opening and judging. */
   place: string;
 }
 
@@ -96,7 +96,7 @@ export function fileNamePattern(glob: string): (name: string) => boolean {
   }
   const pattern = wanted.replace(/\*+/g, '*');
   const leastLength = [...pattern.replaceAll('*', '')].length; // skips most names without the slow comparison
-  const fixedParts = pattern.toLowerCase().split(/[*?]/); // likewise
+  const fixedParts = pattern.toLowerCase().split(/[*?]/); // this too skips most names without the slow comparison
   return (name) => {
     const lowered = name.toLowerCase();
     const mayFit = name.length >= leastLength && fixedParts.every((part) => lowered.includes(part));

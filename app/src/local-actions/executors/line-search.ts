@@ -8,10 +8,11 @@ const LONGEST_QUERY = 400;
 const LONGEST_TESTED_LINE = 2000;
 /** How long a pattern may block the thread at a time. */
 const TURN_MS = 40;
-/** How long others get then; enough for a window's request and its answer. */
+/** How long other work may run then; enough for a window's request and its answer. */
 const OTHERS_TURN_MS = 15;
 /**
- * A line may use up so many turns before the pattern fails. One isn't enough, as a busy computer may do nothing in it.
+ * If a single line takes more turns than this, the search fails. One turn isn't enough: on a busy computer it may pass
+ * without any work done.
  */
 const TURNS_FOR_ONE_LINE = 5;
 const LINES_BETWEEN_LOOKS_AT_THE_CLOCK = 32;
@@ -112,7 +113,7 @@ function compile(query: string): RegExp {
 }
 
 /**
- * Runs work with a time limit, and answers false if it was cut off. Only a script's timeout can interrupt a regular
+ * Runs work with a time limit, and returns false if it was cut off. Only a script's timeout can interrupt a regular
  * expression.
  */
 function makeTurnTaker() {

@@ -26,7 +26,7 @@ export interface Visit {
   signal: AbortSignal;
 }
 
-/** The fields of `PageReading` are missing if the page couldn't be read. */
+/** If the page couldn't be read, the fields of `PageReading` are missing. */
 export interface PageReport extends Partial<PageReading> {
   opened: boolean;
   address: string;

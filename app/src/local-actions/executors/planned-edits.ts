@@ -17,7 +17,7 @@ export interface EditPlan {
   madeFrom: string;
 }
 
-/** An edit as numbers of line ends: in the old text, in the new text, and in each part that it left alone. */
+/** An edit as counts of line ends: in the replaced text, in the new text, and in each unchanged part around them. */
 interface Replacement {
   old: number;
   written: number;
@@ -112,7 +112,7 @@ function withEndsOf(original: string, edited: string, replacements: Replacement[
   return lines.map((line, index) => line + (endOf(index) ?? usual)).join('');
 }
 
-/** Line ends written by an edit are undefined. */
+/** Returns the line ends after an edit. Those in the new text are undefined. */
 function endsAfter(ends: (string | undefined)[], { old, written, around }: Replacement) {
   let next = 0;
   return around.flatMap((count, index) => {

@@ -11,7 +11,7 @@ import { askHelper, shippedHelper, type HelperAnswer } from './protected-run-hel
 
 export interface SandboxAvailability {
   available: boolean;
-  /** Why not; empty if available. */
+  /** Why commands can't run protected; empty if they can. */
   reason: string;
   checked_at: number;
   /** Set on systems other than Windows, where the answer never changes. */
@@ -38,7 +38,7 @@ export function makeProtectedRuns({
     return isStale ? undefined : held;
   }
 
-  /** True until the computer has said that it can't. */
+  /** Whether commands should run protected. True until this computer has reported that it can't. */
   function wanted(): boolean {
     return system === 'win32' && enabled('sandbox') && (currentAnswer()?.available ?? true);
   }
@@ -132,7 +132,7 @@ function resultOf({ reply, stopReason }: HelperAnswer, seconds: number): Command
   };
 }
 
-/** Also deletes old folders that a crash left. */
+/** Makes a temporary folder. Also deletes old ones that a crash left. */
 async function makeScratch(now: number): Promise<string> {
   const folder = join(shell.app.folder('profile'), 'sandbox');
   await mkdir(folder, { recursive: true });
@@ -145,7 +145,7 @@ async function makeScratch(now: number): Promise<string> {
   return scratch;
 }
 
-/** What can't be deleted now is deleted later. */
+/** If the folder is still in use, it is deleted later. */
 const removeUnlessInUse = (folder: string) => rm(folder, { recursive: true, force: true }).catch(() => {});
 
 const coded = (code: string, message: string) => Object.assign(new Error(message), { code });

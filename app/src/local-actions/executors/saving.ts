@@ -31,7 +31,7 @@ export function writingTo(targetOf: (payload: OutboxAction['payload']) => string
   } satisfies Partial<KindRow>;
 }
 
-/** False if the file can't be read; the reason is only reported after the path has been judged. */
+/** False also if the file can't be read. That is reported after the path has been judged. */
 const isTooLargeToKeep = (path: string) =>
   stat(path).then(
     ({ size }) => size > LARGEST_BACKUP,
@@ -66,7 +66,7 @@ export function replacingNote(asked: Asked) {
 }
 
 /**
- * Writes the file at the path that was judged, and answers what all writing kinds report. With `madeFrom`, throws
+ * Writes the file at the path that was judged, and returns what all writing kinds report. With `madeFrom`, throws
  * `ChangedSince` if the file's digest is another one.
  */
 export async function save(

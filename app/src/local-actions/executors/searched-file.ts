@@ -52,7 +52,7 @@ function close(file: number) {
   try {
     closeSync(file);
   } catch {
-    // its drive was removed
+    // the file's drive was removed
   }
 }
 

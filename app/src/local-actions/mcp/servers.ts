@@ -58,7 +58,7 @@ export function newStartOf({ source, command, args, env }: ServerDefinition): st
   return loadPolicy().known_starts.includes(digest) ? '' : digest;
 }
 
-/** A variable or option with a secret value, and values that can't be a path. */
+/** The names of variables and options that have a secret value. `SECRET` matches values that can't be a path. */
 const SECRET_NAME = /(key|token|secret|password)$/i;
 const SECRET = /^[\w-]{8,}$/;
 const HIDDEN = '[hidden]';

@@ -112,7 +112,7 @@ export const requests = {
   workView: asksOfWork<[], WorkView>().on('work:view'),
   workChoose: asksOfWork<[folder?: string], WorkView>().on('work:choose'),
   workFiles: asksOfWork<[], WorkView>().on('work:files'),
-  /** The conversation has got its final id; until now it had the id `from`. */
+  /** The conversation has got its final id. `from` is its temporary one. */
   workRenamed: asksOfWork<[from: string], WorkView>().on('work:renamed'),
   workLeave: asksOfWork<[file?: string], WorkView>().on('work:leave'),
   workChanges: asksOfWork<[], WorkChanges>().on('work:changes'),

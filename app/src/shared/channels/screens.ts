@@ -91,14 +91,14 @@ export const requests = {
       ],
     }),
     base: asks<[], string>().on('create:base'),
-    /** Answers where the file was saved; empty when the owner cancelled. */
+    /** Returns where the file was saved; empty when the owner cancelled. */
     saveFile: asks<[path: string, filename: string, body?: unknown], string>().inBusiness(
       'create:save-file',
       {
         send: (path, filename, body = null) => [path, filename, body],
       },
     ),
-    /** One file asks for its place, several for a folder. Null when the owner cancelled. */
+    /** For one file the owner chooses the path, for several a folder. Null if the owner cancelled. */
     saveFiles: asks<[files: MadeFile[]], SavedFiles | null>().on('create:save-files'),
     picture: asks<[path: string, mime?: string], string>().inBusiness('create:picture', {
       send: (path, mime = '') => [path, mime],

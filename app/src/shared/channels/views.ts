@@ -8,7 +8,7 @@ import type { KeyPress } from '../shortcut-keys.ts';
 import { asks, tells, type Nothing } from './row.ts';
 
 export const requests = {
-  /** Answers the text size, a level from -3 to 5. */
+  /** Returns the text size, a level from -3 to 5. */
   zoom: asks<[action: 'in' | 'out' | 'reset' | 'get'], number>().on('app:zoom'),
 
   /** The owner has left a screen, or a part of it. Changes that it has begun go on. */
@@ -53,7 +53,7 @@ export const events = {
   onOpenDiagnostics: tells<[why: { reason?: 'device_revoked' }]>().on('open-diagnostics'),
   onOpenUpdates: tells<[Nothing]>().on('open-updates'),
 
-  /** A shortcut was pressed while another page had the keyboard; `from` names it if it lies over this one. */
+  /** A shortcut was pressed in another page. `from` names that page if it lies over the main window's own. */
   onShortcut: tells<[press: KeyPress, from: PlacedPageName | '']>().on('window:shortcut'),
 
   /** Whether any page of the window has the keyboard. */

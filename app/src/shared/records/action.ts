@@ -135,7 +135,7 @@ export interface BackgroundCommand {
   /** Null while it runs; -1 when it ended without one. */
   exit_code: number | null;
   started_at: number;
-  /** Only the newest part of it. */
+  /** Only the newest part of the output. */
   output: string;
 }
 

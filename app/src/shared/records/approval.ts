@@ -141,7 +141,7 @@ export interface SignInCard extends SignInRequest {
   state: 'waiting' | 'opened' | 'late' | 'late_opened' | 'done' | 'done_late';
 }
 
-/** The code that watches the program's sign-in reports to its card by this. */
+/** The functions by which the code that watches a program's sign-in updates the card. */
 export interface SignInCardHandle {
   /** The program is signed in; `late` when the agent had stopped waiting. */
   done(late: boolean): void;

@@ -60,7 +60,10 @@ export interface PermissionPolicy {
   previous_mode: PermissionMode;
   /** Epoch milliseconds; 0 for no limit. */
   bypass_until: number;
-  /** The same limit in seconds since the computer's start, since its clock can be changed. `start` identifies that start. */
+  /**
+   * The time limit of a bypass in seconds since the computer's start, since its clock can be changed. `start`
+   * identifies that start.
+   */
   bypass_uptime?: [from: number, until: number, start?: number];
   /** Whether agents that have work folders must stay inside them. */
   confine: boolean;

@@ -82,7 +82,7 @@ export interface RestorePreview {
   left_alone: number;
   /** Files that were changed or deleted since and can't be restored. */
   lost?: Uncovered;
-  /** Only among files that need no decision by the owner. */
+  /** The files that programs have open, only among those that need no decision by the owner. */
   in_use?: InUse;
   /** All saved files. */
   total: number;

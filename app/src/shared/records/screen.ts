@@ -23,17 +23,17 @@ export interface ScreenApiRequest {
   timeoutMs?: number;
 }
 
-/** Where the platform answers a record: alone, or with `#id` among all that the route lists. */
+/** Where a record can be read: alone, or with `#id` in the list that the route returns. */
 export interface RecordAddress {
   path: Route;
-  /** Empty for a route that is asked for the whole account. */
+  /** Empty for a route of the whole account. */
   business: string;
   headers?: HeaderValues;
-  /** Where the list goes on holding what was deleted: the field that is true until then. */
+  /** For lists that still contain deleted records: the name of a field that is true until the record is deleted. */
   until?: string;
 }
 
-/** What the platform says of one record: `record` is missing where it isn't there any more. */
+/** The result of reading one record. `record` is missing if it no longer exists. */
 export interface FoundRecord {
   record?: unknown;
 }

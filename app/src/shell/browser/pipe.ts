@@ -79,7 +79,7 @@ export class Session {
     return this.evaluate(expression, contextId, true);
   }
 
-  /** The same without a user gesture, for foreign pages, which could play sound after one. */
+  /** Like `run`, but without a user gesture, for foreign pages, which could play sound after one. */
   look(expression: string, contextId?: number): Promise<unknown> {
     return this.evaluate(expression, contextId, false);
   }

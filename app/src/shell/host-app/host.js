@@ -62,7 +62,7 @@ globalThis.addView = (view, { address, partition, allow, background, muted, hasB
     report('popup', { view, address: event.targetUrl });
   });
   frame.addEventListener('loadabort', (event) => {
-    event.preventDefault(); // keeps the browser from logging it
+    event.preventDefault(); // keeps the browser from logging the event
     if (event.isTopLevel) report('abort', { view, address: event.url, reason: event.reason });
   });
   frame.addEventListener('loadcommit', ({ isTopLevel }) => {
@@ -216,7 +216,7 @@ globalThis.removeView = (view) => {
   views.delete(view);
 };
 
-// The browser releases the lock whenever the window is hidden.
+// The lock that keeps the computer awake. The browser releases it whenever the window is hidden.
 let isAwake = false;
 let lock;
 globalThis.keepAwake = async (awake) => {

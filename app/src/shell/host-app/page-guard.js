@@ -172,7 +172,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     addEventListener('contextmenu', onMenu, true);
     for (const name of ['dragover', 'drop']) addEventListener(name, onDrag);
     for (const name of ['focus', 'blur']) addEventListener(name, onFocus);
-    // not on `window`, nor before there is an element: it would never be called
+    // not on `window`, nor before there is an element: the listener would never be called
     if (document.documentElement)
       document.addEventListener('wheel', onWheel, { capture: true, passive: false });
   }

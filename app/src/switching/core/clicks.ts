@@ -49,7 +49,7 @@ export function makeClicks(calls: PageCalls, seal: Seal, { withHudHidden }: Read
   const clicks = {
     /** The last control wasn't clicked, because it is outside the window. */
     wasOutside: false,
-    /** Answers whether the click reached the control. */
+    /** Returns whether the click reached the control. */
     async click(
       swid: number | string,
       { attribute = STAMP, frameId = undefined as number | undefined } = {},

@@ -13,7 +13,7 @@ function judging() {
     ...{ captureId: 'c', origin, allowedOrigins: [origin], settings: DEFAULTS, startUrl: origin },
   });
   const warnings: string[] = [];
-  /** The reason why no page loads any more, once this is set. */
+  /** `fail`: the error with which every page fails from now on. `stands`: the address at which the window stays. */
   const all = { fail: '', stands: '' };
   const settling = {
     leftFor: async () => all.stands,

@@ -23,7 +23,7 @@ const ENOUGH_REFUSED = 5;
 export type FailedPages = ReturnType<typeof makeFailedPages>;
 
 export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling) {
-  /** Loads pages that worked before. Answers the failure if none of them loads now; empty if one does. */
+  /** Loads pages that worked before. Returns the failure if none of them loads now; empty if one does. */
   async function failureOfAll(known: string[]): Promise<string> {
     let failure = '';
     for (const url of known) {
@@ -54,7 +54,7 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
     },
     isHopeless: ({ url }: CrawlItem): boolean =>
       (crawl.now.failedKinds?.[kindOfPage(url)] ?? 0) >= ENOUGH_FAILED,
-    /** Answers why the capture must pause, or whether the page is skipped from now on. */
+    /** Returns why the capture must pause, or whether the page is skipped from now on. */
     async judge(item: CrawlItem, reason: string): Promise<{ pause: string } | { isPassedOver: boolean }> {
       const { normalized, template } = normalizeUrl(item.url);
       const { proven = [], passwordPages = {}, failures = {} } = crawl.now;

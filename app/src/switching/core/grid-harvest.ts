@@ -169,7 +169,7 @@ export function makeGridHarvest(
 
   const pagerOf = async ({ pass, walk }: Look) => (await probe(pass))?.grids[walk.grid.meta_index]?.pager;
 
-  /** Turns one page. Answers why there is no further one, or empty. */
+  /** Turns one page. Returns why there is no further one, or empty. */
   async function turnPage(look: Look, next: NextPage): Promise<string> {
     const { pass, walk } = look;
     const { meta_index } = walk.grid;

@@ -27,7 +27,7 @@ export function makeGridReading(crawl: Crawl, { exec, coverSecrets }: PageCalls,
   const scroll = ({ pass, walk }: Look, how: Parameters<typeof page.swGridScroll>[0]) =>
     exec(page.swGridScroll, [{ metaIndex: walk.grid.meta_index, ...how }], pass.frameId).catch(() => null);
 
-  /** Reads all columns of the present rows. Answers how many rows are new. */
+  /** Reads all columns of the present rows. Returns how many rows are new. */
   async function sampleColumns(look: Look): Promise<number> {
     const { pass, walk, seen } = look;
     const { horizontal, meta_index } = walk.grid;

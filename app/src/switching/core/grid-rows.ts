@@ -104,7 +104,7 @@ export function holdRows(deep: DeepRecord, headers: string[], most: number, scop
     },
     isFull: () => held.size >= most,
     all: () => [...held.values()].map(({ cells }) => cells),
-    /** Adds the rows of a reading, and answers how many are new. */
+    /** Adds the rows of a reading, and returns how many are new. */
     take(read: GridRead): number {
       const columns = (read.column_indices ?? read.headers.map((_, at) => at + 1)).filter(
         (column) => Number.isInteger(column) && column >= 1 && column <= 256,

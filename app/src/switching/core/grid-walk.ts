@@ -85,7 +85,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       if (!hasMoved && !isAtEnd) deep.horizontal_stopped_because = 'no-horizontal-movement';
     },
 
-    /** Answers why its pages aren't turned, or empty. `isKnown`: all its rows were read before, in another order. */
+    /** Returns why its pages aren't turned, or empty. `isKnown`: all its rows were read before, in another order. */
     beginPages(isSealed: boolean, isKnown: boolean) {
       const refusal = isKnown
         ? 'rows-read-before'
@@ -121,7 +121,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       if (scope === rows.scope) deep.page_identity_unconfirmed = true;
       rows.scope = scope;
     },
-    /** Answers why there is no further page, or empty. */
+    /** Returns why there is no further page, or empty. */
     notePage(added: number, refused: number): string {
       deep.pages_visited++;
       return added ? '' : refused ? 'paging-post-blocked' : 'no-new-rows';
@@ -134,7 +134,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
     breakOff: () =>
       void (deep.stopped_because = /pages/.test(deep.mode) ? 'pager-click-failed' : 'no-new-rows'),
 
-    /** Completes the record and answers the warnings. */
+    /** Completes the record and returns the warnings. */
     close(): string[] {
       if (!hasTime()) deep.stopped_because ||= 'time';
       rows.close();

@@ -83,7 +83,7 @@ export interface CaptureHost {
   outsideFetch(url: string): Promise<Response>;
   /** With true, all requests of the page are refused, because a form holds test values. */
   holdAll(holds: boolean): Promise<void>;
-  /** Joins pictures below each other. Answers a JPEG as a data URL. */
+  /** Joins pictures below each other. Returns a JPEG as a data URL. */
   joinPictures(parts: { picture: string; y: number }[], height: number): Promise<string>;
   /** Resolves when the window isn't minimised. Until then its page isn't drawn, and its timers stop. */
   untilNotMinimised(): Promise<void>;

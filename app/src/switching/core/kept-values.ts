@@ -50,7 +50,7 @@ export function makeKeptValues(crawl: Crawl, { exec }: PageCalls, network: Netwo
   }
 
   return {
-    /** Remembers cookies and storage, and answers a function that restores them. */
+    /** Remembers cookies and storage, and returns a function that restores them. */
     async remember() {
       network.cookiesAnswered.clear();
       const cookies = await cookiesNow().catch(() => undefined);

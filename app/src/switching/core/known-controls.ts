@@ -15,7 +15,7 @@ const ROW_PLACE = /((?:^| )tr[^ ]*?):nth-of-type\(\d+\)|\d+(?=[^ ]* > td)/g;
 
 type Named = Pick<InventoryEntry, 'label' | 'icon' | 'kind' | 'selector'>;
 
-/** Such controls differ for each form. */
+/** Whether the control may submit a form or change something. What such a control does depends on the form. */
 const maySend = ({ label, kind }: Named) =>
   kind === 'submit' || isCommitLabel(label) || isDestructiveLabel(label);
 
@@ -91,12 +91,14 @@ export function makeKnownControls({ pressed }: Crawl) {
       [...placesOf(control, place), ...rowsOf(control, place), `${nameOf(control)} everywhere`]
         .map((one) => pressed.get(one))
         .find((effect) => effect !== undefined),
-    /** Stores what a control did. Answers whether it did exactly this before. */
+    /** Stores what a control did. Returns whether it did exactly this before. */
     note(...noted: Parameters<typeof note>): boolean {
       added = [];
       return note(...noted);
     },
-    /** The same for controls inside a menu or dialog. They are forgotten together with the control that opened it. */
+    /**
+     * Like `note`, for controls inside a menu or dialog. They are forgotten together with the control that opened it.
+     */
     noteInside: note,
     /** Forgets the last control and all inside what it opened, because its capture was interrupted. */
     forgetLast() {

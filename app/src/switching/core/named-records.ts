@@ -3,7 +3,7 @@
 import type { Crawl } from './crawl-record.ts';
 import { hashString, normalizeUrl } from './url-identity.ts';
 
-/** So many more pages must be equal than different below two names. */
+/** The words at one place of a path count as names if this many more pages below them were equal than different. */
 const ENOUGH_SAME = 3;
 
 export function makeNamedRecords(crawl: Crawl) {

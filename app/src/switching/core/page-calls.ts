@@ -65,7 +65,7 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
     /**
      * Finds the secrets that the page shows, so that they are covered in pictures and hidden in all uploads. Call
      * before taking a picture and before uploading data from the page. If it throws, the page mustn't be uploaded.
-     * Answers whether there are any secrets.
+     * Returns whether there are any secrets.
      */
     async coverSecrets(): Promise<boolean> {
       const frames = await execAllFrames(page.swShownSecrets);

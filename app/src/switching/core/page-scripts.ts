@@ -19,7 +19,7 @@ export function makePageScripts(
 ) {
   let hasHook = false;
 
-  /** Answers whether the script is registered. It is lost when the window closes or the connection ends. */
+  /** Returns whether the script is registered. It is lost when the window closes or the connection ends. */
   async function register(id: string, file: string): Promise<boolean> {
     const stands = (otherwise: boolean) =>
       host.scripting.getRegisteredContentScripts({ ids: [id] }).then(

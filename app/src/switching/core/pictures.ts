@@ -82,7 +82,7 @@ export function makePictures(
     return { sample, version: network.version, hooks: JSON.stringify(hooks) };
   }
 
-  /** Answers whether the covers stayed, which means that no new document has loaded. */
+  /** Ends the covering of secrets. Returns whether it lasted until now, which means that no new document has loaded. */
   async function endCover(): Promise<boolean> {
     const frames = await execAllFrames(page.swKeepCovered, [false]).catch(() => []);
     return frames.length > 0 && frames.every(({ result }) => result === true);

@@ -120,7 +120,9 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return hashString(allOf(meta).replace(/\d+/g, (number) => (named.has(number) ? number : '')));
   }
 
-  /** The same for all pages that differ only in their query or in the records in their path. */
+  /**
+   * Identifies the kind of a page. Equal for all pages that differ only in their query or in the records in their path.
+   */
   const kindOf = (address: string) => {
     const { origin, pathTemplate, hashRoute } = normalizeUrl(address);
     return `${origin}${pathTemplate} ${templatePath(hashRoute)}`;

@@ -115,7 +115,7 @@ const NAME_FIELDS = 'name|id|key|label|title|field|code|slug|(?:option|meta)_(?:
 const VALUE_FIELDS = 'value(?:_sample)?|val|default|content|data|text|(?:option|meta)_value';
 const NAMES = new RegExp(`^(?:${NAME_FIELDS})$`, 'i');
 const VALUES = new RegExp(`^(?:${VALUE_FIELDS})$`, 'i');
-/** The same inside a text, such as a request's body. */
+/** Finds such fields inside a text, such as a request's body. */
 const NAME_IN_TEXT = String.raw`(?<![\w-])(?:${NAME_FIELDS})${QUOTE}?\s*:\s*${QUOTE}([^"'\x60{}\\\n]{1,100}?)${QUOTE}\s*,`;
 const NAMED_VALUE = new RegExp(
   String.raw`(${NAME_IN_TEXT}[^{}]{0,200}?(?<![\w-])(?:${VALUE_FIELDS})${QUOTE}?\s*:\s*(${QUOTE}))((?:(?!(?<!\\)\3)[^\n])+)`,
@@ -164,7 +164,7 @@ function patternOf(secret: string): string {
 }
 
 /**
- * Hides these secrets in all later texts. Answers those that are ordinary words, which are only hidden on their own
+ * Hides these secrets in all later texts. Returns those that are ordinary words, which are only hidden on their own
  * page.
  */
 export function hideEverywhere(secrets: string[]): string[] {

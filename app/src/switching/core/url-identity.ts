@@ -98,7 +98,7 @@ function identityOf(raw: string): UrlIdentity {
 export const asRead = (address: string) =>
   address.replace(/\?[^#]*/, (query) => query.replace(/;(?=[\w.%[\]-]+=)/g, '&'));
 
-/** The same for all pages of one kind. */
+/** Identifies the kind of a page. */
 export const kindOfPage = (address: string) => normalizeUrl(asRead(address)).template;
 
 /** The folder of the last part of the path, with ids replaced. */

@@ -73,7 +73,7 @@ async function downloadAny(target: string, installing: Installing): Promise<stri
   throw last;
 }
 
-/** Answers the file's digest. */
+/** Returns the file's digest. */
 async function download(address: string, target: string, { pinned, signal, onProgress }: Installing) {
   const answer = await requestOutside(address, { signal });
   if (!answer.ok) {

@@ -80,7 +80,7 @@ export async function run(
   throw Object.assign(ended, { stderr });
 }
 
-/** Answers what a short program prints. Rejects if the program fails. */
+/** Returns what a short program prints. Rejects if the program fails. */
 export async function printed(bin: string, args: string[], timeoutMs: number): Promise<string> {
   const most = 16 * 1024 * 1024;
   let [text, complaint, tooMuch] = ['', '', ''];

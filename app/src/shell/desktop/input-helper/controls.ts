@@ -135,7 +135,7 @@ function makeReader(bus: Bus) {
             if (!has(states.showing) || (await visit(part, role, has)) === false) return [];
             return await childrenOf(part);
           } catch {
-            return []; // no longer there
+            return []; // the part is no longer there
           }
         }),
       );

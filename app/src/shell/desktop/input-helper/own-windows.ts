@@ -28,7 +28,7 @@ export async function openOwnWindows(display: Display, owner: number) {
     if (await isOurs(window)) return true;
     if (!depth) return false;
     const { children } = await treeOf(window);
-    const found = children.map((child) => holdsOurs(child, depth - 1).catch(() => false)); // may just be closing
+    const found = children.map((child) => holdsOurs(child, depth - 1).catch(() => false)); // a window may be closing
     return (await Promise.all(found)).includes(true);
   }
 

@@ -75,7 +75,7 @@ export async function openScreen(display: Display) {
   /** The visible windows, the top one first. */
   async function stacked(): Promise<PlacedWindow[]> {
     const ids = await readNumbers(display, root, stacking);
-    const placed = await Promise.all(ids.reverse().map((id) => place(id).catch(() => null))); // may just be closing
+    const placed = await Promise.all(ids.reverse().map((id) => place(id).catch(() => null))); // a window may be closing
     return placed.filter((window) => window !== null);
   }
 

@@ -7,7 +7,7 @@ function numbered(stampAttr: string, swid: number | string) {
   return document.querySelector<HTMLElement>(selector) ?? deepFind(selector);
 }
 
-/** Scrolls the element to the middle of the window at once, and answers its place. */
+/** Scrolls the element to the middle of the window at once, and returns its place. */
 function broughtIntoView(element: HTMLElement): DOMRect {
   try {
     element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });

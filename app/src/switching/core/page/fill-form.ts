@@ -117,7 +117,7 @@ export function swFillForm(options: FillOptions = {}) {
     filled.push({ name: field.getAttribute('name') || field.id, type, value: shown.slice(0, 60) });
   }
 
-  /** Answers why the field was skipped; empty if it was filled. */
+  /** Returns why the field was skipped; empty if it was filled. */
   function fill(element: HTMLElement, type: string, isRequired: boolean): string {
     const field = element as Field;
     const says = ['name', 'id', 'autocomplete', 'placeholder'].map((name) => field.getAttribute(name) ?? '');

@@ -1,4 +1,4 @@
-// Controls the guard while a form is filled, and answers what it has held back.
+// Controls the guard while a form is filled, and returns what it has held back.
 import { installedGuard, type FillGuard } from './fill-guard-hooks.ts';
 
 export function swFillGuardState(setActive?: boolean) {

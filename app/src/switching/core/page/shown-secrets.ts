@@ -158,7 +158,7 @@ export function swShownSecrets(): string[] {
 const world = globalThis as unknown as { __qve2SwCover?: MutationObserver };
 
 /**
- * While a picture of a changing page is taken, covers new secrets before they are shown. Answers whether this document
+ * While a picture of a changing page is taken, covers new secrets before they are shown. Returns whether this document
  * was covered until now.
  */
 export function swKeepCovered(isOn: boolean): boolean {

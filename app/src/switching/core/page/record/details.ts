@@ -64,7 +64,7 @@ function treeOf(tree: HTMLElement) {
   };
 }
 
-/** Without the text of the items below it. */
+/** An item's label, without the text of the items below it. */
 function ownLabel(item: HTMLElement): string {
   const named =
     item.getAttribute('aria-label') || referenced(item, 'aria-labelledby').map(rendered).join(' ');

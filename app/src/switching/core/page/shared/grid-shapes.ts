@@ -10,7 +10,7 @@ const GRIDS = 'table, [role=grid], [role=table], [role=treegrid]';
 
 export const gridOwner = (element: Element | null) => deepClosest(element, GRIDS);
 
-/** Without the texts of nested tables. */
+/** A cell's text, without those of nested tables. */
 function ownedText(cell: Element): string {
   if (!cell.querySelector(GRIDS)) return short(rendered(cell), 80);
   const owner = gridOwner(cell);

@@ -117,7 +117,7 @@ export function horizontalScrollerOf({ element }: Grid): Element | undefined {
 const firstOf = (element: Element, names: string[]) =>
   names.map((name) => element.getAttribute(name)).find(Boolean) ?? '';
 
-/** The same on every page and at every scroll position. */
+/** A row's id that is the same on every page and at every scroll position. */
 export const stableRowId = (row: Element) =>
   firstOf(row, ['data-row-id', 'data-record-id', 'row-id', 'data-id', 'data-key']);
 export const rowId = (row: Element) =>

@@ -4,7 +4,7 @@ const read = <Value>(element: Element, name: string, { prototype }: { prototype:
   Reflect.get(prototype, name, element) as Value;
 
 export const childrenOf = (element: Element) => [...read<HTMLCollection>(element, 'children')];
-/** Without the texts of elements below it. */
+/** An element's own texts, without those of the elements below it. */
 export const textsOf = (element: Element) =>
   [...read<NodeListOf<ChildNode>>(element, 'childNodes')].filter(
     (node): node is Text => node.nodeType === Node.TEXT_NODE,

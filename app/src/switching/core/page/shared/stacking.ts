@@ -34,7 +34,7 @@ export function topmost<Layer extends Element>(layers: Layer[]): Layer | undefin
         Math.round(box.top + box.height / 2),
       );
     } catch {
-      // then nothing covers it
+      // if this test fails, assume that nothing covers the layer
     }
     if (hit && !deepContains(layer, hit)) continue;
     best = layer;
