@@ -67,7 +67,7 @@ async function git(...args) {
   return stdout;
 }
 
-/** `imports` maps every module to those that it imports. */
+/** The tests that the changed files touch. `imports` maps every module to those that it imports. */
 export function testsTouchedBy(changed, imports) {
   const journeys = [...imports.keys()].filter(isJourney);
   const ofTests = changed.filter((file) => file.startsWith('tests/'));

@@ -37,7 +37,9 @@ async function installPackages() {
   );
 }
 
-/** File times prove nothing when `node_modules` was copied from another checkout. */
+/**
+ * Whether every package is installed. File times prove nothing when `node_modules` was copied from another checkout.
+ */
 function hasEveryPackage() {
   const { dependencies, devDependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
   const names = Object.keys({ ...dependencies, ...devDependencies });
@@ -59,7 +61,9 @@ async function installBrowser() {
   return installed;
 }
 
-/** Never fails: the app names missing fonts when the owner chooses a language that needs them. */
+/**
+ * Installs missing fonts. Never fails: the app names missing fonts when the owner chooses a language that needs them.
+ */
 async function installFonts() {
   if (!canInstall()) return;
   const fonts = await missingFonts();
@@ -75,7 +79,7 @@ async function installFonts() {
 /** The app renders videos with the first two; the third speaks in the practice platform's films. */
 const filmPrograms = { 'bin/ffmpeg': 'ffmpeg', 'bin/ffprobe': 'ffmpeg', 'bin/espeak-ng': 'espeak-ng' };
 
-/** Never fails: everything else works without them. */
+/** Installs missing programs for videos. Never fails: everything else works without them. */
 async function installFilmPrograms() {
   const packages = new Set(missingOf(filmPrograms));
   if (!packages.size || !canInstall()) return;

@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url';
 
 export const root = fileURLToPath(new URL('../', import.meta.url));
 
-/** `onMessage` gets what the program sends over Node's own channel. */
+/** Runs a program. `onMessage` gets what the program sends over Node's own channel. */
 export function run(program, args, { env, onMessage } = {}) {
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, {

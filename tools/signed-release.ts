@@ -21,7 +21,7 @@ import {
 
 export type Files = Record<string, string | Uint8Array>;
 
-/** In PEM format. */
+/** A new private key in PEM format. */
 export const newPrivateKey = () =>
   String(generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }));
 

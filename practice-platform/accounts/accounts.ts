@@ -143,7 +143,7 @@ export function openAccounts(address: string, { planOf }: Plans, whenExpired: ()
     signIns,
     passwords,
     withTwoSteps,
-    /** The account is back after a restart of the platform. */
+    /** Deletes an account until the platform restarts. */
     deleteAccount(account: Account) {
       deleted.add(account);
       signIns.end(({ ownerId }) => ownerId === account.id);

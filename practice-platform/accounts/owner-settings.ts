@@ -188,7 +188,7 @@ export function openOwnerSettings(accounts: Accounts, { planOf }: Plans, { ownBu
   };
 }
 
-/** 45 days up to today, one of them without calls. */
+/** The usage of the last 45 days, one of them without calls. */
 function usage(plan_label: string) {
   const daily_usage = Array.from({ length: 45 }, (_, index) => ({
     date: new Date(Date.now() - (44 - index) * day).toISOString().slice(0, 10),

@@ -71,7 +71,7 @@ export function openSignIns(owners: Owner[]) {
     }
   }
 
-  /** Newest first. */
+  /** An owner's security events, newest first. */
   function eventsOf(ownerId: string): SecurityEvent[] {
     const own = events.get(ownerId) ?? [];
     events.set(ownerId, own);

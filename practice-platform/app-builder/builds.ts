@@ -16,7 +16,7 @@ export interface Job {
   /** Rings at each event and at the end. */
   news: ReturnType<typeof makeBell>;
   before: Pick<Version, 'files' | 'messages'>;
-  /** Missing for a build that only talked. */
+  /** Missing for a build that only answered and changed nothing. */
   version?: Version;
 }
 

@@ -339,7 +339,7 @@ export function open({ server, accounts, errands, businesses, shared }: Ground) 
     }
     return { app_id: avatar.landingAppId };
   }
-  /** A visitor has talked with the avatar. */
+  /** Records a call that a visitor has just had with an avatar. */
   function talk({ ids }: Call): Reply {
     const found = store.findPublic(ids.avatar);
     if (!found || found.avatar.status !== 'active') throw new Refusal(404, 'This avatar isn’t available');

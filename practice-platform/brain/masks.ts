@@ -40,7 +40,7 @@ const kinds = [
 /** Prices and years aren't phone numbers. */
 const isLongEnough = (snippet: string) => snippet.includes('@') || /^\D*(\d\D*){7,15}$/.test(snippet);
 
-/** With instructions, only finds the kinds that they mention. */
+/** Finds passages to mask. With instructions, only finds the kinds that they mention. */
 export function findingsIn(text: string, mode: unknown, instructions: unknown): Finding[] {
   const wanted = String(instructions ?? '').toLowerCase();
   return kinds

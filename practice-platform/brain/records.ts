@@ -122,7 +122,7 @@ export function statusOf({ begunAt, doneAt, failure, tries }: Source): string {
 
 export const readySources = ({ sources }: Notebook) => sources.filter((one) => statusOf(one) === 'ready');
 
-/** The overview is rewritten whenever the sources have changed. */
+/** Whether the overview is being written, as it is whenever the sources have changed. */
 export const isOverviewBusy = ({ sources }: Notebook) =>
   sources.some(({ doneAt }) => Date.now() < doneAt + OVERVIEW_MS);
 

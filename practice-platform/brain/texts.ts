@@ -22,7 +22,7 @@ const passagesOf = (text: string) =>
 
 export const summaryOf = (text: string) => passagesOf(text).slice(0, 2).join(' ').slice(0, 400);
 
-/** Each question asks for the end of a sentence. */
+/** Suggests questions about a text. Each asks for the end of a sentence. */
 export const questionsAbout = (text: string) =>
   passagesOf(text)
     .slice(0, 3)

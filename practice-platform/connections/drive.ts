@@ -47,8 +47,8 @@ export function openDrive({ accountOf }: Accounts, { store, beginSignIn }: Conne
   return {
     routes,
     /**
-     * For the first practice owner: as usual, switched off, waiting for a new sign-in, or connected through the
-     * partner.
+     * Sets the state of the first practice owner's Google Drive: as usual, switched off, waiting for a new sign-in, or
+     * connected through the partner.
      */
     setDrive: (mode: keyof typeof modes) =>
       void Object.assign(store.providersOf('owner-dana').google_drive!, modes[mode]),

@@ -57,7 +57,7 @@ export function conversationHistory(
     if (summary(conversation).live_state === 'working') throw new Refusal(409, 'run_in_progress');
   }
 
-  /** Newest first. Replies without a logged run get one without steps. */
+  /** The runs of a conversation, newest first. Replies without a logged run get one without steps. */
   function runsOf(conversation: Conversation): ActivityLogRun[] {
     const logged = loggedRuns(conversation);
     const others = runsBehindReplies(conversation).filter(

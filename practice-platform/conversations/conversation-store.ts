@@ -110,7 +110,7 @@ export function openConversationStore(folder: string, atStart: () => Conversatio
       all = [...all, ...conversations];
       save();
     },
-    /** The new conversation becomes the agent's newest. */
+    /** Adds a conversation as the agent's newest. */
     add(agent_id: string, title: string, messages: NewMessage[] = []) {
       const now = timeNow();
       const conversation: Conversation = {

@@ -188,7 +188,7 @@ export function openConversations(
     return reply?.id;
   }
 
-  /** However the run ended, its last message counts as the answer. */
+  /** Marks a run's last message as its answer, however the run ended. */
   function keepLastWords({ messages }: Conversation, run: Run) {
     const reply = messages.findLast(({ role, run_id }) => role === 'assistant' && run_id === run.id);
     if (!reply) return;
@@ -218,7 +218,7 @@ export function openConversations(
     return found;
   }
 
-  /** An agent that handed on work may also read the run that does it. */
+  /** The run that the call names. An agent that handed on work may also read the run that does it. */
   function readableRunOf(call: Call) {
     const found = runs.get(call.ids.run ?? '');
     const reader = agentOf(call);
@@ -389,7 +389,7 @@ export function openConversations(
     startWork,
     conversationOf,
     summary,
-    /** Oldest first, including the active run. */
+    /** The runs of a conversation, oldest first, including the active one. */
     loggedRuns(conversation: Conversation) {
       const live = liveRuns.get(conversation);
       return [...(conversation.runs ?? []), ...(live ? [loggedRun(live)] : [])];

@@ -141,7 +141,7 @@ export function startRun({
     }
   }
 
-  /** A text followed by more work is a note, which the final answer replaces. */
+  /** Ends a message. If more work follows it, it is a note, which the final answer replaces. */
   function endSpeech({ isNote = false } = {}) {
     if (!speech) return;
     if (!speech.passing) said(speech.text, { ...speech.metadata, ...(isNote && { not_completion: true }) });
@@ -287,7 +287,7 @@ export function startRun({
     hasTeamAtWork: () => hasTeamAtWork,
     work: log.work,
     end: (type: RunEnd) => end(type),
-    /** False if it is too late for a note. */
+    /** Gives the agent a note during its work. False if it is too late for that. */
     steer(note: string) {
       if (!stopped.signal.aborted) notes.push(note);
       return !stopped.signal.aborted;
@@ -301,5 +301,5 @@ export function startRun({
   };
 }
 
-/** Other text can be inserted here without breaking a table or a block of code. */
+/** Whether other text can be inserted here without breaking a table or a block of code. */
 const isBetweenSentences = (text: string) => /(^|\. |\n\n)$/.test(text) && text.split('```').length % 2 === 1;

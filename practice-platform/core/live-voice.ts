@@ -135,7 +135,7 @@ export function liveVoice(server: Server, { accountOf }: Accounts) {
     routes,
     controls: {
       behave: (next: Manner) => void (manner = next),
-      /** The next lines that count as heard. */
+      /** Sets the lines that count as heard next. */
       willHear: (...next: string[]) => void (lines = next),
       arrived: () => arrived,
       openTalks: () => talks.size,

@@ -23,7 +23,7 @@ export const badDocuments = {
 };
 
 /**
- * Compressed spaces, without ever creating them all: a compressed block that refers to nothing before it can be
+ * Makes compressed spaces without ever creating them all: a compressed block that refers to nothing before it can be
  * repeated.
  */
 function packedBlanks(mebibytes: number): Buffer {

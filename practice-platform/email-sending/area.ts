@@ -59,7 +59,7 @@ export function open(ground: Ground) {
     return found;
   }
 
-  /** The owner gives consent on Google's page. */
+  /** Connects an app's Google account, as if the owner had given consent on Google's page. */
   function connectGoogle(appId: string) {
     const app = allApps().find(({ id }) => id === appId);
     const owner = practiceAccounts.find(({ id }) => id === app?.owner_id);

@@ -17,7 +17,7 @@ const heads: Record<keyof ImportedRow, RegExp> = {
   phone: /^(phone|mobile|whatsapp|phone number|טלפון|נייד)$/i,
 };
 
-/** Undefined for a row without phone and email. */
+/** Reads the contacts in a table. Undefined stands for a row without phone and email. */
 export function readRows(table: string[][]): (ImportedRow | undefined)[] {
   const rows = table.map((row) => row.map((cell) => cell.trim())).filter((row) => row.some(Boolean));
   const places = Object.entries(heads).map(

@@ -38,7 +38,7 @@ export function authorRoutes({ write, ofProfile }: Doors): Routes {
 
 const slug = (at: number) => `${Date.now()}_${at}`;
 
-/** The first step asks for the field, and every confirmation step reads it back. */
+/** Adds a field to a flow: the first step asks for it, and every confirmation step reads it back. */
 function withField(document: FlowDocument, field: Field): FlowDocument | undefined {
   if (document.fields.some(({ key, kind }) => key === field.key || (kind !== 'text' && kind === field.kind)))
     return undefined;

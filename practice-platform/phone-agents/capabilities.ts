@@ -23,7 +23,7 @@ export function capabilityRoutes(ground: Ground, { read, write, ofProfile }: Doo
   const stateOf = (service: Service) => ({ ...service, disabled: false });
   const appsOf = (owner: string, { business_id }: Profile) => apps.appsOf(owner, business_id);
 
-  /** Field names by table. */
+  /** The field names of an app's data by table. */
   function tablesOf(owner: string, profile: Profile, app: unknown): Map<string, string[]> {
     const tables = new Map<string, string[]>();
     for (const [path, text] of contents.of(found(appsOf(owner, profile), app)).files) {

@@ -118,7 +118,7 @@ export function openCapabilities() {
     return service;
   }
 
-  /** Undefined if no capability fits the message. */
+  /** Answers a message with a capability. Undefined if none fits. */
   function serve(
     run: Run,
     message: string,

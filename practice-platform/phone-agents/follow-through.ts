@@ -224,7 +224,7 @@ function openFollowThrough(ground: Ground) {
   }
 
   return {
-    /** A phone call has saved something, so its follow-up begins. */
+    /** Begins the follow-up of a phone call that has saved something. */
     begin(owner: string, leadId: string) {
       const lead = found(workOf(owner).leads, leadId);
       const { source, events } = of(lead.run.profile_id);

@@ -99,7 +99,7 @@ function statusIn({ status }: Call['body']) {
   return asText(status);
 }
 
-/** Each change adds a version. */
+/** Changes the follow-up of a lead. Each change adds a version. */
 function follow(lead: Lead, changes: Partial<FollowUp>) {
   const { status, next_step, due_at, notes } = Object.assign(lead, changes);
   const version = ++lead.work_version;

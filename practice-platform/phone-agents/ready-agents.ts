@@ -227,7 +227,7 @@ function cateringDesk(): FlowDocument {
   return { ...base, nodes, knowledge: fill(knowledge, 16_000) };
 }
 
-/** As many whole lines as fit. */
+/** Joins lines up to `most` characters, leaving out those that don't fit. */
 function fill(lines: string[], most: number) {
   let text = '';
   for (const line of lines) if (text.length + line.length < most) text += `${text && '\n'}${line}`;

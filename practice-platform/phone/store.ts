@@ -104,7 +104,7 @@ export function openPhone() {
       ),
     );
 
-  /** False if the balance is too low. */
+  /** Charges a month for a number. False if the balance is too low. */
   function payMonth({ ledger }: PhoneAccount, number: OwnedNumber) {
     const hold = ledger.hold(number.monthly_cents);
     hold?.settle(number.monthly_cents);
@@ -134,7 +134,7 @@ export function openPhone() {
       if (number.status === 'paused') payMonth(accountOf(owner), number);
       return number.status;
     },
-    /** Outside the US the provider completes this later. */
+    /** Gives up a number. Outside the US the provider completes this later. */
     release(owner: string, id?: string) {
       const number = numberOf(owner, id);
       if (!['active', 'paused'].includes(number.status))

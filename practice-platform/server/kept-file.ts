@@ -2,7 +2,9 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
-/** Undefined if nothing is stored. A broken file is renamed, so that the next write doesn't replace it. */
+/**
+ * Reads stored data; undefined if there is none. A broken file is renamed, so that the next write doesn't replace it.
+ */
 export function readKept(file: string): unknown {
   if (!existsSync(file)) return undefined;
   const text = readFileSync(file, 'utf8');

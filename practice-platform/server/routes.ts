@@ -66,7 +66,7 @@ export function matchRoute(route: string, method: string, path: string) {
   return ids;
 }
 
-/** If two routes match, fixed words win over `{name}` parts: "/api/agents/skills" isn't an agent's id. */
+/** Sorts routes for matching. Fixed words win over `{name}` parts: "/api/agents/skills" isn't an agent's id. */
 export function inMatchingOrder(routes: Routes) {
   const places = (route: string) =>
     route
@@ -87,7 +87,7 @@ export const limitOf = ({ query }: Call, usual: number) => Number(query.get('lim
 
 export const asText = (value: unknown) => (typeof value === 'string' ? value : '');
 
-/** The platform sends its times in UTC, without a zone. */
+/** The time so many hours from now. The platform sends its times in UTC, without a zone. */
 export const timeIn = (hours: number) => timeAt(Date.now() + hours * 3600_000);
 
 export const timeAt = (ms: number) => new Date(ms).toISOString().slice(0, -1);

@@ -183,7 +183,7 @@ const readyClip = async (file: string) => {
   return seed ? clockClip(Number(seed), isLong ? LONG_CLIP : undefined) : undefined;
 };
 
-/** After an upload was resumed, some of these bytes may be stored already. */
+/** Appends a piece of an upload. After the upload was resumed, some of these bytes may be stored already. */
 async function appendAt(path: string, bytes: Buffer, at: number) {
   const { size } = await stat(path);
   if (size === at) return appendFile(path, bytes);

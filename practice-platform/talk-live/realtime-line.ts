@@ -28,7 +28,7 @@ export interface Heard {
 
 export type Line = Awaited<ReturnType<typeof answerOffer>>;
 
-/** With `neverConnects` the caller can't use the answer to connect. */
+/** Answers a page that wants to call. With `neverConnects` the page can't use the answer to connect. */
 export async function answerOffer(sdp: string, heard: Heard, { neverConnects = false } = {}) {
   const connection = new RTCPeerConnection({
     iceServers: [],

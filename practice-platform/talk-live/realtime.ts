@@ -10,7 +10,7 @@ const KEY_MS = 60_000;
 const VOICE = 0.02;
 const SILENCE_MS = 600;
 
-/** What counts as said next, by mode. The last line repeats. */
+/** What the owner says next, by mode. The last line repeats. */
 const LINES: Record<string, string[]> = {
   build: ['Build me a page for the spring cakes.', 'How far is it?', 'Make the heading larger.'],
   agent: ['What is important today?', 'Please tell the mill that we need more flour.', 'Yes, approve it.'],
@@ -176,7 +176,7 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
   return {
     routes,
     controls: {
-      /** The next lines that count as said. */
+      /** Sets the lines that the owner says next. */
       willHear: (...lines: string[]) => void (script = lines),
       /** How much sound arrived, its loudest moment, and the answers of the page's tools. */
       arrived: () => arrived,

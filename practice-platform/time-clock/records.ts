@@ -105,5 +105,5 @@ export const dateOf = ({ settings }: Clock, ms: number) => dayKey(partsInZone(ms
 export const plusDays = (date: string, days: number) =>
   new Date(Date.parse(date) + days * 24 * 60 * MINUTE).toISOString().slice(0, 10);
 
-/** 0 is Monday. */
+/** The number of a date's weekday; 0 is Monday. */
 export const dayNumber = (date: string) => (new Date(date).getUTCDay() + 6) % 7;

@@ -15,7 +15,7 @@ export interface ClipRequest {
   inside?: Uint8Array;
 }
 
-/** Without an encoder this is a short clip that shows no clock. */
+/** Draws a clip for a prompt. Without an encoder it is a short clip that shows no clock. */
 export async function drawClip({ prompt, aspect, seconds, seed, inside }: ClipRequest): Promise<Uint8Array> {
   const digest = createHash('sha1')
     .update(`${prompt} ${aspect} ${seconds} ${seed} ${inside?.length}`)

@@ -22,7 +22,7 @@ export type Waiting = ReturnType<typeof openWaiting>;
 export function openWaiting({ openBusiness, ownBusinesses }: Businesses) {
   const items = new Map<string, NewWaiting & { id: string; createdAt: string }>();
 
-  /** An item belongs to the business in which its agent works now. */
+  /** What waits in a business. An item belongs to the business in which its agent works now. */
   function itemsOf(business: ReturnType<Businesses['openBusiness']>) {
     return [...items.values()].flatMap(({ id, type, agentId, text, conversationId = '', createdAt, more }) =>
       business.agents

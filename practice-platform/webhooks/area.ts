@@ -10,7 +10,7 @@ import { bakeryWebhooks, newSecret, type Webhook } from './ready-webhooks.ts';
 
 const EVENT_TYPES = ['conversation.created', 'message.created', 'message.completed'];
 
-/** The secret is only in the answer that created it. */
+/** A webhook without its secret, which only the answer that created it contains. */
 const listed = ({ secret: _secret, deliveries: _deliveries, ...rest }: Webhook) => rest;
 const withSecret = (webhook: Webhook) => ({
   body: { subscription: { ...listed(webhook), secret: webhook.secret } },

@@ -78,7 +78,7 @@ export function memoryOf(pid: number): number {
   return kilobytes.reduce((sum, one) => sum + one, 0) / 1024;
 }
 
-/** Empty when the process has ended meanwhile. */
+/** Reads a file about a process; empty if the process has ended meanwhile. */
 function readProcess(pid: string | number, file: string): string {
   try {
     return readFileSync(`/proc/${pid}/${file}`, 'utf8');

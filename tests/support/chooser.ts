@@ -28,7 +28,7 @@ export async function chooseFolder(app: App, path: string) {
   await closeBy(await goTo(app, path), '#confirm');
 }
 
-/** The files have to lie in one folder. */
+/** Chooses these files, which have to lie in one folder. */
 export async function chooseFiles(app: App, paths: string[]) {
   const page = await goTo(app, dirname(paths[0] ?? ''));
   await page.locator('#show-hidden').check();

@@ -4,7 +4,7 @@ import { median } from './figure.ts';
 
 declare global {
   interface Window {
-    /** Put there by `driven-page.ts`. */
+    /** Defined by `driven-page.ts`. */
     framePainted(): Promise<void>;
   }
 }

@@ -98,7 +98,7 @@ const watcher: Place = [
   'org.kde.StatusNotifierWatcher',
 ];
 
-/** The tray, used as a person would. Needs the bus in DBUS_SESSION_BUS_ADDRESS. */
+/** A system tray whose icon a test can click, as a person would. Needs the bus in DBUS_SESSION_BUS_ADDRESS. */
 export async function startPracticeTray() {
   const bus = await connectPracticeBus();
   let icon = '';

@@ -21,7 +21,7 @@ export function installStandIns(folder: string) {
   };
 }
 
-/** For the settings key `local_mcp_custom`. The second serves the files of `folder`. */
+/** Two MCP servers for the settings key `local_mcp_custom`. The second one serves the files of `folder`. */
 export function practiceServers(folder: string) {
   const server = (name: string, ...args: string[]) => ({
     name,

@@ -73,8 +73,8 @@ export const press = ({ page }: Pick<PracticeApp, 'page'>, name: string, within 
   page.locator(within).getByRole('button', { name, exact: true }).first().click();
 
 /**
- * As when the owner comes back to the window after a minute. The driven window always has the focus, so it is sent the
- * events.
+ * Acts as if the owner came back to the window after a minute. The driven window always has the focus, so it is sent
+ * the events.
  */
 export const returnToWindow = ({ page }: Pick<PracticeApp, 'page'>) =>
   page.evaluate(() => {

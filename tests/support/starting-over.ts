@@ -41,8 +41,8 @@ export function prepareStartingOver(connection: Connection) {
     return window;
   };
   /**
-   * Web views with foreign pages. Clearing their storage starts a process for each, so it is done only if there were
-   * any.
+   * The web views seen since the last test, including that of our own page. Clearing the storage of foreign pages starts
+   * a process for each partition, so it is done only if there were other views.
    */
   const views = new Set<string>();
   connection.browser.on('Target.targetInfoChanged', ({ targetInfo: { type, targetId } }) => {

@@ -97,7 +97,8 @@ export async function openStage(options: StageOptions) {
     inHost,
     app: () => app,
     /**
-     * Starts the app as a desktop icon would, without a channel to this process. An app that stays open connects back.
+     * Starts the app as a desktop icon would, without a channel to this process. If the app stays open, it connects to
+     * this process by itself.
      */
     launchByItself(args: string[]) {
       const own = {

@@ -35,7 +35,10 @@ const strangers: Record<string, [letters: RegExp, whose: string]> = {
   ur: [/[يك]/, 'Arabic'],
 };
 
-/** Empty if nothing is wrong. Words that `hebrew` leaves in Latin letters are names, which every language may keep. */
+/**
+ * What is wrong with a translation; empty if nothing is. Words that `hebrew` leaves in Latin letters are names, which
+ * every language may keep.
+ */
 export function faultOf(language: string, english: string, hebrew: string, text: string): string {
   if (!text.trim()) return 'it is empty';
   const differs = sameInBoth.find(([, of]) => String(of(english)) !== String(of(text)));

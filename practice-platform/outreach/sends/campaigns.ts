@@ -317,7 +317,7 @@ export function resume({ sends }: Audience, { ids }: Call) {
   start(campaign);
 }
 
-/** Two versions are each sent to half of a first group; the rest gets the better one. */
+/** The results of a test: two versions are each sent to half of a first group, and the rest gets the better one. */
 export function experimentOf(audience: Audience, { ids }: Call) {
   const campaign = found(audience.sends.campaigns, ids.campaign);
   const own = allMessages(audience).filter(({ campaign_id }) => campaign_id === campaign.id);

@@ -35,7 +35,7 @@ export function saveDesign({ sends }: Audience, { body }: Call) {
   return { template: design };
 }
 
-/** A repeated request sends nothing more. */
+/** Sends a test. A repeated request sends nothing more. */
 export function sendTest({ sends }: Audience, { body }: Call, to: string, send: (text: string) => void) {
   const request = asText(body.request_id);
   const known = sends.tests.get(request);

@@ -156,7 +156,7 @@ function deleteButton(agent: Agent) {
 
 const told = { paused: 'ag_paused', active: 'ag_resumed', archived: 'ag_deleted' } as const;
 
-/** Deleting an agent archives it on the platform. */
+/** Changes the agent's status. Deleting an agent archives it on the platform. */
 async function setStatus(agent: Agent, status: keyof typeof told) {
   if (AGS.busy) return;
   const path = agentPath();

@@ -11,7 +11,7 @@ import type { SettingsTab } from './settings-state.ts';
 
 const sheet = late(() => import('./sheet.ts'));
 
-/** The agent manager has no settings. */
+/** Opens an agent's settings. The agent manager has none. */
 export function openSettings(agentId: string, tab: SettingsTab = 'info') {
   leaveLayers('linking', 'menu');
   const agent = S.byId.get(agentId);

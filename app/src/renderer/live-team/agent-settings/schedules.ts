@@ -77,7 +77,10 @@ export function schedText({ schedule, next }: Pick<StandingTask, 'schedule' | 'n
   }
 }
 
-/** A time with its own time zone is shown as it was set, not converted to this computer's zone. */
+/**
+ * When a one-time task runs. A time with its own time zone is shown as it was set, not converted to this computer's
+ * zone.
+ */
 function onceAt({ run_at, timezone }: Fields, next: string): string {
   if (next) return clockTime(next);
   const at = str(run_at);

@@ -26,7 +26,9 @@ export const AGS = {
 
 export const recordRead = listeners();
 
-/** Unsaved texts survive closing the settings and reloading the page. */
+/**
+ * The name under which an agent's unsaved texts are stored. They survive closing the settings and reloading the page.
+ */
 export const formOf = (id: string) => `settings.${id}`;
 export const draftOf = (id: string) => keptTexts(formOf(id));
 
@@ -48,7 +50,7 @@ export function noteTyped(key: string, text: string, stored: string) {
 
 export const agentPath = (id = AGS.id) => `/api/agents/${enc(id)}`;
 
-/** The platform sends an agent either directly or in the field `agent`. */
+/** The agent in an answer. The platform sends it either directly or in the field `agent`. */
 export const agentIn = (answer: unknown): Fields => {
   const fields = fieldsOf(answer);
   return 'agent' in fields ? fieldsOf(fields.agent) : fields;

@@ -106,7 +106,7 @@ export function tasksTab({ id, name }: Agent): HTMLElement {
     await load();
   }
 
-  /** The platform answers only when the run is over, which may take many minutes. */
+  /** Runs a task now. The platform answers only when the run is over, which may take many minutes. */
   async function runNow(task: StandingTask) {
     if (running.has(task.id)) return;
     running.add(task.id);

@@ -42,7 +42,7 @@ export function cmBuild() {
   joinLayers('menu', { isOpen: () => CM.open, close: () => cmClose(true), leave });
 }
 
-/** An empty `agentId` opens the menu of the empty space between the cards. */
+/** Opens the menu of an agent's card; with an empty `agentId` that of the empty space between the cards. */
 export function cmOpen(agentId: string, x: number, y: number) {
   const agent = S.byId.get(agentId);
   if (agentId && !agent) return;

@@ -13,7 +13,7 @@ export const extOf = (address: string) =>
 
 export type MediaKind = 'image' | 'video' | 'audio';
 
-/** Judged by the file extension. */
+/** The kind of a media file, judged by its extension. */
 export function mediaKind(address: string): MediaKind | undefined {
   const ending = extOf(address);
   if (IMAGES.includes(ending)) return 'image';

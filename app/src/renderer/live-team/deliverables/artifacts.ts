@@ -19,7 +19,9 @@ export interface Deliverable {
 
 const MOST = 240;
 
-/** Undefined for pages that the agent only looked at, and for anything else that isn't a result. */
+/**
+ * The kind of a result. Undefined for pages that the agent only looked at, and for anything else that isn't a result.
+ */
 function outKind({ tool, kind, url }: Fields): OutKind | undefined {
   const made = str(tool);
   if (/^(web|browser|computer)\./.test(made)) return undefined;
@@ -45,7 +47,7 @@ export const readArtifacts = (answer: unknown, askedId: string): Deliverable[] =
     };
   });
 
-/** Newest first, without duplicate addresses. */
+/** The deliverables, newest first and without duplicate addresses. */
 export function merged(all: Deliverable[]): Deliverable[] {
   const known = new Set<string>();
   return all

@@ -30,7 +30,7 @@ function whenNear(element: Element, load: () => unknown) {
   observer.observe(element);
 }
 
-/** Call before the tiles are drawn again. */
+/** Forgets all tiles. Call it before they are drawn again. */
 export function forgetTiles() {
   observer?.disconnect();
   near.clear();

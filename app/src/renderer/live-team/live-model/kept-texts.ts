@@ -16,7 +16,7 @@ interface KeptTexts extends Map<string, string> {
   lend(place: string, text: string): () => void;
 }
 
-/** `form` names the form; without it the texts are messages to agents. */
+/** The unsent texts of a form. Without `form` they are the messages to agents. */
 export function keptTexts(form = ''): KeptTexts {
   const key = form ? `${PREFIX}.${form}` : PREFIX;
   const texts = new Map<string, string>(stored(key));

@@ -50,7 +50,7 @@ export const schedOps = (ms?: number) => schedule('ops', ms);
 export const schedDels = (ms?: number) => schedule('dels', ms);
 export const schedAgents = (ms?: number) => schedule('agents', ms);
 
-/** New agents will arrive one by one, so the list is read more often for a while. */
+/** Reads the list of agents more often for a while, because new agents will arrive one by one. */
 export const watchAgents = () => void (POLL.watchUntil = Date.now() + TEN_MINUTES);
 
 /** Reads the delegations soon, because a run mentions one that the list doesn't have yet. */
@@ -95,7 +95,7 @@ export function netOk() {
   connectionChanged.tell(true);
 }
 
-/** A lost connection is only reported after the second failure in a row. */
+/** Counts failed reads. A lost connection is only reported after the second failure in a row. */
 function netFail() {
   if (++S.netFails >= 2) connectionChanged.tell(false);
 }

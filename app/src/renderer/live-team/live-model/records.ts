@@ -72,13 +72,13 @@ export type Fields = Record<string, unknown>;
 export const fieldsOf = (value: unknown): Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {};
 
-/** The platform sends a list either directly or in the field `member`. */
+/** The list in an answer. The platform sends it either directly or in the field `member`. */
 export function listIn(data: unknown, member: string): Fields[] {
   const list = Array.isArray(data) ? data : fieldsOf(data)[member];
   return Array.isArray(list) ? list.map(fieldsOf) : [];
 }
 
-/** A note that the agent is still working doesn't count as an answer. */
+/** Whether a message is an agent's answer. A note that the agent is still working doesn't count. */
 export const isAnswer = ({ role, content, metadata }: Fields) =>
   role === 'assistant' && str(content) !== '' && fieldsOf(metadata).not_completion !== true;
 

@@ -11,7 +11,7 @@ const known = new Map<string, number>();
 /** The last read for each agent, shared by all who ask within a few seconds. */
 const reads = new Map<string, { at: number; done: Promise<void> }>();
 
-/** Undefined until the platform has counted the credits. */
+/** The credits that a run has cost; undefined until the platform has counted them. */
 export async function costOf(agentId: string, runId: string): Promise<number | undefined> {
   if (!runId || convLocal()) return undefined;
   if (known.has(runId)) return known.get(runId);

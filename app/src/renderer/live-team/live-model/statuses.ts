@@ -34,7 +34,7 @@ export function statusOf(key: NodeKey): Status {
   return sub ? (sub.status === 'running' ? 'working' : sub.status) : 'idle';
 }
 
-/** A status without `until` stays until it is replaced. */
+/** Overrides a node's status. Without `until` this lasts until it is replaced. */
 export function setLive(key: NodeKey, patch: Overlay) {
   const own = S.live.get(key);
   const before = own && !isOver(own) ? own : {};

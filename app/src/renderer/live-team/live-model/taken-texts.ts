@@ -32,7 +32,9 @@ function forget(...gone: Taken[]) {
   storeChoice(KEY, all.length ? JSON.stringify(all) : null);
 }
 
-/** `call` gets the id of the change. `form` and `place` say where `keptTexts` holds the text. */
+/**
+ * Sends a text with `call`, which gets the id of the change. `form` and `place` say where `keptTexts` holds the text.
+ */
 export async function sendingText<Answer>(
   { form, place, text }: Omit<Taken, 'id'>,
   call: (changeId?: string) => Promise<Answer>,

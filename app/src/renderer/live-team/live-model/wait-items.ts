@@ -15,7 +15,8 @@ export interface WaitItem {
 }
 
 /**
- * The same for all items about one thing: a task, its run, and what this page noticed before the platform listed them.
+ * A key that is the same for all items about one thing: a task, its run, and what this page noticed before the platform
+ * listed them.
  */
 export const matterOf = ({ kind, key, convId }: WaitItem) => (convId ? `${kind} ${convId}` : key);
 
@@ -27,7 +28,7 @@ const ownRequest = /^\s*chat run\s*:/i;
 const marker = /^\s*(chat run|continue)\s*:\s*/i;
 const stops = ['error', 'blocked', 'stale_execution'];
 
-/** Newest first, without duplicates. */
+/** An agent's work that waits for the owner, newest first and without duplicates. */
 export function waitItems(agentId: string, now = Date.now()): WaitItem[] {
   const ops = S.ops.get(agentId);
   if (!ops) return [];

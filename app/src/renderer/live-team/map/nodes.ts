@@ -243,7 +243,7 @@ export function removeNode(node: MapNode, focusElsewhere: () => void) {
   setTimeout(() => node.leaving && dropNode(node), LEAVES_MS);
 }
 
-/** If the card has come back meanwhile, the new node of the same key stays. */
+/** Removes a card. If the card has come back meanwhile, the new node of the same key stays. */
 export function dropNode(node: MapNode) {
   unwatch(node.el);
   node.el.remove();

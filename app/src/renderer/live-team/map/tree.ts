@@ -64,7 +64,10 @@ function ephList(parentId: string): SubAgent[] {
   return [...byKey.values()].slice(0, MOST_SUBS);
 }
 
-/** Agents at work come first. An agent that a command involves keeps the rank it had when the command began. */
+/**
+ * An agent's rank in the order: agents at work come first. An agent that a command involves keeps the rank it had when
+ * the command began.
+ */
 function rankOf(id: string, involved: ReadonlySet<string>, now = Date.now()): number {
   const frozen = S.frozen.get(id);
   if (frozen && involved.has(id)) return frozen;

@@ -22,7 +22,7 @@ export function messageIsAt(place: string, id: string) {
   store();
 }
 
-/** The next text written there is a new message. */
+/** Forgets the returned message at a place, so that the next text written there is a new message. */
 export function nothingIsAt(place: string) {
   if (all.delete(place)) store();
 }

@@ -51,7 +51,7 @@ export function withKind(answers: Answer[], kind: Kind | ''): Answer[] {
 
 export type Planned = { questions: string[] } | { plan: Plan; isPublic: boolean };
 
-/** Undefined if the answer contains neither questions nor an agent. */
+/** Reads the platform's answer to a request for a plan. Undefined if it contains neither questions nor an agent. */
 export function readPlanned(data: unknown, kind: Kind | ''): Planned | undefined {
   const { mode, questions, agent } = fieldsOf(data);
   if (mode === 'questions' && Array.isArray(questions) && questions.length)
@@ -75,7 +75,7 @@ export function readPlanned(data: unknown, kind: Kind | ''): Planned | undefined
   };
 }
 
-/** `name` is the short name, as the owner left it. */
+/** The request that creates the agent. `name` is the short name, as the owner left it. */
 export function newAgentBody(plan: Plan, name: string, role: string, isPublic: boolean, prompt: string) {
   const { full, description, persona, mode, speech, knowledge } = plan;
   return {

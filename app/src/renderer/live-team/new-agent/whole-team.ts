@@ -98,8 +98,8 @@ async function buildTeam() {
 }
 
 /**
- * With a description of the business the manager starts at once. Without one, its first message is only prepared, not
- * sent.
+ * Asks the agent manager for a team. With a description of the business the manager starts at once; without one, its
+ * first message is only prepared, not sent.
  */
 async function askManager(business: string) {
   const request = t('mgrStartPrompt');

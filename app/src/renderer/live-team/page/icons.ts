@@ -116,7 +116,7 @@ const drawn = new Map<string, SVGElement>();
 
 export const hasIcon = (name: string) => Object.hasOwn(others, name);
 
-/** An unknown name gives the icon for "idle". */
+/** The icon with this name; an unknown name gives the icon for "idle". */
 export function ico(name: string): SVGElement {
   const known = drawn.get(name) ?? draw(name);
   drawn.set(name, known);

@@ -12,7 +12,7 @@ export function shortName(name: unknown): string {
   return whole.split(/\s[·•|—–-]\s/)[0]?.trim() || whole;
 }
 
-/** One letter, or two for names in Latin letters. */
+/** The initials of a name: one letter, or two for names in Latin letters. */
 export function initials(name: unknown): string {
   const [first = '?', second = ''] = (shortName(name) || '?')
     .split(/\s+/)
@@ -21,7 +21,7 @@ export function initials(name: unknown): string {
   return both.toUpperCase();
 }
 
-/** 32-bit FNV-1a, so that an agent gets the same colour and character everywhere. */
+/** A 32-bit FNV-1a hash, so that an agent gets the same colour and character everywhere. */
 export function hashStr(text: string): number {
   let hash = 2166136261;
   for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 16777619);

@@ -191,7 +191,7 @@ export function remove(circle: Circle) {
   circleRemoved.tell(circle);
 }
 
-/** Called by `watch.ts`, and when the owner stops the task. */
+/** Changes a circle's state. Called by `watch.ts`, and when the owner stops the task. */
 export function setState(circle: Circle, state: CircleState, tick = '') {
   if (circle.state === state && circle.tick === tick) return;
   const isNews = circle.state !== state;

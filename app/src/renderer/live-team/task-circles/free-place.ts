@@ -120,7 +120,7 @@ const steps = Array.from({ length: (2 * FARTHEST + 1) ** 2 }, (_, index): [numbe
   Math.floor(index / (2 * FARTHEST + 1)) - FARTHEST,
 ]).sort((one, other) => Math.hypot(...one) - Math.hypot(...other));
 
-/** From the edge of the card to the edge of the circle; empty if they touch. */
+/** The line from the edge of the card to the edge of the circle; empty if they touch. */
 export function lineTo(card: Box, { x, y }: Point, radius: number): string {
   const [halfWidth, halfHeight] = [(card.right - card.left) / 2, (card.bottom - card.top) / 2];
   const from = { x: card.left + halfWidth, y: card.top + halfHeight };

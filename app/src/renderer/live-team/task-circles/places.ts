@@ -140,7 +140,7 @@ export function keepPlaces() {
   }
 }
 
-/** In another shape each circle looks for room again, unless the owner has chosen its place. */
+/** Call for another shape: each circle looks for room again, unless the owner has chosen its place. */
 export function lookAnew() {
   found.clear();
   for (const circle of circles.values()) if (!circle.chosenIn) Object.assign(circle, { dx: 0, dy: 0 });

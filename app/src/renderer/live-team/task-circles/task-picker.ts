@@ -238,7 +238,7 @@ function seedOf({ act, text }: Outgoing, { dx, dy }: Offset, isChosen: boolean):
   return { label, icon: taskIcon(act ?? { label }), dx, dy, isChosen };
 }
 
-/** Each task gets a conversation of its own, so that one agent's tasks run side by side. */
+/** Sends the task in a conversation of its own, so that one agent's tasks run side by side. */
 function send() {
   const { agentId, offset, isChosen, rows, idx } = PICK;
   const written = { text: ta.value, act: box.act };

@@ -5,7 +5,7 @@ import { scrollAtEdges } from './scroll-at-edges.ts';
 import { redrawLinks, wallMakeFree, wallMoveTo, wallNudge, zoomPlaneAt } from './team-view.ts';
 
 interface Acts {
-  /** The owner has moved or zoomed the view. */
+  /** Called when the owner has moved or zoomed the view. */
   moved(): void;
   open(id: string, how: { keyboard?: boolean; answer?: boolean; event: Event }): void;
 }

@@ -103,7 +103,7 @@ export function shapeCircle({ teams, looseShown }: WallModel, sizeOf: SizeOf): C
   return out;
 }
 
-/** `angle` starts at the top. */
+/** A point on a ring. `angle` starts at the top. */
 const onRing = ({ x, y }: Point, radius: number, angle: number): Point => ({
   x: x + radius * Math.cos(angle - Math.PI / 2),
   y: y + radius * Math.sin(angle - Math.PI / 2),

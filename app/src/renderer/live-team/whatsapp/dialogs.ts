@@ -85,7 +85,10 @@ function show(role: 'dialog' | 'alertdialog', title: string, body: HTMLElement[]
   sheet.open();
 }
 
-/** `again` repeats the request; with `true` it also moves the phone line to this agent. */
+/**
+ * Says that the number belongs to another account. `again` repeats the request; with `true` it also moves the phone
+ * line to this agent.
+ */
 export function waOtherAccount(
   { phone, canMove, moveNeedsCode }: Extract<LinkAnswer, { kind: 'other-account' }>,
   again: (move?: boolean) => void,

@@ -1,7 +1,7 @@
 import { serverDate, type PlatformTime } from '../../shared/platform-time.ts';
 import { LANG } from './language.ts';
 
-/** Only the time for today, else with the date. Empty for no time. */
+/** A time of today without its date, any other with it. Empty for no time. */
 export function clockTime(time: PlatformTime, now = new Date()): string {
   const at = serverDate(time);
   if (Number.isNaN(at.getTime())) return '';

@@ -20,7 +20,7 @@ export async function loadWords(code = wantedLanguage()) {
   }
 }
 
-/** A text with a number can have several forms: "agents" and, for 1, "agents_one". */
+/** The text for a key. One with a number can have several forms: "agents" and, for 1, "agents_one". */
 export function t(key: CanvasWord, values: Values = {}): string {
   const { n } = values;
   const counted = n === undefined ? undefined : table[`${key}_${pluralOf(Number(n))}`];

@@ -230,7 +230,7 @@ export function closeCmd(sent = false) {
   if (kbd || hadFocus) surroundings.focusCard(agentId);
 }
 
-/** The window may have become narrow or wide since the box opened. */
+/** Makes the box a sheet or not, since the window may have become narrow or wide since it opened. */
 function settleSheet() {
   const isSheet = surroundings.isSheet();
   $('cmd').classList.toggle('sheet', isSheet);
@@ -259,7 +259,7 @@ export function positionCmd() {
   el.style.translate = `${x}px ${y}px`;
 }
 
-/** Content that loads late must not move the box away from under the pointer. */
+/** Places the box after content has loaded late, but never moves it away from under the pointer. */
 function placeLate() {
   const el = $('cmd');
   const hasRoom = el.getBoundingClientRect().bottom <= $('stage').getBoundingClientRect().bottom - 8;

@@ -49,7 +49,7 @@ function keep(agentId: string, list: FileRecord[]) {
   filesChanged.tell(agentId);
 }
 
-/** `caption` is what the owner has written so far. */
+/** Adds files to an agent's next message. `caption` is what the owner has written so far. */
 export function attAdd(agentId: string, added: Iterable<unknown>, caption = '') {
   if (!S.byId.has(agentId) || DEMO) return;
   const list = [...attList(agentId)];

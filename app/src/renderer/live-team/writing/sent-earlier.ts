@@ -40,7 +40,7 @@ async function hear(outcome: TeamOutcome) {
 
 const told = new Set<string>();
 
-/** Many messages may fail for the same reason. */
+/** Shows an error only once, because many messages may fail for the same reason. */
 function tellOnce(words: string) {
   if (told.has(words)) return;
   told.add(words);

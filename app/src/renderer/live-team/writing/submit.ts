@@ -34,7 +34,7 @@ export const wayChanged = listeners<string>();
 let showInPanel = (_agentId: string, _error: string) => false;
 export const showRefusalsWith = (panel: typeof showInPanel) => void (showInPanel = panel);
 
-/** False if there is nothing to send; the box keeps its content then. */
+/** Sends the content of a box. False if there is nothing to send; the box keeps its content then. */
 export function convSubmit(agentId: string, written: Written, useConv: boolean): boolean {
   const { text, act } = written;
   if (attBusy(agentId)) {
