@@ -1,4 +1,4 @@
-/** The crash log. */
+/** Channels of the crash log. */
 import { clearCrashes, listCrashes, recordRenderer } from '../foundation/crash-log.ts';
 import { sendCrashReport } from '../session/crash-report.ts';
 import { answer } from './registry.ts';

@@ -26,7 +26,7 @@ const TIMES = {
 
 interface Attempt {
   view: OAuthAttempt;
-  /** By `performance.now()`, which doesn't depend on the clock. */
+  /** When the sign-in began, by `performance.now()`, which doesn't depend on the clock. */
   since: number;
   /** Aborted when the attempt has ended. After that it never changes. */
   over: AbortController;

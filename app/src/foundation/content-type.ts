@@ -39,7 +39,7 @@ const types: Record<string, string> = {
   '.flac': 'audio/flac',
 };
 
-/** By the name's ending. Browsers detect other types from the bytes. */
+/** The type that the name's ending stands for. Browsers detect other types from the bytes. */
 export function contentTypeOf(name: string): string {
   return types[extname(name).toLowerCase()] ?? 'application/octet-stream';
 }

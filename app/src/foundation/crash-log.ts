@@ -72,7 +72,7 @@ export function recordProcessGone(gone: {
   else if (reason !== 'killed') recordCrash('process_gone', `${type} ${ending}`);
 }
 
-/** Newest first. Fails when the file is there and can't be read. */
+/** The entries, the newest first. Fails if the file exists but can't be read. */
 export function listCrashes(limit = 50): CrashEntry[] {
   return log ? readEntries(log.file).reverse().slice(0, limit) : [];
 }
@@ -110,7 +110,7 @@ function pageName(address: string): string {
     : '';
 }
 
-/** Oldest first. Damaged lines are skipped. */
+/** All entries, the oldest first. Skips damaged lines. */
 function readEntries(file: string): CrashEntry[] {
   try {
     return readFileSync(file, 'utf8').split('\n').flatMap(readEntry);

@@ -23,7 +23,7 @@ export function isThere(path: string): Promise<boolean> {
   return lstat(path).then(Boolean, () => false);
 }
 
-/** Also for a link to a folder. False also if the system doesn't say. */
+/** Whether the path is a folder or a link to one. False also if the system doesn't say. */
 export function isFolder(path: string): boolean {
   try {
     return statSync(path).isDirectory();

@@ -53,7 +53,7 @@ export function leftovers<Facts>(kind: string, clearUp: (facts: Facts) => Promis
       return { write, drop: () => orComplain(() => rmSync(file, { force: true })) };
     },
 
-    /** Never fails. */
+    /** Clears up what earlier launches have noted. Never fails. */
     async clear() {
       const names = (await unlessMissing(readdir(folder)).catch(complain)) ?? [];
       const earlier = names.filter((name) => name.startsWith(`${kind}.`) && !name.includes(launch));

@@ -30,7 +30,7 @@ export async function serveFile(request: Request, path: string): Promise<Respons
   });
 }
 
-/** Only the first of several ranges. `end` is the last byte, included. */
+/** The first range of a header; further ones are ignored. `end` is the last byte, included. */
 function rangeOf(header: string, size: number): { start: number; end: number } | 'outside' | undefined {
   const [, first = '', last = ''] = /bytes=(\d*)-(\d*)/.exec(header) ?? [];
   if (!first && !last) return undefined;

@@ -62,7 +62,7 @@ export interface CardOptions {
 interface Entry extends Pick<CardOptions, 'waitsFor' | 'renew'> {
   id: string;
   view: ApprovalView;
-  /** By the platform's clock. */
+  /** When the card expires, by the platform's clock. */
   expiresAt: number;
   /** When it was first shown, on the monotonic clock; undefined until then. */
   shownAt?: number;

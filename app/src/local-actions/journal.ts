@@ -47,7 +47,7 @@ interface Journal {
 
 const MOST_FINISHED = 500;
 
-/** For an effect that was running when the app ended. */
+/** The outcome of an effect that was running when the app ended. */
 export const outcomeUnknown: Outcome = {
   status: 'failed',
   result: { code: 'outcome_unknown' },

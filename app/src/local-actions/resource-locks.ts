@@ -70,7 +70,7 @@ export function trackEdits(conversation: string, isEdit: boolean) {
   };
 }
 
-/** The same key for all spellings of a file's path. Not a path to open. */
+/** The key for a file, the same for all spellings of its path. Not a path to open. */
 export function fileKey(path: string): ResourceKey {
   const named = path.trim();
   return `fs:${named ? resolve(named).toLowerCase() : '(unnamed)'}`;

@@ -99,7 +99,7 @@ function look(folder: string, below = ''): Record<string, string> {
   return seen;
 }
 
-/** Without the folders that tools can make again. */
+/** The result of `look` without the folders that tools can make again. */
 function owned(seen: Record<string, string>) {
   return Object.fromEntries(
     Object.entries(seen).filter(([rel]) => !/^Website\/(node_modules|dist)\//.test(rel)),

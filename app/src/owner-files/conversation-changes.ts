@@ -36,7 +36,7 @@ import { NOTES } from './work-brief.ts';
 const MOST = { rows: 5000, files: 300, lines: 4000, lineLength: 2000 };
 
 interface ChangedFile {
-  /** As the agent named it. */
+  /** The path as the agent named it. */
   path: string;
   /** Its real path at the time: one file may have been written under two names. */
   place: string;

@@ -18,7 +18,7 @@ const LINK = 'leads to ';
 export type Version = string | undefined;
 
 export interface CopyChange {
-  /** With "/" on every system. */
+  /** The relative path, with "/" on every system. */
   rel: string;
   list: keyof CopyComparison;
   inCopy?: Version;

@@ -28,7 +28,7 @@ const SYSTEMS_OWN = 'lost+found';
 const SIGN_OF_USE = /^(\.~lock\..+#|~\$.+|\.#.+|.+\.(lck|laccdb))$/i;
 
 export interface SurveyedFile extends FileFacts {
-  /** With the system's separator, like every path here. */
+  /** The relative path, with the system's separator, like every path here. */
   rel: string;
 }
 
@@ -43,7 +43,7 @@ export interface FileFacts {
 }
 
 export interface SurveyedLink extends SurveyedFile {
-  /** As the link says it, maybe relative. */
+  /** The target as it is written in the link, maybe relative. */
   target: string;
 }
 
@@ -61,7 +61,7 @@ export interface SurveyedFolder {
 export interface FolderSurvey {
   /** False when there are more files than the limit. Then those nearest to the top are listed. */
   complete: boolean;
-  /** In the order of their paths. */
+  /** Sorted by their paths. */
   files: SurveyedFile[];
   /** `.git` and the like, entered or not, and bare repositories, which may have any name. */
   repositories: string[];

@@ -10,7 +10,7 @@ import { gitIn } from './git.ts';
 /** The arguments of one git command. */
 type Step = string[];
 
-/** By ref name: the object's name, or the other ref that it stands for. */
+/** Keys are the names of refs. `commits` has the object of each, `aliases` the other ref that it stands for. */
 interface Refs {
   commits: Map<string, string>;
   aliases: Map<string, string>;
@@ -125,7 +125,7 @@ async function stashesBack(saved: string, present: string, hasNewest: boolean): 
   return [...afresh, ...missing.map(([commit, message]) => ['stash', 'store', '-q', '-m', message, commit])];
 }
 
-/** Oldest first, each with its message. */
+/** The stashes, the oldest first, each with its message. */
 async function stashesOf(repository: string): Promise<[commit: string, message: string][]> {
   const log = await readFile(join(repository, 'logs', STASH)).catch(() => '');
   return lines(String(log)).map((line) => {

@@ -73,6 +73,6 @@ export async function giveTo(
 
 const withoutList = ({ [ACCESS_LIST]: _, ...others }: Attributes = {}) => others;
 
-/** Only root may give a file to any group; others only to their own. */
+/** Whether this account may give files to the group. Only root may use any group, others only their own. */
 const mayGiveTo = (gid: number) =>
   process.getuid?.() === 0 || process.getgid?.() === gid || process.getgroups?.().includes(gid) === true;

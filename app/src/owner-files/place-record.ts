@@ -39,7 +39,7 @@ export interface WorkCopy {
 
 export interface PlaceRecord {
   places: Record<string, WorkPlace>;
-  /** Newest first. */
+  /** The folders that owners chose lately, the newest first. */
   recent: { owner: string; folder: string }[];
   /** Copies that are being made, each with its folder. The next start deletes those that a crash left. */
   unfinished?: Record<string, string>;

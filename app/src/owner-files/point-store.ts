@@ -46,7 +46,7 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   history?: string[];
   links?: (Pick<SurveyedLink, 'rel' | 'target'> & { mtimeMs?: number })[];
   empty_folders?: string[];
-  /** Including the saved folder itself, with an empty path. */
+  /** All saved folders, including the one that the point was taken of, which has an empty path. */
   folders?: SurveyedFolder[];
   /** The group of copied files that aren't in the user's own, by path. */
   groups?: Record<string, number>;
@@ -86,7 +86,7 @@ export interface PointRequest {
 
 let home = '';
 const summaries = new Map<string, CheckpointSummary>();
-/** One entry for each restore that runs or waits. */
+/** The ids of the points that restores use or wait for. */
 const inUse: string[] = [];
 
 export function openPointStore(profileFolder: string) {
@@ -147,7 +147,7 @@ export async function readPoint(id: string): Promise<Checkpoint | undefined> {
   }
 }
 
-/** Newest first. */
+/** All restore points, the newest first. */
 export async function allPoints(): Promise<CheckpointSummary[]> {
   const points = await Promise.all((await storedIds()).map(readSummary));
   return points.filter((point) => point !== undefined).sort((a, b) => b.at_ms - a.at_ms);
@@ -231,7 +231,10 @@ async function removePoint(id: string) {
   }
 }
 
-/** Older points list no repositories, and hold only those with these names. */
+/**
+ * Finds a file's repository by its name. For older points, which don't list repositories and hold only those with these
+ * names.
+ */
 const repositoryByName = (rel: string) => /^(?:.*?[/\\])??\.(?:git|hg|svn)(?=[/\\]|$)/i.exec(rel)?.[0] ?? '';
 
 async function storedIds(): Promise<string[]> {

@@ -40,7 +40,7 @@ export async function openAvatarCall(target: string, base: string) {
   if (calls.has(window)) live.set(address, window);
 }
 
-/** For the sign-out, so that no camera stays on. */
+/** Closes all calls at the sign-out, so that no camera stays on. */
 export const closeAvatarCalls = () => closeWindows(calls);
 
 /** The address of an avatar's page, from its address or path. Throws for anything else. */

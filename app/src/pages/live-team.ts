@@ -105,7 +105,7 @@ export function mediaOrigin(): string {
 
 export const isCanvas = (address: string) => samePlatform(address, teamOrigin);
 
-/** The same page on the platform's website. */
+/** The address of the same page on the platform's website. */
 export function websiteFor(address: string): string {
   const { pathname, search, hash } = new URL(address);
   return apiBase() + pathname + search + hash;

@@ -10,7 +10,7 @@ const leastAgeMs = 5000;
 /** After this time a page that was empty is tried again. */
 const withoutPictureMs = 15_000;
 
-/** By address, the oldest first. */
+/** Pictures by the address of their page, the oldest first. */
 const kept = new Map<string, { at: number; shot: PagePicture | null }>();
 const line = makeTurns();
 let owner = new AbortController();
@@ -32,7 +32,7 @@ export async function pagePicture(address: string, age?: number): Promise<PagePi
   });
 }
 
-/** For the sign-out. Pictures that aren't finished answer null. */
+/** Forgets all pictures at the sign-out. Calls that wait for a picture get null. */
 export function forgetPictures() {
   owner.abort();
   owner = new AbortController();

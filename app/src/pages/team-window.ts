@@ -6,7 +6,7 @@ import { openViewer } from './viewer-windows.ts';
 
 const size = { width: 1440, height: 900, minWidth: 900, minHeight: 600 };
 
-/** Set while the window is open or loading. */
+/** The window, while it is open or loading. */
 let teamWindow: Promise<ShellWindow> | undefined;
 
 /** Resolves when the page has loaded. If the window is open already, brings it to the front. */

@@ -9,7 +9,7 @@ import { isInside } from '../foundation/real-path.ts';
 const CODE = /^\.([cm]?[jt]sx?|py|rb|pl|pm|php|lua|r|sh|bash|zsh|ps1|psm1|bat|cmd)$/i;
 /** Shell scripts, and files without an ending, may run code of any language. */
 const RUNS_ALL = /^(\.(sh|bash|zsh|ps1|bat|cmd))?$/i;
-/** Not searched: agents can't write there without an approval anyway. */
+/** Folders that aren't searched, since agents can't write there without an approval. */
 const GUARDED = /^(\..*|node_modules|site-packages|__pycache__)$/;
 const MOST_FOLDERS = 500;
 const MOST_FILES = 2000;

@@ -133,7 +133,7 @@ export function dangerous(findings: readonly Finding[] = []): boolean {
   return findings.some(({ severity }) => severity === 'danger');
 }
 
-/** For each risk the first danger, or else the first caution. */
+/** The worst finding for each risk: the first danger, or else the first caution. */
 function worstOfEach(findings: Finding[]): Finding[] {
   const kept = new Map<RiskId, Finding>();
   const ordered = findings.toSorted((a, b) => rank(a) - rank(b) || a.id.localeCompare(b.id, 'en'));

@@ -127,7 +127,7 @@ function prefixOf(line: string, count: (words: Word[]) => number): string {
 const chainOf = (command: string) => command.match(SHELL_CHAIN)?.join('') ?? '';
 const withoutFolder = (word: string) => word.slice(word.lastIndexOf('/') + 1);
 
-/** For each command its words from the program on, without variables. */
+/** The words of each command from its program on, without variables. */
 const programsIn = (line: string) => programsOf(commandsIn(line));
 
 const programsOf = (commands: Command[]): Word[][] =>

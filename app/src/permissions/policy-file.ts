@@ -26,12 +26,12 @@ import { protectProfile } from './protected-places.ts';
  * saved.
  */
 export const computerStart = Date.now() / 1000 - uptime();
-/** The same start may differ by this much, since clocks are adjusted. */
+/** Two measurements of the same start may differ by this much, since clocks are adjusted. */
 const SAME_START_S = 60;
 
 let file = '';
 
-/** Also closes the profile folder, where the policy is stored, to agents. */
+/** Sets the policy's file. Also keeps agents out of the profile folder, where it is stored. */
 export function openPolicy(profileFolder: string) {
   file = join(profileFolder, 'permissions.json');
   protectProfile(profileFolder);

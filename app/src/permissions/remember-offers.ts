@@ -85,7 +85,10 @@ function commandOffers(command: string, folder = ''): RememberOption[] {
   ];
 }
 
-/** Only if one folder contains all others, since a rule has only one. */
+/**
+ * The "always allow" choices for a job. There are none unless one folder contains all others, since a rule has only
+ * one.
+ */
 function jobOffers({ kind, chosen = [] }: PolicyRequest, target: string): RememberOption[] {
   const [cwd = '', ...others] = chosen.map((folder) => realPath(folder));
   if (holdsWildcard(target) || !others.every((folder) => isReallyInside(folder, cwd))) return [];

@@ -83,7 +83,7 @@ function closesGroupOf(rule: PolicyRule, { kind, access }: PolicyRequest): boole
   );
 }
 
-/** For deny and ask rules, which also hold in a private copy of the folder. */
+/** Whether a deny or ask rule covers the path. Such rules also hold in a private copy of the folder. */
 function closesPath(rule: PolicyRule, path: string): boolean {
   if (coversPath(rule, path)) return true;
   const original = originalOf(path);

@@ -107,10 +107,10 @@ export interface RegisterStore {
 
 const MOST_OUTCOMES = 200;
 const MOST_STORED = 200;
-/** Older changes are forgotten. */
+/** How long a change is stored. */
 const LONGEST_STORED_MS = 7 * 24 * 60 * 60_000;
 
-/** By id, in the order in which they were sent. */
+/** All changes by id, in the order in which they were sent. */
 const held = new Map<string, Underway>();
 const outcomes = new Map<string, Outcome>();
 let store: RegisterStore | undefined;
@@ -137,7 +137,7 @@ function loadStored({ read, lookUp }: RegisterStore) {
   }
 }
 
-/** For the sign-out. */
+/** Forgets all changes at the sign-out. */
 export function forgetChanges() {
   for (const { end } of all().values()) end();
   all().clear();

@@ -3,9 +3,9 @@ import { parsed, PlatformError } from './client.ts';
 import { abortable, request, type Limits } from './request.ts';
 
 export interface StreamRules {
-  /** In bytes. */
+  /** The largest event, in bytes. */
   largestEvent?: number;
-  /** In characters, for a line that isn't complete yet. */
+  /** The longest incomplete line, in characters. */
   longestLine?: number;
   /** The error's message when a limit is exceeded. */
   tooLarge: string;

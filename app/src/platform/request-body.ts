@@ -7,7 +7,7 @@ import type { SentFile } from '../shared/records/screen.ts';
 
 export type FormPart = [name: string, value: string | SentFile];
 
-/** At most one of these. */
+/** What a request sends: at most one of these. */
 export interface Content {
   body?: string | Uint8Array;
   json?: unknown;

@@ -8,10 +8,10 @@ const KEPT_IDS = 2500;
 export type ReplayMarks = ReturnType<typeof makeReplayMarks>;
 
 export function makeReplayMarks() {
-  /** The least recently updated run comes first. */
+  /** The ids of delivered events by run. The least recently updated run comes first. */
   const delivered = new Map<string, ReadonlySet<string>>();
   return {
-    /** The present set. Later calls of `remember` don't change it. */
+    /** The ids of the run's delivered events. Later calls of `remember` don't change this set. */
     of: (runId: string): ReadonlySet<string> => delivered.get(runId) ?? new Set(),
 
     remember(runId: string, ids: ReadonlySet<string>) {

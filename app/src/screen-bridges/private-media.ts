@@ -61,7 +61,7 @@ function validatePath(given: unknown): { ok: true; path: string } | { ok: false;
 export interface FetchedBytes {
   status: 'ok';
   body: Buffer;
-  /** Without parameters such as the charset; empty if unknown. */
+  /** The content type without parameters such as the charset; empty if unknown. */
   type: string;
   lastModified: string;
 }

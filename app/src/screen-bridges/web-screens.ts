@@ -75,7 +75,7 @@ function isFormPart(part: unknown): boolean {
   return typeof part[1] === 'string' || Object(part[1]).data instanceof Uint8Array;
 }
 
-/** The size in bytes; for texts in characters. */
+/** The size in bytes; of texts, in characters. */
 function sizeOf({ body, form = [] }: Content): number {
   const values = form.map(([, value]) => (typeof value === 'string' ? value : value.data));
   return [body, ...values].reduce((sum, value) => sum + (value?.length ?? 0), 0);

@@ -3,7 +3,7 @@
 export interface LineDiff {
   added: number;
   removed: number;
-  /** In text order. */
+  /** In the order of the text. */
   hunks: DiffHunk[];
 }
 

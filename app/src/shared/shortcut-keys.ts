@@ -2,8 +2,8 @@
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey'>;
 
 /**
- * The main window's shortcuts, in the order of its help sheet. They work wherever the focus is: the shell doesn't give
- * them to other pages but to the main window's. Their commands are in `renderer/commands.ts`.
+ * The main window's shortcuts, in the order of its help sheet. They work wherever the focus is: if another page has it,
+ * the shell sends them to the main window's page instead. Their commands are in `renderer/commands.ts`.
  */
 export const windowKeys = [
   'MOD+N',

@@ -228,7 +228,7 @@ function makeWindow(options: WindowOptions, partition: (name: string) => Partiti
 function makePartition() {
   const servers = new Map<string, (request: Request) => Response | Promise<Response>>();
   const self = {
-    /** By origin. */
+    /** The granted permissions, by origin. */
     permissions: {} as Record<string, PagePermission[]>,
     cookies: [] as (Cookie & { origin: string })[],
     /** The origins that were cleared, "everything" for all at once. */

@@ -64,7 +64,7 @@ export interface ShellApp {
   readonly version: string;
   readonly locale: string;
   folder(name: Folder): string;
-  /** Only before `claimInstance`. */
+  /** Changes the profile folder. Only possible before `claimInstance`. */
   moveProfile(folder: string): void;
   /** Takes the profile's lock. False if the app is running already; then it is told about this launch. */
   claimInstance(): Promise<boolean>;

@@ -87,7 +87,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
         origins.every((one) => one === `${source.origin}/*`),
     },
     windows: {
-      /** Doesn't open a window, or one that the owner has closed would come back. */
+      /** Returns the owner's window. Doesn't open one, or a window that the owner has closed would come back. */
       async create() {
         if (!source.window) throw new Error('source_window_closed');
         return { id: WINDOW, tabs: [{ id: tabId() }] };

@@ -211,7 +211,7 @@ export function makePageSession(
     frames,
     evaluate,
     raiseInterception,
-    /** Call when the origin changes, as its frames are others. */
+    /** Call when the origin changes, since the new pages have other frames. */
     forgetFrames: () => numbers.clear(),
   };
   return session;

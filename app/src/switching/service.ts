@@ -21,7 +21,7 @@ export interface CaptureServiceOptions {
   onReturn(): void;
   /** The capture has paused by itself. The owner may be looking elsewhere. */
   onPaused(why: PauseNotice): void;
-  /** It has ended by itself while the owner was looking elsewhere. */
+  /** The capture has ended by itself while the owner was looking elsewhere. */
   onReady(application: string): void;
   /** The main window's theme; the bar has no access to it. */
   theme(): Promise<string>;

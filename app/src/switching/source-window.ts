@@ -22,7 +22,7 @@ export interface SourceWindowOptions {
   /** Serves the files of the bar's page. */
   barFiles(request: Request): Promise<Response>;
   onInterrupted(reason: string): void;
-  /** Call the bar to be drawn again. */
+  /** Asks for the bar to be drawn again. */
   onChange(): void;
   /** Another document has loaded. */
   onArrival(): void;
@@ -153,7 +153,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     },
   };
 
-  /** Call again when the test address changes or a form is filled. */
+  /** Filters the page's requests. Call again when the test address changes or a form is filled. */
   function sealPage(view: ShellView) {
     const { origin, canary, isFilling: filling } = source;
     return view.seal({

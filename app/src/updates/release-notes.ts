@@ -54,7 +54,7 @@ function byLanguage(stored: unknown): ReleaseNotes | null {
   return lists.length ? Object.fromEntries(lists) : null;
 }
 
-/** In `language`, or in English if it has none. */
+/** The notes in `language`, or in English if there are none. */
 function notesFrom(notes: ReleaseNotes | null, language: string): string[] {
   const own = notes?.[appLanguage(language)];
   return linesOf(own?.length ? own : (notes?.['en'] ?? []));

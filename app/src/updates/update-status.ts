@@ -70,7 +70,7 @@ export function set(patch: Partial<UpdateView>) {
   tell();
 }
 
-/** For progress within a phase. Sent at most ten times a second. */
+/** Updates the progress within a phase. Sent at most ten times a second. */
 export function setProgress(patch: Partial<UpdateView>) {
   view = { ...view, ...patch };
   const wait = toldAt + PROGRESS_EVERY_MS - performance.now();

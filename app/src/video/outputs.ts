@@ -50,7 +50,7 @@ export function publishOutput(file: string, title = ''): string {
 /** The address at which the main window plays a video; `viewUrl` comes from `publishOutput`. */
 export const playerAddress = (viewUrl: string) => ownOrigin + playedBelow + viewUrl.split('/').at(-1);
 
-/** Undefined for addresses that aren't a video's. */
+/** Answers a request for a video. Undefined for all other addresses. */
 export function answerVideo(request: Request): Promise<Response> | undefined {
   const { pathname } = new URL(request.url);
   if (!pathname.startsWith(playedBelow)) return undefined;

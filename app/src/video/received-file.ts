@@ -2,7 +2,7 @@
 import { open } from 'node:fs/promises';
 
 export interface Receiving {
-  /** With more bytes it fails with the message `tooLarge`. */
+  /** The most bytes. With more, receiving fails with the message `tooLarge`. */
   most: number;
   tooLarge: string;
   onBytes?(piece: Uint8Array, received: number): void;

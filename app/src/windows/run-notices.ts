@@ -44,7 +44,10 @@ function noticeFor([channel, told]: RunMessage): string | undefined {
   return told.messages?.slice(brokeOff ? -1 : 0).findLast(({ role }) => role !== 'user')?.content;
 }
 
-/** Also remembers it, so that the watcher doesn't show the same notice. */
+/**
+ * The text of the notice for an event with which a run waits for the owner. Remembers the event, so that the watcher
+ * doesn't show the same notice.
+ */
 function noticeOfNeed({ event_type, title, message, metadata }: RunEvent, conversationId: string) {
   switch (event_type) {
     case 'approval_requested': {

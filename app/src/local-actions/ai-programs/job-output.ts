@@ -79,7 +79,7 @@ export function openJobOutput(format: string | undefined, sessionId: string, onG
     written: () => written,
     last: (most: number) => lastOf(readable, most),
 
-    /** Call when the program has ended. */
+    /** Returns the program's final answer. Call when the program has ended. */
     async answer(lastFile: string): Promise<JobAnswer> {
       events.end();
       if (format === 'claude') return final ?? { answer: lastOf(readable, MAX_TEXT_RESULT) };

@@ -35,7 +35,7 @@ const MAX_JOBS = 4;
 const ENDED_KEPT = 20;
 const PROGRESS_SHOWN = 6000;
 const LONGEST_WAIT_SECONDS = 280;
-/** Longer waits end only with the job, shorter ones with any output. */
+/** A wait of up to this length ends with any output, a longer one only with the job. */
 const SHORT_WAIT_SECONDS = 30;
 const BURST_MS = 150;
 

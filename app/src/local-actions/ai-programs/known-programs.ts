@@ -6,7 +6,7 @@ import type { RunCard } from '../../shared/records/approval.ts';
 export type Access = RunCard['access'];
 
 export interface KnownProgram {
-  /** Also the name of its executable. */
+  /** The program's id, which is also the name of its executable. */
   id: string;
   name: string;
   maker: string;

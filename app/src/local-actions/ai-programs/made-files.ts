@@ -27,7 +27,7 @@ const BRIEF = /^\.zevovozo-task-.+\.md$/;
 
 export const briefName = (jobId: string) => `.zevovozo-task-${jobId}.md`;
 
-/** Doesn't follow links, and skips what can't be read. */
+/** Lists the folder's files. Doesn't follow links, and skips what can't be read. */
 export async function snapshot(folder: string): Promise<Snapshot> {
   const at = Date.now();
   const files: Snapshot['files'] = new Map();

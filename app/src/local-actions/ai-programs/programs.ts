@@ -18,7 +18,7 @@ const MOST_CUSTOM = 20;
 const STATUS_MS = 25_000;
 const YES_HOLDS_MS = 10 * 60_000;
 
-/** Only "signed in" is remembered. */
+/** When each program was last found signed in. Other results aren't remembered. */
 const statusCache = new Map<string, { at: number; file: string }>();
 
 export const enabled = () => loadConfig().local_agents_off !== true;

@@ -40,7 +40,7 @@ export function openScratchFiles(jobId: string) {
     temporary: (name: string, text = '') =>
       write(join(shell.app.folder('temp'), `qv-${jobId}-${name}`), text),
     remove,
-    /** Call when no program can write the files again. */
+    /** Deletes the files for good. Call when no program can write them again. */
     close: () => void (remove() && note.drop()),
   };
 }

@@ -22,7 +22,7 @@ import { release } from '../resource-locks.ts';
 export interface LiveSession {
   facts: ControlSession;
   expiry?: NodeJS.Timeout;
-  /** One for each step that is still running. */
+  /** One controller for each step that is still running. */
   running: Set<AbortController>;
   /** Closes its window, or releases the keyboard and mouse. */
   letGo?(): void;
@@ -34,7 +34,7 @@ export const BANNER = { top: 6, width: 660, height: 44 };
 export type SessionEndResult =
   { ended: true; reason: string; steps: number } | { ended: false; reason: string; note: string };
 
-/** In the order of their start. */
+/** The running sessions, in the order of their start. */
 const sessions = new Map<string, LiveSession>();
 
 /** The banner and the main window listen. */

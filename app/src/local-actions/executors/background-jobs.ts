@@ -40,7 +40,7 @@ const FIRST_OUTPUT_MS = 2000;
 const BURST_MS = 120;
 const STOP_MS = 4000;
 
-/** In the order of their start. */
+/** The background jobs, in the order of their start. */
 const jobs = new Map<string, Job>();
 
 export const commandOutput: KindRow = {
@@ -158,7 +158,7 @@ function forgetOldJobs() {
   for (const { id } of ended.sort((a, b) => a.at - b.at).slice(0, -ENDED_KEPT)) jobs.delete(id);
 }
 
-/** Without `from`, waits for the job's end instead of new output. */
+/** Waits for new output, or without `from` for the job's end. */
 async function readJob(job: Job, from: number | undefined, waitMs: number, signal: AbortSignal) {
   const hasNews = () => Boolean(job.end) || (from !== undefined && job.seen > from);
   if (waitMs && !hasNews()) {

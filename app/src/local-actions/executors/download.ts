@@ -72,7 +72,7 @@ export async function checkStaysOutside(address: string) {
   );
 }
 
-/** For requests whose address has already been judged. */
+/** Options that keep a request out of the local network, also after a redirect. */
 export const outsideOnly = { checkRedirect: checkStaysOutside, staysOutside: true };
 
 /** True if the download would replace a file. */
@@ -90,7 +90,7 @@ async function checkDownload(asked: Asked) {
   return replaces;
 }
 
-/** Also gives up on a server that never starts to answer. */
+/** Downloads a whole file. Also gives up on a server that never starts to answer. */
 export async function fetchWhole(
   url: string,
   signal: AbortSignal,

@@ -20,7 +20,7 @@ const PLACES_TRUSTED_MS = 100;
 /** Selects the paths that may be visited, by the policy at that moment. */
 export interface VisitRule {
   openFolders(places: string[]): ReadonlySet<string>;
-  /** For plain files, not links, in folders that `openFolders` selected. */
+  /** Selects plain files, not links, in folders that `openFolders` has selected. */
   openFiles(places: string[]): ReadonlySet<string>;
 }
 

@@ -30,5 +30,5 @@ export const MAX_TABLE_COLS = 100;
 export const MAX_DRAWN_BLOCKS = 2000;
 /** The most that the window can draw without freezing. A piece is a run of text or a cell. */
 export const MAX_DRAWN = { characters: 4_000_000, pieces: 250_000 };
-/** The same limit for one block, which is drawn without a pause. */
+/** The most that the window can draw in one block, which is drawn without a pause. */
 export const MAX_DRAWN_AT_ONCE = { characters: 1_000_000, pieces: 20_000 };

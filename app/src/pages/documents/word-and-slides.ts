@@ -137,7 +137,10 @@ const isParagraph = ({ name, isSelfClosing }: Tag) => (name === 'w:p' || name ==
 
 const isOn = ({ attributes }: Tag) => !['0', 'false', 'none'].includes(attributes['w:val'] ?? '');
 
-/** Also knows the styles "1" to "6", which are headings in Hebrew documents. */
+/**
+ * The kind of paragraph that a style stands for. Also knows the styles "1" to "6", which are headings in Hebrew
+ * documents.
+ */
 function typeOfStyle(style = ''): Paragraph['t'] | undefined {
   if (/^(title|heading1|1)$/i.test(style)) return 'h1';
   if (/^(subtitle|heading2|2)$/i.test(style)) return 'h2';

@@ -25,7 +25,7 @@ export interface PartReader {
 
 const BYTES_AT_ONCE = 64 * 1024;
 
-/** Does nothing if the part is missing. */
+/** Reads a part of the archive. Does nothing if it is missing. */
 export function readPart(archive: Archive, part: string, reader: PartReader) {
   const bytes = archive.read(part);
   if (!bytes) throw new Error(`${part} is too large`);

@@ -17,10 +17,10 @@ export const EVERY_AGENT = '*';
 
 export interface WorkFolder {
   id: string;
-  /** With links resolved. */
+  /** The real path. */
   path: string;
   access: FolderAccess;
-  /** Or `EVERY_AGENT`. */
+  /** An agent's id, or `EVERY_AGENT`. */
   agent_id: string;
   added_at: string;
   /** Added by "always allow" on a card. Such a folder never confines agents to it. */
@@ -44,7 +44,7 @@ export interface PolicyRule {
   cwd?: string;
   /** The pattern is an exact command line, without wildcards. */
   whole?: true;
-  /** Or `EVERY_AGENT`. */
+  /** An agent's id, or `EVERY_AGENT`. */
   agent_id: string;
   created_at: string;
 }
@@ -129,7 +129,7 @@ export interface PolicyRequest {
   kind: string;
   /** Empty when unknown. */
   agent_id: string;
-  /** Only for the card. */
+  /** Only shown on the card. */
   agent_name?: string;
   /** The conversation's work place: its folder or private copy, then single files. */
   place?: readonly string[];

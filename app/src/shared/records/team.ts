@@ -19,7 +19,7 @@ export interface TeamFeedItem {
   key: string;
   st: 'live' | 'wait' | 'done' | 'fail';
   stLabel: string;
-  /** In milliseconds; `when` says it in words. */
+  /** The time in milliseconds; `when` says it in words. */
   at: number;
   when: string;
   from?: TeamFeedPerson | null;
@@ -30,7 +30,7 @@ export interface TeamFeedItem {
 export interface TeamFeedPerson {
   /** An agent's id, "owner", or "" for a person that the canvas doesn't know. */
   id: string;
-  /** For an agent its role. */
+  /** The name to show; for an agent, this is its role. */
   name: string;
   full?: string;
   avatar_url?: string;

@@ -16,7 +16,7 @@ export type UpdatePhase =
   /** The app wasn't started by a loader, as in a checkout, so it can't be updated. */
   | 'unsupported';
 
-/** By language code: the same notes in the same order. */
+/** Keys are language codes. Each language has the same notes in the same order. */
 export type ReleaseNotes = Record<string, string[]>;
 
 export interface VersionNotes {

@@ -58,7 +58,7 @@ interface Signal {
   interface?: string;
   path?: string;
   sender?: string;
-  /** Only signals with this first value. */
+  /** Only hears signals whose first value is this one. */
   arg0?: string;
 }
 

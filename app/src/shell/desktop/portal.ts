@@ -16,7 +16,7 @@ type Values = Record<string, Value>;
 export type Portal = ReturnType<typeof openPortal>;
 
 export function openPortal(session: Promise<Bus | null>, title: string) {
-  /** By the request's token, which is the last part of its path. */
+  /** Open requests by their token, which is the last part of a request's path. */
   const waiting = new Map<string, (results: Values) => void>();
   let listening: Promise<unknown> | undefined;
 

@@ -67,7 +67,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
   let late;
   /** How long keys may still arrive here after this page has lost the focus. */
   const stragglersMs = 150;
-  /** The longest time that this page forwards its keys. */
+  /** The longest time for which this page forwards its keys after a shortcut. */
   const mostLateMs = 4000;
   function pressOf({ key, code, ctrlKey, metaKey, shiftKey, altKey }) {
     return { key, code, ctrlKey, metaKey, shiftKey, altKey };

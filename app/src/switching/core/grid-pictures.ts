@@ -46,7 +46,7 @@ export function noteLost(screen: CapturedScreen, images: string[]) {
 
 export type GridPictures = ReturnType<typeof makeGridPictures>;
 
-/** For one document of a screen. */
+/** Takes the pictures for one document of a screen. */
 export function makeGridPictures(
   pass: Pass,
   { visualSnapshotsPerScreen, visualBytesPerScreen }: CrawlSettings,

@@ -58,8 +58,8 @@ export const newDeepRecord = (given: Partial<DeepRecord>): DeepRecord => ({
 });
 
 /**
- * Whether all rows were first read on another page. `read` maps rows to pages. A page captured again after a pause
- * reads its rows again.
+ * Whether all rows were first read on another page. `read` has the page of each row. Rows that were read on this page
+ * before don't count, since it may be captured again after a pause.
  */
 export const wereReadElsewhere = (rows: string[], read: ReadonlyMap<string, string>, url: string) =>
   rows.length > 0 && rows.every((row) => (read.get(row) ?? url) !== url);

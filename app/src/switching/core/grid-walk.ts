@@ -130,7 +130,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       if (plainEnds.includes(reason)) deep.stopped_because ||= reason;
       else deep.stopped_because = reason;
     },
-    /** Call when the next page fails to load. */
+    /** Ends the paging. Call when the next page fails to load. */
     breakOff: () =>
       void (deep.stopped_because = /pages/.test(deep.mode) ? 'pager-click-failed' : 'no-new-rows'),
 

@@ -26,7 +26,7 @@ export interface NetworkRecord {
   request: Fields;
   resource_type: string;
   started: number;
-  /** By the browser's clock; 0 if unknown. */
+  /** When the request began, by the browser's clock; 0 if unknown. */
   started_at: number;
   timing_ambiguous?: boolean;
   trigger?: Trigger;

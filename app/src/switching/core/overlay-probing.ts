@@ -94,7 +94,10 @@ export function makeOverlayProbing(
     return isClosed && !hasLeft && !hasFrameLeft ? true : bringBack(pass, settling);
   }
 
-  /** With new numbers, because each captured state numbers the controls again. */
+  /**
+   * The controls of the open menu or dialog. Their numbers are new, because each captured state numbers the controls
+   * again.
+   */
   async function controlsOf(frameId: number | undefined): Promise<OverlayControl[]> {
     const most = 3 * crawl.now.settings.probesPerOverlay;
     const listed = await exec(page.swOverlayControls, [SUB, most], frameId).catch(() => null);

@@ -4,7 +4,10 @@ import type { CaptureHost, FrameResult, PageFunction } from './host.ts';
 import type * as functions from './page/functions.ts';
 import { hideEverywhere } from './secrets.ts';
 
-/** The build defines these functions in the crawler's context by their names, each as self-contained source text. */
+/**
+ * The crawler's functions. The build defines them in the crawler's context by their names, each as self-contained
+ * source text.
+ */
 export const page = globalThis as unknown as typeof functions;
 
 const INJECT_MS = 45_000;

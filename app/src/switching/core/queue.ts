@@ -163,8 +163,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
   }
 
   /**
-   * Whether the page was found in a menu and is new. Of records listed there one is enough, and links to a chooser may
-   * each carry the page on which they stand.
+   * Whether the page belongs to a menu and none of its kind was captured yet. Menus may list many records, of which one
+   * is enough. They may also have a link to a chooser whose address contains the present page.
    */
   function isNewInMenu(url: string): boolean {
     const { ledFrom = {}, templates } = crawl.now;
@@ -225,7 +225,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return [group, ...ofView, crawl.now.templates[kindOfPage(url)] ?? 0, depth];
   }
 
-  /** The position of the item that comes first or, with the opposite test, last. */
+  /** The position of the item that comes first in the queue's order. With the opposite test, that of the last one. */
   function placeOf(isWanted: (difference: number) => boolean): number {
     let [found, best] = [0, [] as number[]];
     for (const [at, item] of crawl.now.queue.entries()) {

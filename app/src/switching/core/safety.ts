@@ -11,7 +11,7 @@ const FORWARD_ARROWS = ['»', '›', '>>', '>', '▶', '▸', '⟩', '→'];
 const BACKWARD_ARROWS = ['«', '‹', '<<', '<', '◀', '◂', '⟨', '←'];
 const ARROW = `(?:${[...FORWARD_ARROWS, ...BACKWARD_ARROWS].join('|')})`;
 
-/** One of the words, with or without an arrow at either side. */
+/** A pattern for labels that are one of these words, with or without an arrow at either side. */
 const pager = (...words: string[]) => `^(?:${ARROW}\\s*)?(?:${words.join('|')})(?:\\s*${ARROW})?$`;
 
 /** Names that many pages give their arrows, such as "go to the next page". */
@@ -185,7 +185,7 @@ export const isSignOutLabel = (label: string) => matches(SIGN_OUT, plain(label))
 const DISMISSALS = ["^(?:dismiss|hide|don[’']?t show|close)\\b", '^(?:הסתר|סגור|אל תציג)(?= |$)'];
 export const isDismissal = (label: string) => matches(DISMISSALS, plain(label));
 
-/** Such links lead to a form. Only what is sent from there changes something. */
+/** Labels of links that lead to a form. Only what is sent from the form changes something. */
 const OPENS_FORM = [
   wholeWords('create', 'add new', 'new record', 'add'),
   wholeWords('update (?:my |your )?(?:profile|account|details|password|settings|preferences)'),

@@ -8,7 +8,7 @@ import { issuesOf, type Issue } from './screen-evidence.ts';
 import type { Settling } from './settling.ts';
 
 export function makeScreenFiles(crawl: Crawl, { exec, execAllFrames }: PageCalls, { fetchText }: Settling) {
-  /** From all documents of the page, which share the size limits. */
+  /** Collects the files of all documents of the page, which share the size limits. */
   async function gatherFiles(record: PageRecord, others: FrameResult<PageRecord>[], isPage: boolean) {
     const { settings } = crawl.now;
     const files: ScreenFiles = {};

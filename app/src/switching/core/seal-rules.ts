@@ -18,7 +18,7 @@ export interface SealRequest {
   method?: string;
   url: string;
   body?: string;
-  /** As the browser names it; the names vary. */
+  /** The type as the browser names it; the names vary. */
   resourceType?: string;
   /** The value of a header that overrides the method. */
   methodOverride?: string;

@@ -81,7 +81,7 @@ export const namedIn = (text: string): string[] =>
         (field) => [...text.matchAll(field)].map(({ 0: whole, 1: name = '' }) => whole.slice(name.length)),
       )
     : [];
-/** In an XML element, and in a field of a multipart form. */
+/** The text of an XML element whose name stands for a secret, and the value of such a field in a multipart form. */
 const IN_ELEMENT = new RegExp(
   String.raw`(<[\w:.-]{0,80}${SECRET_NAME}(?:\s[^<>]*)?>(?:<!\[CDATA\[)?)[^<]+`,
   'giu',
@@ -155,7 +155,7 @@ function spellingsOf(text: string): string[] {
   return [...new Set([...written, sent, sent.replace(/%20/g, '+')].map(literal))];
 }
 
-/** Also matches a secret that is cut at the end of a text. */
+/** A pattern that finds the secret, also if it is cut at the end of a text. */
 function patternOf(secret: string): string {
   if (isKey(secret)) return `${literal(secret.slice(0, 16))}[\\w+/=.~-]*`;
   const whole = spellingsOf(secret);

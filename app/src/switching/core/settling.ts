@@ -52,7 +52,7 @@ export function makeSettling(
     ...{ signature: '', size: 0, version: '', stirred: -1, frameId: undefined as number | undefined },
     /** In milliseconds since 1970. */
     since: 0,
-    /** It never settled; this is the state in which it was taken. */
+    /** The page never settled, and was captured in this state. */
     isMoving: false,
   };
 

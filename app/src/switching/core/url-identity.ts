@@ -3,7 +3,7 @@ import { parseUrl } from './parse-url.ts';
 
 export interface UrlIdentity {
   normalized: string;
-  /** The same with the ids of records replaced by "{id}". */
+  /** `normalized` with the ids of records replaced by "{id}". */
   template: string;
   pathTemplate: string;
   /** The route that a single-page application keeps after "#". */

@@ -11,7 +11,7 @@ import { printed, run } from './run.ts';
 
 export interface MediaSummary {
   duration: number;
-  /** As shown, so with rotation applied. */
+  /** The picture's size as shown, so with rotation applied. */
   width: number;
   height: number;
   fps: number;
@@ -25,7 +25,7 @@ export interface MediaSummary {
   format: string;
 }
 
-/** With fields that only a render needs. */
+/** Adds fields that only a render needs. */
 export interface MediaFile extends MediaSummary {
   /** How the colours are encoded; empty if the file doesn't say. */
   color_space: string;

@@ -17,7 +17,7 @@ export interface RunOptions {
 
 export interface RunAnswer {
   code: 0;
-  /** Only the last part. */
+  /** Only the last part of the program's error output. */
   stderr: string;
 }
 

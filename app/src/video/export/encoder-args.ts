@@ -70,7 +70,7 @@ export function soundOfFrames(first: number, count: number, fps: number): string
 
 export const stereo = `aresample=${SAMPLE_RATE},aformat=channel_layouts=stereo`;
 
-/** Most systems accept an argument of this length, with room for others. */
+/** Longer filter graphs are passed in a file. Most systems accept an argument of this length, with room for others. */
 const LONGEST_ARGUMENT = 16_000;
 
 /** Passes a long filter graph in a file. Newer encoders have another option for that. */

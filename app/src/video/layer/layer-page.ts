@@ -7,7 +7,7 @@ import { runLayer, type LayerData } from './layer-script.ts';
 export interface LayerOptions {
   width: number;
   height: number;
-  /** With words timed on the final timeline. */
+  /** The captions. Their words are timed on the final timeline. */
   captions: VideoCaptions | null;
   overlays: HtmlOverlay[];
   /** The address of style sheets for web fonts; none if empty. */
@@ -60,7 +60,7 @@ function transparentPage(html: string, transparent: boolean): string {
   return at < 0 ? rule + html : html.slice(0, at) + rule + html.slice(at);
 }
 
-/** Without letter case, vowel marks and punctuation, to compare keywords. */
+/** The word without letter case, vowel marks and punctuation, to compare keywords. */
 const normalize = (text: string) =>
   text
     .toLowerCase()

@@ -183,7 +183,7 @@ export interface VideoPlan {
   music: Music | null;
   captions: VideoCaptions | null;
   grade: VideoGrade;
-  /** In LUFS. Null: not changed. */
+  /** The loudness in LUFS. Null: not changed. */
   loudness: number | null;
   exports: VideoExport[];
 }

@@ -81,7 +81,7 @@ export function swDocumentResponse() {
   return { status: Number(entry?.responseStatus) || 0 };
 }
 
-/** Without their values. */
+/** The names of the page's cookies, without their values. */
 export function swCookieNames(): string[] {
   try {
     const names = document.cookie.split(';').map((one) => one.split('=')[0]!.trim());

@@ -16,7 +16,7 @@ interface SuppressedSubmit {
   at: number;
 }
 
-/** In the context of the crawler's functions, which the page can't reach. */
+/** The guard is kept in the context of the crawler's functions, which the page can't reach. */
 const world = globalThis as unknown as {
   __qve2SwSubmitGuard?: { suppressed: SuppressedSubmit[]; listening: boolean; armed: boolean };
 };

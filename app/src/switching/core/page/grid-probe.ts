@@ -35,7 +35,7 @@ const LINKS = 'a, button, [role=button], [role=link]';
 const PRESSED = `${LINKS}, li`;
 const SIZE_BOXES = 'select, [role=listbox], [role=combobox]';
 const BARE_NUMBER = /^\d{1,4}$/;
-/** As pagers name their pages, also in labels for screen readers. */
+/** A page's name in a pager, also in labels for screen readers. */
 const PAGE_NUMBER = /^(?:page |עמוד )?(\d{1,4})$/i;
 const CURRENT =
   '[aria-current]:not([aria-current=false]), [aria-selected=true], [aria-pressed=true], [aria-disabled=true], :disabled';
@@ -89,7 +89,7 @@ const PLACE_IN_ALL = new RegExp(
   `(?:(\\d[\\d,]*)\\s*(?:${TO})\\s*)?(\\d[\\d,]*)\\s*(?:${OF})\\s*(\\d[\\d,]*)`,
   'i',
 );
-/** Doesn't match "20条/页", which is a page size. */
+/** A number of rows, as in "60 records". Doesn't match "20条/页", which is a page size. */
 const COUNTED = new RegExp(
   '(\\d[\\d,]*)\\s*(?:רשומות|תוצאות|שורות|records|results|items|rows|entries|einträge|datensätze|ergebnisse|résultats|' +
     'enregistrements|éléments|resultados|registros|elementos|itens|risultati|elementi|resultaten|rijen|wynik|rekord|pozycj|' +
@@ -256,7 +256,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     });
   }
 
-  /** Only recorded, never changed. */
+  /** The page size that the pager shows. It is only recorded, never changed. */
   function pageSizeOf(pager: Element) {
     const label = deepQ('*', pager).find((one) => isSize(labelOf(one)));
     const box = deepQ(SIZE_BOXES, pager)[0] ?? label;

@@ -78,7 +78,7 @@ export function patternValue(pattern: string, marker: string, mostLetters = 64):
       value += next;
     }
   } catch {
-    // the browser doesn't understand the pattern either
+    // an invalid pattern, which the browser doesn't understand either
   }
   return undefined;
 }

@@ -116,7 +116,7 @@ export function selectBehind(control: Element): HTMLSelectElement | undefined {
 export const resolved = (address: string | null | undefined, base = document.baseURI) =>
   address ? (URL.parse(address, base)?.href ?? '') : '';
 
-/** Such an address runs a script and isn't a page. */
+/** Whether the address runs a script instead of leading to a page. */
 export const isScript = (address: string | null) => /^\s*javascript:/i.test(address ?? '');
 
 /** Whether a script sends a request for this link instead of opening its page, and whether that changes something. */

@@ -38,7 +38,7 @@ const newWalk = () => ({
 });
 let walk = newWalk();
 
-/** For a function that has changed the document and searches it again. */
+/** Makes the next search read the document again. For functions that have changed it. */
 export const forgetWalk = () => void (walk = newWalk());
 
 /** A closed shadow root can't be seen. An empty element with a hyphen in its name and a size certainly has one. */
