@@ -1,5 +1,5 @@
-// The places where people keep passwords for mailboxes and shops: plain fields, lists, hidden rows, scripts and
-// answers.
+// Pages of the old application that hold passwords of mailboxes and shops: in fields, lists, hidden rows, scripts and
+// answers to requests. No capture may contain one.
 import { secretInk } from '../captures/watch.ts';
 import { html, Markup } from '../server/page.ts';
 import { officePage } from './look.ts';

@@ -80,7 +80,10 @@ function comesByAdding(reach: Reach, k: number, edits: number): boolean {
   return k === -edits || (k !== edits && reach(k - 1) < reach(k + 1));
 }
 
-/** Follows the shortest way back from the end. `reaches[n]` is the reach before the nth edit. */
+/**
+ * Collects the lines of the shortest edit script, from the end of both texts to their start. `reaches[n]` tells how far
+ * the texts are matched before the nth edit.
+ */
 function walkBack(a: string[], b: string[], reaches: Reach[]): DiffLine[] {
   const pieces: DiffLine[][] = [];
   let [x, y] = [a.length, b.length];

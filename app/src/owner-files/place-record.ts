@@ -32,7 +32,7 @@ export interface WorkCopy {
   branch: string;
   /** The version of each file when copy and folder were last equal, by its relative path with "/". */
   start: Record<string, string>;
-  /** Files for which there was no room. */
+  /** Files that weren't copied: too large, or not readable. */
   left_out?: Uncovered;
   at: number;
 }

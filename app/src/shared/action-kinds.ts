@@ -3,6 +3,7 @@
  * add one, add a row. The compiler then asks for the rest: its code in `local-actions/kinds.ts`, its words
  * `perm_kind_…` in the window's table, and an example on the practice platform. `step_…` in the same table is shown in
  * the conversation while the action runs; without it the platform's own sentence is shown.
+ * `detailCaptions` in `renderer/approval-card/text-blocks.ts` can name the `detail` on its card.
  */
 
 /** Properties of a kind that the owner's rules depend on. */

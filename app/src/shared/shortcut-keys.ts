@@ -3,7 +3,9 @@ export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey
 
 /**
  * The main window's shortcuts, in the order of its help sheet. They work wherever the focus is: if another page has it,
- * the shell sends them to the main window's page instead. Their commands are in `renderer/commands.ts`.
+ * the shell sends them to the main window's page instead. Their commands are in `renderer/commands.ts`. A new sign, such
+ * as ".", also needs a row in `SIGN_KEYS` and its place in `keyName`. A screen that uses the same key keeps it only if
+ * its `data-own-keys` names it.
  */
 export const windowKeys = [
   'MOD+N',

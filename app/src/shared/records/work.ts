@@ -94,7 +94,7 @@ export interface CopyComparison {
 export interface CopyState extends CopyComparison {
   path: string;
   folder: string;
-  /** Files that weren't copied, for lack of space. */
+  /** Files that weren't copied: too large, or not readable. */
   left_out?: Uncovered;
 }
 

@@ -1,4 +1,5 @@
-// Decides which labels and addresses change something, in English and Hebrew, for the whole capture. The patterns are
+// Decides which labels and addresses change something, for the whole capture: most in English and Hebrew, the
+// next and the previous page in every language of the app. The patterns are
 // strings, because functions inside the captured pages compile the same ones.
 import { parseUrl } from './parse-url.ts';
 import { isSecretName } from './secret-names.ts';

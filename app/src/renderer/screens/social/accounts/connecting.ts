@@ -18,7 +18,7 @@ const REAL_RETURN_MS = 1500;
 
 interface SignIn {
   network: string;
-  /** The platform's name for the sign-in. */
+  /** The platform's id of this sign-in, which is sent back at its end. */
   state: string;
   /** The ids of the accounts that worked before. */
   known: string[];

@@ -8,7 +8,7 @@ export const isProposal = ({ type }: ChatAction) =>
 
 const titleOf = (title: string) => title || t('chat.aVideo');
 
-/** Empty for a type without a sentence, which isn't shown: a code would tell the owner nothing. */
+/** Empty for a type that has no sentence: it is left out, since its code would tell the owner nothing. */
 export function receiptText(action: ChatAction): string {
   const { type, isOk, error, seconds, effect, stage, name } = action;
   if (!isOk) return `${t('chat.receipts.failed')}: ${named('chat.errors', error, t('chat.errors.other'))}`;
