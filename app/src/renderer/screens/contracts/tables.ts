@@ -93,8 +93,9 @@ export const MILESTONES: Table = {
 };
 
 /**
- * What signers can fill in. What a type can do is in `editor/field-rules.ts`, how its answer shows in `readings.ts`, and
- * what a template's file can't fill in `templates/mapping.ts`.
+ * What signers can fill in. What a type can do is in `editor/field-rules.ts`, how its answer shows in `readings.ts`, what
+ * a template's file can't fill in `templates/mapping.ts`, which conditions it can have in `editor/inspector.ts`, and how
+ * large its box is at first in `pages/geometry.ts`.
  */
 export const FIELD_TYPES: Table = {
   signature: 'Signature',
