@@ -72,7 +72,7 @@ test.runIf(process.platform === 'linux')('a way that only the system can follow 
   symlinkSync(noText, at('work/unreadable'));
   expect(() => realPath(at('work/unreadable/x'))).toThrow('no telling where');
 
-  // Each link shortens the name of a folder whose full name ends up longer than the system takes.
+  // Each short link stands for a very long path. Both can be followed, but the full path is longer than the system allows.
   const long = `${'d'.repeat(250)}/`.repeat(9);
   mkdirSync(at(`work/${long}`), { recursive: true });
   symlinkSync(long, at('work/a'));

@@ -13,7 +13,7 @@ export interface Sent {
   anyBusiness?: boolean;
 }
 
-/** The present state of some records. */
+/** What the platform shows now, read to find out whether a change without an answer was done. */
 export interface Seen {
   answer: Fields;
   /** Whether a record was made after the change was sent, by the platform's clock. */

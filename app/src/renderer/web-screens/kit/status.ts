@@ -20,7 +20,10 @@ const STATUS_ALIASES: Record<string, string> = {
   removed: 'unsubscribed',
 };
 
-/** By the platform's own names, not the aliases above. Any other status is gray. */
+/**
+ * By the platform's own names, not the aliases above. Any other status is gray. Calling campaigns have tones of their own
+ * in `phone-agents/calling/run-view.tsx`, phone numbers in `phone-agents/numbers/numbers-panel.tsx`.
+ */
 const tones: [Tone, string[]][] = [
   ['green', ['sent', 'delivered', 'read', 'approved', 'active', 'completed']],
   ['red', ['failed', 'error', 'rejected', 'submission_failed', 'draft_validation_failed']],

@@ -8,6 +8,7 @@ import type { Box, Field } from '../records.ts';
 import { typeLabel } from '../tables.ts';
 import { t } from '../words.ts';
 import type { Editing } from './editing.ts';
+import { isChoice } from './field-rules.ts';
 import { documentsOf, newId } from './state.ts';
 
 const ARROWS: Record<string, [dx: number, dy: number]> = {
@@ -28,7 +29,6 @@ export function fieldPages(editing: Editing) {
     if (!page.isShown()) return shell.fail(problem('page_not_shown'));
     if (!editor.assignee) return shell.fail(problem('invalid_field_assignment'));
     const { placeType: type, assignee } = editor;
-    const isChoice = type === 'select' || type === 'radio';
     const made: Field = {
       id: newId(),
       document_id,
@@ -38,7 +38,7 @@ export function fieldPages(editing: Editing) {
       label: typeLabel(type),
       required: true,
       ...placedBox(type, x, y),
-      ...(isChoice && { options: [t('Option 1'), t('Option 2')] }),
+      ...(isChoice(type) && { options: [t('Option 1'), t('Option 2')] }),
     };
     spec.fields.push(made);
     editor.selected = made.id;
