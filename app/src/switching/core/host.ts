@@ -1,4 +1,4 @@
-// What the crawler needs from the app that has the window of the captured application.
+// What the crawler needs from our app, which shows the captured application in a window.
 import type { RefusedRequest } from '../refused-request.ts';
 
 export type Fields = Record<string, unknown>;

@@ -143,7 +143,7 @@ export function openStudio(
       Object.assign(state, { meta, hasModels: true });
       askQuote();
     } catch {
-      if (!state.hasModels) state.quote = { state: 'unknown' }; // the built-in model stays
+      if (!state.hasModels) state.quote = { state: 'unknown' }; // without the list of models the price can't be asked
       paint();
     }
   }

@@ -58,7 +58,7 @@ export function requestsTab(window: LibraryWindow): TabView {
       ? ctx.host.copyOf('request of the message box')
       : ctx.host.copyOf('request', request?.id);
     const opened = openCopy(place, { title: request?.title ?? '', text: request?.text ?? boxText });
-    if (boxText && opened.clashes().length) opened.end(); // the kept copy began with another text
+    if (boxText && opened.clashes().length) opened.end(); // drops a kept copy that began with another text of the message box
     copy = opened;
     guard(opened);
     editing = request?.id ?? '';

@@ -25,7 +25,7 @@ export function deliverySection(shell: Shell, shown: () => Contract) {
 
   function row(delivery: Delivery) {
     const { kind, channel, destination, recipient_id, status, error_code, updated_at } = delivery;
-    const channels: Record<string, string> = { whatsapp: 'WhatsApp', email: t('Email'), webhook: 'Webhook' };
+    const channels: Record<string, string> = { whatsapp: 'WhatsApp', email: t('Email'), webhook: t('Webhook') };
     const name = shown().spec.recipients.find(({ id }) => id === recipient_id)?.name;
     const isBad = FAILED.includes(status);
     return h(
