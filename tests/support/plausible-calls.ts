@@ -2,6 +2,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect } from 'vitest';
+import { route } from '../../app/src/shared/platform-path.ts';
 import { practiceAccounts, readyConversations } from '../../practice-platform/index.ts';
 import { cancelChooser, chooseFolder, saveAs } from './chooser.ts';
 import type { AllCalls, PracticeApp } from './practice-app.ts';
@@ -237,6 +238,7 @@ async function doors(qv2: AllCalls, app: PracticeApp) {
 
   const echo = '/api/contracts/echo/any';
   await qv2.screen.api('GET', echo);
+  await qv2.screen.record({ business: '', path: route`/api/agents/${maya}` });
   await qv2.screen.upload(echo, [{ name: 'order.txt', data: bytes }]);
   await qv2.screen.putChunk('/api/practice/piece', bytes, 'bytes 0-11/12');
   await qv2.screen.stream('events', '/api/practice/events?kind=open');
