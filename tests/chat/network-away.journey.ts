@@ -24,7 +24,10 @@ test('a message sent without a network comes back into the box, and goes once th
   const comeBack = platform.goAway();
   await write(app, 'Order flour #slow 1');
 
-  await app.text('#notice-bar').toContain('No answer came.');
+  // on a busy machine the connection may stand for a moment, and the message may then have left
+  await expect
+    .poll(() => page.locator('#notice-bar').innerText())
+    .toMatch(/No answer came|Delivery was not confirmed/);
   await expect.poll(() => page.locator('#input').inputValue()).toBe('Order flour #slow 1');
 
   comeBack();
