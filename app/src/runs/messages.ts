@@ -5,7 +5,7 @@
  *
  * A message that is given back becomes a draft and keeps its id, so sending it again can't send it twice; see
  * `draft-keeper.ts`, and `same-message.ts` on the live team. Messages from before a restart are checked after the first
- * view is shown (`composer/taken-up.ts`, `writing/sent-earlier.ts`): those that never arrived become drafts again.
+ * view is shown (`composer/messages-of-other-pages.ts`, `writing/sent-earlier.ts`): those that never arrived become drafts again.
  */
 import { randomUUID } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';

@@ -27,7 +27,7 @@ import {
   fillCommands,
   startComposer,
   steerInSight,
-  takeUpMessages,
+  showMessagesOfOtherPages,
 } from './chat/composer/index.ts';
 import {
   goToConversation,
@@ -140,6 +140,6 @@ startPermissions();
 startLocalActivity();
 startUpdates();
 startVideo();
-takeUpMessages();
+showMessagesOfOtherPages();
 whenSignedIn(() => void loadWhileIdle(), { wait: true });
 void boot();

@@ -9,7 +9,7 @@ import {
   busyCardButton,
   cardButton,
   cardFrame,
-  holdFocus,
+  keepFocusInCard,
   nameCard,
   statusLine,
   type Note,
@@ -25,7 +25,7 @@ export interface RequestView {
   note?: Note;
 }
 
-interface Deeds {
+interface CardActions {
   share(instanceId: string): unknown;
   connect(): unknown;
   check(): unknown;
@@ -35,7 +35,7 @@ interface Deeds {
 
 export type AccessRequestCard = ReturnType<typeof accessRequestCard>;
 
-export function accessRequestCard(view: RequestView, deeds: Deeds) {
+export function accessRequestCard(view: RequestView, actions: CardActions) {
   const { card, head } = cardFrame('request-card', 'plug', () => t('request_title'));
   card.dataset.requestId = view.request.id;
   const asker = head.appendChild(el('span', 'card-aside'));
@@ -53,7 +53,7 @@ export function accessRequestCard(view: RequestView, deeds: Deeds) {
     if (signature === painted) return;
     painted = signature;
 
-    holdFocus(card);
+    keepFocusInCard(card);
     const { agent_name: name, reason } = request;
     localize(asker, () => name && tf('request_asked_by', { name: isolated(name) }));
     nameCard(card, name, about(needOf(request)));
@@ -66,8 +66,8 @@ export function accessRequestCard(view: RequestView, deeds: Deeds) {
 
   const whileWaiting = () =>
     actionRow(
-      busyCardButton('primary', () => t('request_check_now'), deeds.check),
-      busyCardButton('card-refusal', () => t('cancel'), deeds.cancel),
+      busyCardButton('primary', () => t('request_check_now'), actions.check),
+      busyCardButton('card-refusal', () => t('cancel'), actions.cancel),
     );
 
   function choices(): HTMLElement[] {
@@ -77,8 +77,8 @@ export function accessRequestCard(view: RequestView, deeds: Deeds) {
     const row = actionRow();
 
     function share() {
-      if (!list) return deeds.share(offered[0]?.id ?? proposed);
-      if (list.value) return deeds.share(list.value);
+      if (!list) return actions.share(offered[0]?.id ?? proposed);
+      if (list.value) return actions.share(list.value);
       status.say({ words: () => t('request_choose_account'), tone: 'bad' });
       list.focus();
     }
@@ -87,9 +87,9 @@ export function accessRequestCard(view: RequestView, deeds: Deeds) {
     if (sharing) row.append(cardButton('primary', () => t('request_share'), share));
     if (!sharing || reconnect_required) {
       const label = about(reconnect_required ? 'request_reconnect' : 'request_connect');
-      row.append(busyCardButton(sharing ? 'ghost' : 'primary', label, deeds.connect));
+      row.append(busyCardButton(sharing ? 'ghost' : 'primary', label, actions.connect));
     }
-    row.append(cardButton('card-refusal', () => t('request_dismiss'), deeds.dismiss));
+    row.append(cardButton('card-refusal', () => t('request_dismiss'), actions.dismiss));
     // always show which account will be shared, even if there is only one
     const account = list ?? (sharing && offered[0] && el('bdi', 'request-account', offered[0].label));
     return account ? [account, row] : [row];

@@ -26,8 +26,8 @@ import {
   cardButton,
   cardFrame,
   endCard,
-  holdClicks,
-  holdFocus,
+  ignoreClicksBriefly,
+  keepFocusInCard,
   nameCard,
   pointAt,
   removeCard,
@@ -198,7 +198,7 @@ function approvalCard(id: string, agentId: string) {
     const { title, detail } = approvalParts(approval);
     if (shownWords === title + detail) return;
     shownWords = title + detail;
-    holdClicks(card);
+    ignoreClicksBriefly(card);
     nameCard(card, agentName(agentId), () => title);
     body.replaceChildren(shortAtFirst(title, 280, 'card-gist'));
     if (detail) body.append(shortAtFirst(detail, 1000, 'card-detail'));
@@ -209,7 +209,7 @@ function approvalCard(id: string, agentId: string) {
     const own = qv2Here();
     decidedHere.add(id);
     sending.tell();
-    holdFocus(card);
+    keepFocusInCard(card);
     controls.disabled = true;
     status.say();
     let result;

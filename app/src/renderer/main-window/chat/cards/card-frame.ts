@@ -81,12 +81,12 @@ export function actionRow(...buttons: HTMLElement[]) {
 export function showCard(card: HTMLElement) {
   transcript().keepAtEnd(card);
   transcript().pinToEnd(true);
-  holdClicks(card);
+  ignoreClicksBriefly(card);
   readOut(card.ariaLabel ?? '');
 }
 
 /** Ignores clicks for a moment when cards come, change or go, as another button may have moved under the pointer. */
-export function holdClicks(card: HTMLElement) {
+export function ignoreClicksBriefly(card: HTMLElement) {
   const cards = card.closest('.transcript-cards');
   if (!cards) return;
   cards.classList.add('shifting');
@@ -103,13 +103,13 @@ export function pointAt(card: HTMLElement) {
 }
 
 /** Call before removing or disabling the card's controls: otherwise the focus would leave the card. */
-export function holdFocus(card: HTMLElement) {
+export function keepFocusInCard(card: HTMLElement) {
   if (card.contains(document.activeElement)) card.focus({ preventScroll: true });
 }
 
 export function removeCard(card: HTMLElement) {
   releaseFocus(card);
-  holdClicks(card);
+  ignoreClicksBriefly(card);
   card.remove();
 }
 
@@ -120,7 +120,7 @@ export function removeCard(card: HTMLElement) {
 export function endCard(card: HTMLElement) {
   if (!card.isConnected || ended.has(card)) return;
   releaseFocus(card);
-  holdClicks(card);
+  ignoreClicksBriefly(card);
   card.classList.add('resolved');
   ended.add(card);
   if (!card.previousElementSibling) transcript().add(card);

@@ -19,7 +19,7 @@ import { noteCardInSight } from '../../ground/notices/index.ts';
 import { onPlace } from '../../ground/place/index.ts';
 import { goToConversation } from '../conversations/index.ts';
 import { belongsHere, type Asker } from './belongs-here.ts';
-import { cardFrame, holdFocus, pointAt, removeCard, showCard } from './card-frame.ts';
+import { cardFrame, keepFocusInCard, pointAt, removeCard, showCard } from './card-frame.ts';
 
 let queue: ApprovalState = { item: null, waiting: 0 };
 let drawn: ReturnType<typeof draw> | undefined;
@@ -75,7 +75,10 @@ function draw(asked: ApprovalCard) {
   // the card may have been pending while another conversation was open: its buttons are locked for a moment from now on
   const armed_at = Math.max(asked.armed_at, Date.now() + ARM_DELAY_MS);
   const controls = answerControls({ ...asked, armed_at }, offersOf(asked, labelOf));
-  controls.element.addEventListener('click', () => controls.element.matches(':disabled') && holdFocus(card));
+  controls.element.addEventListener(
+    'click',
+    () => controls.element.matches(':disabled') && keepFocusInCard(card),
+  );
 
   const waits = waitsLine();
   waits.show(asked);

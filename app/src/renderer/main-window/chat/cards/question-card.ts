@@ -13,7 +13,7 @@ import {
   cardButton,
   cardFrame,
   endCard,
-  holdFocus,
+  keepFocusInCard,
   nameCard,
   removeCard,
   statusLine,
@@ -33,7 +33,7 @@ export interface QuestionView {
   error: string;
 }
 
-interface Deeds {
+interface CardActions {
   send(answer: string): void;
   /** Stores the text of the box. */
   write(draft: string): void;
@@ -43,7 +43,7 @@ interface Deeds {
 
 export type QuestionCard = ReturnType<typeof questionCard>;
 
-export function questionCard(asked: Question, view: QuestionView, deeds: Deeds) {
+export function questionCard(asked: Question, view: QuestionView, actions: CardActions) {
   const needsAccount = asked.connection_request_id !== '';
   const { card, head } = cardFrame('input-card', 'message', () =>
     t(needsAccount ? 'request_title' : 'needs_reply'),
@@ -61,7 +61,7 @@ export function questionCard(asked: Question, view: QuestionView, deeds: Deeds) 
   const close = closeButton(() => (view.resolved ? removeCard(card) : fold()));
   head.append(preview, reopen, close);
 
-  const form = needsAccount ? undefined : answerForm(asked, view, deeds);
+  const form = needsAccount ? undefined : answerForm(asked, view, actions);
   const toRequest = cardButton('primary', () => t('input_open_connection'), leadToRequest);
   const status = statusLine();
   card.append(...bodyOf(asked), form?.element ?? actionRow(toRequest), status.element);
@@ -74,7 +74,7 @@ export function questionCard(asked: Question, view: QuestionView, deeds: Deeds) 
   function paint() {
     const { collapsed, sending, error } = view;
     card.classList.toggle('input-collapsed', collapsed);
-    if (sending) holdFocus(card);
+    if (sending) keepFocusInCard(card);
     form?.paint();
     const failure = () => failedBecause(t('input_retry_hint'), error);
     status.say(error ? { words: failure, tone: 'bad' } : undefined);
@@ -96,7 +96,7 @@ export function questionCard(asked: Question, view: QuestionView, deeds: Deeds) 
 
   async function leadToRequest() {
     await whileBusy(toRequest, async () => {
-      const isFound = await deeds.leadToRequest();
+      const isFound = await actions.leadToRequest();
       if (view.resolved) return;
       status.say(isFound ? undefined : { words: () => t('input_connection_missing'), tone: 'bad' });
     });
@@ -104,7 +104,7 @@ export function questionCard(asked: Question, view: QuestionView, deeds: Deeds) 
 
   function end(note: Note) {
     if (view.collapsed) return removeCard(card);
-    holdFocus(card);
+    keepFocusInCard(card);
     form?.paint();
     card.querySelector('.card-actions')?.remove();
     status.say(note);
@@ -128,7 +128,7 @@ function bodyOf({ connection_request_id, bottom_line, question }: Question): HTM
   return question === bottom_line ? [gist] : [gist, shortAtFirst(question, 1200, 'card-detail')];
 }
 
-function answerForm({ choices, allow_freeform }: Question, view: QuestionView, { send, write }: Deeds) {
+function answerForm({ choices, allow_freeform }: Question, view: QuestionView, { send, write }: CardActions) {
   const element = el('fieldset', 'input-form');
   const areOptions = choices.some(({ description, recommended }) => description || recommended);
   const buttons = choices.map((choice) => ({ choice, button: choiceButton(choice, areOptions, pick) }));

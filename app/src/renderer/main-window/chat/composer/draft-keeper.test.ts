@@ -98,11 +98,11 @@ test.each([false, true])(
 );
 
 test('what is typed or begun before an agent’s newest conversation is known comes along into it', async () => {
-  const { enter, type, carryThrough, draftOf, box, stored } = composer({ a: 'Stored' });
+  const { enter, type, moveWithTypedText, draftOf, box, stored } = composer({ a: 'Stored' });
   enter(at(''));
   const spoken = draftOf();
   type('Quick');
-  carryThrough(() => enter(at('a')));
+  moveWithTypedText(() => enter(at('a')));
   await settle();
   expect([box.text, stored]).toEqual(['Stored\n\nQuick', { a: 'Stored\n\nQuick' }]);
   enter(at('b'));

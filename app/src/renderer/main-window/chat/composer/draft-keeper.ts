@@ -199,13 +199,13 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   }
 
   /** Whether there is a draft, in memory or in the store. */
-  async function finds(place: DraftPlace) {
+  async function hasDraft(place: DraftPlace) {
     if (!isKnown(place)) await restore(place);
     return hasContent(draftAt(place));
   }
 
   /** Whether the agent has a new conversation with an unsent draft, whether it is open or the owner has left it. */
-  const isAtNew = (agentId: string) =>
+  const hasUnsentNewConversation = (agentId: string) =>
     begunWith.has(agentId) || (open.agentId === agentId && !open.conversationId && hasContent(draftAt(open)));
 
   /** The current keys of the agent's conversations that have a draft. */
@@ -240,7 +240,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     !open.conversationId && (begunWith.has(open.agentId) || (typedHere && hasContent(found)));
 
   /** Runs a move that the app makes, not the owner: text typed in this visit moves along. */
-  function carryThrough(move: () => void) {
+  function moveWithTypedText(move: () => void) {
     const [before, typed] = [open, typedHere && draftAt(open)];
     if (typed) keep(open, emptyDraft);
     unnamed.delete(open.agentId);
@@ -289,13 +289,13 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     take,
     idAt,
     secondBox,
-    finds,
-    isAtNew,
+    hasDraft,
+    hasUnsentNewConversation,
     placesWithWords,
     add,
     draftOf,
     hasBegunNew,
-    carryThrough,
+    moveWithTypedText,
   };
 }
 

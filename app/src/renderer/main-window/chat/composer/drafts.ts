@@ -1,7 +1,7 @@
 // Connects the draft keeper to the text box, to changes of conversation and to the main process's store.
 import { qv2 } from '../../../shared/qv2.ts';
 import { t } from '../../../words/lookup.ts';
-import { onPlace, onRenamed, openKeys } from '../../ground/place/index.ts';
+import { onPlace, onRenamed, openPlaceKeys } from '../../ground/place/index.ts';
 import { beforeSignOut } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { sayAsideInTurn } from '../run/index.ts';
@@ -52,7 +52,7 @@ export function editLater(): (edit: (draft: Draft) => Partial<Draft>) => boolean
 export function startDrafts() {
   onBoxEdited(() => drafts.changed(boxDraft()));
   onPlace('left', forgetEdits);
-  onPlace('entered', () => drafts.enter(openKeys()));
+  onPlace('entered', () => drafts.enter(openPlaceKeys()));
   onRenamed(drafts.renamed);
   beforeSignOut(drafts.saveNow);
   // a killed page sends no `pagehide`, so the draft is also saved when the window loses the focus

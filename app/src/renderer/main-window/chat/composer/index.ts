@@ -7,7 +7,7 @@ import { startAttachmentChips } from './attachments/attachment-chips.ts';
 import { startAttachments } from './attachments/attachments.ts';
 import { startScreenRegion } from './attachments/screen-region.ts';
 import { startVoiceNotes } from './attachments/voice-note.ts';
-import { startWaysIn } from './attachments/ways-in.ts';
+import { startReceivingFiles } from './attachments/receive-files.ts';
 import { onComposerKey } from './composer-keys.ts';
 import { startControls } from './controls.ts';
 import { startDrafts } from './drafts.ts';
@@ -15,7 +15,7 @@ import { handleHistoryKey } from './history.ts';
 import { startMentionsAndCommands } from './lists/mentions-and-commands.ts';
 import { handleListKey, isListShown, startPopupList } from './lists/popup-list.ts';
 import { startMessageQueue } from './queue/message-queue.ts';
-import { startOnItsWay } from './on-its-way.ts';
+import { startMessagesBeingSent } from './messages-being-sent.ts';
 import { startSending } from './send-message.ts';
 import { startSendingText } from './send-text.ts';
 import { startSentPictures } from './sent-pictures.ts';
@@ -28,14 +28,14 @@ import { startWorkingMode } from './working/working-mode.ts';
 export { boxDraft, editBox } from './box.ts';
 export type { SecondBox } from './draft-keeper.ts';
 export { drafts, editLater } from './drafts.ts';
-export { alsoShownIn, begunWith, drawOnItsWay, nextNew } from './on-its-way.ts';
+export { alsoShownIn, begunWith, drawMessagesBeingSent, nextNew } from './messages-being-sent.ts';
 export { fillCommands } from './lists/command-table.ts';
 export { toggleComposerMenu, type PopItem } from './lists/popup-list.ts';
 export { holdQueueWhile } from './queue/message-queue.ts';
 export { checkBeforeSend, steerInSight, steerLiveRun } from './send-message.ts';
 export { sendInto, sendText, type SendResult } from './send-text.ts';
 export { picturesSentWith } from './sent-pictures.ts';
-export { takeUpMessages } from './taken-up.ts';
+export { showMessagesOfOtherPages } from './messages-of-other-pages.ts';
 export { attachComposerGhost } from './suggestions/suggestions.ts';
 
 /** Functions of features that are built on the composer, and so can't be imported here. */
@@ -49,7 +49,7 @@ export function startComposer({ openConversation, selectAgent }: Neighbours) {
   startSending();
   startSendingText(selectAgent);
   startSentPictures();
-  startOnItsWay();
+  startMessagesBeingSent();
   startControls();
   startMessageQueue();
   startChatSuggestions();
@@ -65,7 +65,7 @@ export function startComposer({ openConversation, selectAgent }: Neighbours) {
 
   startAttachments();
   startAttachmentChips();
-  startWaysIn();
+  startReceivingFiles();
   startScreenRegion();
   startVoiceNotes();
 }

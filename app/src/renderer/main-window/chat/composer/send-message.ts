@@ -4,14 +4,14 @@ import { failureTitle, unansweredText } from '../../../words/failure-sentences.t
 import { t, tf } from '../../../words/lookup.ts';
 import { businesses } from '../../ground/businesses/index.ts';
 import { hideNotice, showNotice } from '../../ground/layout/index.ts';
-import { isOpen, onPlace, openKeys, place } from '../../ground/place/index.ts';
+import { isOpen, onPlace, openPlaceKeys, place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { sayAside, steerRun } from '../run/index.ts';
 import { boxDraft } from './box.ts';
 import type { Leaving } from './draft-keeper.ts';
 import { drafts } from './drafts.ts';
 import { noteQueue } from './note-queue.ts';
-import { markDelivered, endSending, trackSending } from './on-its-way.ts';
+import { markDelivered, endSending, trackSending } from './messages-being-sent.ts';
 import { composeOutgoing, outgoingImageRefs } from './outgoing-text.ts';
 import { sendText, tellElsewhere, type SendOptions, type SendResult } from './send-text.ts';
 
@@ -49,9 +49,9 @@ export async function send() {
   // a correction is text only: file contents are part of it, but images would be lost
   if (isCorrection && imageRefs.length) return sayAside(() => t('steer_image_waits'));
 
-  const id = drafts.idAt(openKeys());
-  if (!claim && !imageRefs.length && noteQueue.isAhead(openKeys())) {
-    const writtenIn = openKeys();
+  const id = drafts.idAt(openPlaceKeys());
+  if (!claim && !imageRefs.length && noteQueue.isAhead(openPlaceKeys())) {
+    const writtenIn = openPlaceKeys();
     const leaving = drafts.take(id);
     return noteQueue.takes(writtenIn, message, businesses.selected)
       ? leaving.delivered()
@@ -91,7 +91,7 @@ export async function steerLiveRun(note: string, id: string = crypto.randomUUID(
 
 /** Shows the correction in its conversation, even if the owner has moved on. Removes it if the run doesn't take it. */
 export async function steerInSight(note: string, id: string = crypto.randomUUID()) {
-  const { agentId, conversationId: conversation } = openKeys();
+  const { agentId, conversationId: conversation } = openPlaceKeys();
   const one = trackSending({ id, agentId, conversation, message: note, words: note, kind: 'correction' });
   const { steered, failure } = await steerRun(note, id);
   if (steered === 'taken') markDelivered(one);

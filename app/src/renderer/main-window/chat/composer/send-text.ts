@@ -17,7 +17,7 @@ import {
   stateOfVisit,
   newestSought,
   onPlace,
-  openKeys,
+  openPlaceKeys,
   place,
   rename,
   stillHere,
@@ -27,9 +27,9 @@ import { changeRun, followStartedRun, restoreActiveRun, setActivity } from '../r
 import { appendFailure, transcript } from '../transcript/index.ts';
 import type { DraftPlace } from './draft-keeper.ts';
 import { drafts } from './drafts.ts';
-import { joinRun, runThatRefused } from './live-run-there.ts';
+import { joinRun, runThatRefused } from './join-live-run.ts';
 import { noteQueue } from './note-queue.ts';
-import { markDelivered, isOpenRead, endSending, trackSending, type Outgoing } from './on-its-way.ts';
+import { markDelivered, isOpenRead, endSending, trackSending, type Outgoing } from './messages-being-sent.ts';
 import { notePictures, picturesSentWith } from './sent-pictures.ts';
 
 export interface SendOptions {
@@ -57,7 +57,7 @@ let openConversation: (agentId: string, conversation: string) => Promise<void>;
 
 export function startSendingText(open: typeof openConversation) {
   openConversation = open;
-  onPlace('entered', () => hideNotice(unsentKey(openKeys())));
+  onPlace('entered', () => hideNotice(unsentKey(openPlaceKeys())));
 }
 
 /** `fields` is called for every message. The message waits for the result and includes it. */

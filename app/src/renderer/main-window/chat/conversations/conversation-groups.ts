@@ -27,9 +27,9 @@ export const sidebarGroups = () => keeper().shown();
 export const wereGroupsAsked = () => keeper().wasAsked();
 
 /** Reads the groups again before they are next shown, as an agent may have changed them. */
-export const doubtSidebarGroups = () => keeper().doubt();
+export const markGroupsStale = () => keeper().markStale();
 
-/** Reads the groups once for each business, and again after `doubtSidebarGroups`. Never fails. */
+/** Reads the groups once for each business, and again after `markGroupsStale`. Never fails. */
 export const loadSidebarGroups = () => keeper().sync();
 
 export function addGroup(name: string) {

@@ -12,7 +12,7 @@ import { onPlace, place, stillHere, whenSettled } from '../../ground/place/index
 import { state } from '../../ground/window-state.ts';
 import { onRunChanged } from '../run/index.ts';
 import {
-  doubtSidebarGroups,
+  markGroupsStale,
   loadSidebarGroups,
   onGroupsChanged,
   sidebarGroups,
@@ -52,7 +52,7 @@ export function startConversationPanel(given: RowActions) {
   window.addEventListener('desktop-language-change', renderConversations);
   onRunChanged(showRunThatBegan);
   const readAnew = () => {
-    doubtSidebarGroups();
+    markGroupsStale();
     void refreshConversationPanel();
   };
   whenSettled.fill('conversationList', readAnew);

@@ -64,7 +64,7 @@ export function makeGroupKeeper(store: GroupStore, retryAfterMs = 6000) {
     /** Whether changes are waiting for a successful read. */
     waitsForReading: () => !isFresh && held.length > 0,
     /** Someone else may have changed the list, so it is read again next time. */
-    doubt: () => void (isFresh = false),
+    markStale: () => void (isFresh = false),
     /** Shows the change at once. Resolves when it was stored or refused, or has to wait for a successful read. */
     change(change: GroupChange) {
       held.push(change);

@@ -33,7 +33,7 @@ export async function loadIntoChat(agentId: string, conversationId = ''): Promis
   const isListFresh = agentId === place.agentId && isConversationPanelShown();
   hideConversationPanel();
   // a conversation begun by the last message is the newest, even if no list has it yet
-  const conversation = conversationId || (drafts.isAtNew(agentId) ? '' : begunWith(agentId));
+  const conversation = conversationId || (drafts.hasUnsentNewConversation(agentId) ? '' : begunWith(agentId));
   moveTo(agentId, conversation);
   if (isBegun(conversation)) return paintStart();
   renderChatLoading();
@@ -113,7 +113,7 @@ async function openNewest() {
     const [newest] = await listed;
     if (!here()) return;
     if (!newest || drafts.hasBegunNew()) return paintStart();
-    drafts.carryThrough(() => moveTo(place.agentId, newest.id));
+    drafts.moveWithTypedText(() => moveTo(place.agentId, newest.id));
     renderChatLoading(performance.now() - began);
   } catch (failure) {
     if (here()) paintFailure(failure);

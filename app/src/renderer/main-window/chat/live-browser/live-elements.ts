@@ -8,7 +8,7 @@ import { isComposing } from '../../../shared/keys.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { frameToPage } from './picture-to-page.ts';
-import type { Wheel } from './wheel.ts';
+import type { BrowserControl } from './browser-control.ts';
 
 export type LiveElements = ReturnType<typeof makeLiveElements>;
 
@@ -16,7 +16,10 @@ const pageKeys = ['Enter', 'Tab', 'Escape', 'Backspace', 'ArrowUp', 'ArrowDown']
 
 const withId = <Made extends HTMLElement>(id: string, made: Made) => Object.assign(made, { id });
 
-export function makeLiveElements(wheel: Wheel, on: { toggleWheel(): Promise<void>; close(): unknown }) {
+export function makeLiveElements(
+  control: BrowserControl,
+  on: { toggleControl(): Promise<void>; close(): unknown },
+) {
   const lane = withId('live-lane', el('span', 'name'));
   const status = Object.assign(el('span', 'sub'), { id: 'live-status', role: 'status' });
   const words = el('div', 'meta');
@@ -26,22 +29,22 @@ export function makeLiveElements(wheel: Wheel, on: { toggleWheel(): Promise<void
   const head = el('header');
   head.append(iconEl('globe', 16), words, withId('btn-live-close', close));
 
-  const frame = makeFrame(wheel);
+  const frame = makeFrame(control);
   const note = withId('live-note', el('p', 'empty'));
   const age = withId('live-age', el('span'));
   const stage = el('div', 'live-stage');
   stage.append(frame, note, age);
 
-  const takeover: HTMLButtonElement = button('', undefined, () => whileBusy(takeover, on.toggleWheel));
+  const takeover: HTMLButtonElement = button('', undefined, () => whileBusy(takeover, on.toggleControl));
   takeover.id = 'btn-takeover';
-  const keys = makeTypingBox(wheel.sendLiveInput);
+  const keys = makeTypingBox(control.sendLiveInput);
   frame.addEventListener('click', () => keys.focus());
   const view = withId('live-browse', el('section', 'hidden'));
   view.append(head, stage, takeover, keys);
   return { view, lane, status, age, takeover, frame, note, keys };
 }
 
-function makeFrame({ isHeld, sendLiveInput }: Wheel) {
+function makeFrame({ isHeld, sendLiveInput }: BrowserControl) {
   const frame = Object.assign(el('img'), { id: 'live-frame', draggable: false });
   frame.onclick = (pointer) => {
     const size = { width: frame.naturalWidth, height: frame.naturalHeight };

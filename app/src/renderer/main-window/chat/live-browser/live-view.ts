@@ -9,7 +9,7 @@ import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { sidePane } from '../../ground/layout/index.ts';
 import { everySecond } from '../run/index.ts';
 import { makeLiveElements, type LiveElements } from './live-elements.ts';
-import { makeWheel } from './wheel.ts';
+import { makeBrowserControl } from './browser-control.ts';
 
 type Lane = 'browser' | 'computer';
 type Failure = Exclude<MediaResult['status'], 'ok' | 'empty'>;
@@ -57,7 +57,7 @@ const live = {
 
 /** By agent, as control is given back in the agent's own business, even if another one is open. */
 const callsFor = new Map<string, BusinessCalls>();
-const wheel = makeWheel(
+const control = makeBrowserControl(
   {
     takeover: async (agentId, on) => callsFor.get(agentId)?.browserTakeover(agentId, on),
     input: async (agentId, action) => callsFor.get(agentId)?.browserInput(agentId, action),
@@ -69,7 +69,7 @@ let stopTicking: (() => void) | undefined;
 /** Why control couldn't be taken or given back. */
 let complaint: { failure: unknown; until: number } | undefined;
 
-const elements = () => (built ??= makeLiveElements(wheel, { toggleWheel, close: closeLiveBrowse }));
+const elements = () => (built ??= makeLiveElements(control, { toggleControl, close: closeLiveBrowse }));
 const isOver = () => live.status === 'idle' || live.status === 'ended';
 
 export function startLiveView() {
@@ -90,7 +90,7 @@ export function openLiveBrowse(
     forgetPicture();
   }
   // the computer view has no button that gives the browser back
-  if (lane !== live.lane) void wheel.letGo();
+  if (lane !== live.lane) void control.release();
   Object.assign(live, { agentId, path, lane, runId: runId || live.runId });
   stopTicking ??= everySecond(pullLiveFrame);
   paintLiveStatus();
@@ -109,7 +109,7 @@ export async function closeLiveBrowse() {
   if (!live.path) return;
   const epoch = enter('idle');
   Object.assign(live, { agentId: '', path: '', runId: '' });
-  await Promise.race([wheel.letGo(), new Promise((resolve) => setTimeout(resolve, GIVE_BACK_MS))]);
+  await Promise.race([control.release(), new Promise((resolve) => setTimeout(resolve, GIVE_BACK_MS))]);
   if (epoch !== live.epoch) return;
   setShown(false);
   forgetPicture();
@@ -157,23 +157,23 @@ async function pullLiveFrame() {
   paintLiveStatus();
 }
 
-async function toggleWheel() {
+async function toggleControl() {
   if (!live.agentId) return;
   const { epoch } = live;
   complaint = undefined;
   try {
-    await wheel.setTakeover(live.agentId, !wheel.isHeld());
+    await control.setTakeover(live.agentId, !control.isHeld());
   } catch (failure) {
     if (epoch === live.epoch) complaint = { failure, until: Date.now() + COMPLAINT_MS };
   }
   paintLiveStatus();
-  if (wheel.isHeld() && !complaint) elements().keys.focus();
+  if (control.isHeld() && !complaint) elements().keys.focus();
 }
 
 function paintLiveStatus() {
   if (live.status === 'idle') return;
   const { view, lane, status, age, takeover, note, keys } = elements();
-  const held = wheel.isHeld();
+  const held = control.isHeld();
   const shown = held ? 'you_drive' : live.status;
   const failed = shown in LIVE_FAILED;
   const word = () => t(statusWords[shown]);

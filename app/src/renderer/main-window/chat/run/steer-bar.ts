@@ -1,7 +1,7 @@
 // The bar beside the activity line during a run: "Stop", and a field for corrections apart from the composer's draft.
 import { $ } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
-import { isOpen, onPlace, openKeys, type place } from '../../ground/place/index.ts';
+import { isOpen, onPlace, openPlaceKeys, type place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { onRunChanged } from './run-state.ts';
 import { stopRun, type Steered } from './steer-and-stop.ts';
@@ -22,7 +22,7 @@ export function startSteerBar({ keepNote, steer }: SteerBarNeighbours) {
   async function sendNote() {
     const note = field().value.trim();
     if (!note) return;
-    const writtenIn = openKeys();
+    const writtenIn = openPlaceKeys();
     const message = cameBack ?? crypto.randomUUID();
     empty();
     if ((await steer(note, message)).steered === 'taken') return;
@@ -38,7 +38,7 @@ export function startSteerBar({ keepNote, steer }: SteerBarNeighbours) {
     $('steer-bar').classList.add('hidden');
     const message = cameBack;
     empty();
-    if (value.trim()) keepNote(openKeys(), value, { message });
+    if (value.trim()) keepNote(openPlaceKeys(), value, { message });
   }
   function empty() {
     field().value = '';

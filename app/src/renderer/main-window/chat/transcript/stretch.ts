@@ -11,7 +11,7 @@ const usualHeight = 60;
 export type Stretch = ReturnType<typeof stretchOf>;
 
 /** The state of a removed row, which it gets back when it is drawn again. */
-interface Left {
+interface RemovedRow {
   height: number;
   /** Whether each of its `details` is unfolded. */
   unfolded: boolean[];
@@ -21,23 +21,24 @@ interface Left {
 export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?: MessageRow[]) {
   /** The placeholder, as high as the rows it replaces. */
   const room = el('div', 'rows-away');
-  let left: Left[] = [];
+  let removed: RemovedRow[] = [];
   /** Elements between the rows that belong to none of them, such as the steps of a stopped run. */
-  let loose: { element: Element; before: number }[] = [];
+  let elementsBetween: { element: Element; before: number }[] = [];
   room.style.blockSize = `${messages.length * usualHeight}px`;
 
   function draw() {
     if (rows) return;
     rows = messages.map((message) => buildMessageRow(message, place));
-    for (const [at, { height, unfolded }] of left.entries()) {
+    for (const [at, { height, unfolded }] of removed.entries()) {
       const { element } = rows[at]!;
       element.style.containIntrinsicBlockSize = `auto ${height}px`;
       for (const [index, one] of element.querySelectorAll('details').entries())
         one.open = Boolean(unfolded[index]);
     }
     room.replaceWith(...rows.map(({ element }) => element));
-    for (const { element, before } of loose) if (!element.isConnected) rows[before]!.element.before(element);
-    loose = [];
+    for (const { element, before } of elementsBetween)
+      if (!element.isConnected) rows[before]!.element.before(element);
+    elementsBetween = [];
   }
 
   const elements = (): readonly HTMLElement[] => rows?.map(({ element }) => element) ?? [room];
@@ -54,7 +55,7 @@ export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?
 
   /** Call this for all stretches before any of them leaves, so that the page is laid out only once. */
   function measure() {
-    left = rows!.map(({ element }) => ({
+    removed = rows!.map(({ element }) => ({
       height: element.getBoundingClientRect().height,
       unfolded: [...element.querySelectorAll('details')].map(({ open }) => open),
     }));
@@ -68,7 +69,7 @@ export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?
    */
   function leave() {
     const leaving = elements();
-    const others: typeof loose = [];
+    const others: typeof elementsBetween = [];
     let before = 0;
     for (let one: Element = leaving[0]!; one !== leaving.at(-1); one = one.nextElementSibling!) {
       if (one === leaving[before]) before++;
@@ -78,8 +79,8 @@ export function stretchOf(messages: ChatMessage[], place: TranscriptPlace, rows?
     for (const element of leaving) element.remove();
     rows = undefined;
     return () => {
-      loose = others.filter(({ element }) => element.isConnected);
-      for (const { element } of loose) element.remove();
+      elementsBetween = others.filter(({ element }) => element.isConnected);
+      for (const { element } of elementsBetween) element.remove();
     };
   }
 

@@ -75,13 +75,13 @@ function pageButton({ url, address, title }: TurnPage) {
 
 function stepList(steps: TurnStep[]) {
   const list = el('ol', 'turn-log');
-  for (const { told, ms } of steps) {
-    const outcome = STEP_FAILED.has(told.event_type)
+  for (const { event, ms } of steps) {
+    const outcome = STEP_FAILED.has(event.event_type)
       ? 'failed'
-      : told.event_type.endsWith('_completed')
+      : event.event_type.endsWith('_completed')
         ? 'done'
         : '';
-    const row = logRow(outcome, () => cut(quietStepLabel(told.metadata, told), longestStep));
+    const row = logRow(outcome, () => cut(quietStepLabel(event.metadata, event), longestStep));
     row.prepend(el('span', 'turn-log-time', ms < 0 ? '' : minutesAndSeconds(ms)));
     list.append(row);
   }

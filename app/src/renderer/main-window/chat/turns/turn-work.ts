@@ -7,7 +7,7 @@ import { isLoggedStep, loggedEvents, type LoggedRun } from '../run/index.ts';
 import { turnPages, type TurnPage } from './turn-pages.ts';
 
 export interface TurnStep {
-  told: RunEvent;
+  event: RunEvent;
   at: number;
   /** Time since the run began. Negative if the step has no time. */
   ms: number;
@@ -33,7 +33,7 @@ export function turnWork(runs: LoggedRun[], artifacts: readonly Artifact[]): Tur
     files: own.filter((artifact) => !isPage(artifact)),
     pages: turnPages(own.filter(isPage)),
     steps,
-    browserSteps: steps.filter(({ told }) => TURN_BROWSER_EV.has(told.event_type)),
+    browserSteps: steps.filter(({ event }) => TURN_BROWSER_EV.has(event.event_type)),
   };
 }
 
@@ -41,8 +41,8 @@ function stepsOfRun(run: LoggedRun): TurnStep[] {
   const began = serverMs(run.created_at);
   return loggedEvents(run)
     .filter(isLoggedStep)
-    .map((told) => {
-      const at = serverMs(told.created_at);
-      return { told, at, ms: at - began };
+    .map((event) => {
+      const at = serverMs(event.created_at);
+      return { event, at, ms: at - began };
     });
 }

@@ -12,7 +12,7 @@ import { t, type WordKey } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
 import { fileLines } from './file-lines.ts';
-import { secondClickButton } from './insisting-button.ts';
+import { secondClickButton } from './second-click-button.ts';
 import { answerOf, askOfPlace, refresh, showInFolder } from './place.ts';
 import { lineCounts, writtenLtr } from './work-words.ts';
 

@@ -5,7 +5,7 @@ import { button, el } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, tf } from '../../../words/lookup.ts';
-import { openKeys } from '../../ground/place/index.ts';
+import { openPlaceKeys } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { sendText, steerLiveRun } from '../composer/index.ts';
 import { remarksText, type Remark } from './remarks-text.ts';
@@ -31,7 +31,7 @@ const inPane = <Found extends HTMLElement>(selector: string) =>
 /** The remarks in the open conversation. */
 function here(): Remarks {
   if (open) return open;
-  const { agentId, conversationId } = openKeys();
+  const { agentId, conversationId } = openPlaceKeys();
   const place: CopyPlace = {
     id: ['remarks', agentId, conversationId].join('|'),
     ...{ isRecord: false, name: 'work_changes' },

@@ -5,7 +5,14 @@ import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isWordKey, t } from '../../../words/lookup.ts';
-import { conversationKey, isOpen, onPlace, onRenamed, openKeys, place } from '../../ground/place/index.ts';
+import {
+  conversationKey,
+  isOpen,
+  onPlace,
+  onRenamed,
+  openPlaceKeys,
+  place,
+} from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
 
 const noPlace: WorkView = { folder: '', name: '', missing: false, files: [], copy: null, recent: [] };
@@ -20,7 +27,7 @@ let view = noPlace;
 /** Null until they were read for this conversation. */
 let changes: WorkChanges | null = null;
 /** The conversation that `view` and `changes` belong to. */
-let shownFor = openKeys();
+let shownFor = openPlaceKeys();
 let newestRefresh = 0;
 let soon: ReturnType<typeof setTimeout> | undefined;
 
@@ -36,7 +43,7 @@ export function startPlace() {
     if (!isOpen(shownFor.agentId, shownFor.conversationId)) empty();
     void refresh();
   });
-  onPlace('named', () => (shownFor = openKeys()));
+  onPlace('named', () => (shownFor = openPlaceKeys()));
   // if the message went to an existing conversation, the place chosen for the new one stays with the next new one
   onRenamed(async ({ agentId, from, to, isJoined }) => {
     await answerOf(qv2.workRenamed(agentId, isJoined ? '' : to, from));
@@ -54,7 +61,7 @@ export function startPlace() {
 }
 
 function empty() {
-  shownFor = openKeys();
+  shownFor = openPlaceKeys();
   view = noPlace;
   changes = null;
   left.tell();
@@ -64,7 +71,7 @@ function empty() {
 /** Reads the place and the changes again. Never fails. */
 export async function refresh() {
   const own = ++newestRefresh;
-  const { agentId, conversationId } = openKeys();
+  const { agentId, conversationId } = openPlaceKeys();
   if (!agentId) return;
 
   const seen = await answerOf(qv2.workView(agentId, conversationId));

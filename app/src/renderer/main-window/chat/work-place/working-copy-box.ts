@@ -9,7 +9,7 @@ import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
-import { secondClickButton } from './insisting-button.ts';
+import { secondClickButton } from './second-click-button.ts';
 import { askOfPlace, refresh, refusalWords } from './place.ts';
 import { writtenLtr } from './work-words.ts';
 

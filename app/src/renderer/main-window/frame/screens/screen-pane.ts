@@ -117,7 +117,7 @@ export async function openEmbed(name: ScreenName, argument?: unknown): Promise<v
   fetchFiles(name);
   if (!open) cameFrom = document.activeElement;
   const shown = show(name, argument);
-  sidePane.giveWay();
+  sidePane.closeIfCrowded();
   frame().title.focus();
   await shown;
 }

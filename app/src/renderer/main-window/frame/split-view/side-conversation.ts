@@ -8,7 +8,7 @@ import { el, type Words } from '../../../shared/element.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { failedBecause, friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
-import { drawOnItsWay, sendInto } from '../../chat/composer/index.ts';
+import { drawMessagesBeingSent, sendInto } from '../../chat/composer/index.ts';
 import { listedConversation } from '../../chat/conversations/index.ts';
 import { eventKey, makeReplyStream, outcomeOf, quietStepLabel } from '../../chat/run/index.ts';
 import { failureLine, type Transcript } from '../../chat/transcript/index.ts';
@@ -58,7 +58,7 @@ export function visitSideConversation(
       transcript.open(messages);
       if (!messages.length) transcript.showInstead(el('p', 'empty', () => t('split_empty')));
       if (!busy) say('');
-      if (drawOnItsWay(agentId, conversationId, transcript, own)) {
+      if (drawMessagesBeingSent(agentId, conversationId, transcript, own)) {
         listening = true;
         say(thinking, true);
       }

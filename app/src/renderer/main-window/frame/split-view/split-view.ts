@@ -84,7 +84,7 @@ function swapSplit() {
 
 function bringForward() {
   giveMainArea('chat');
-  sidePane.giveWay();
+  sidePane.closeIfCrowded();
   build().pane.input.focus();
 }
 

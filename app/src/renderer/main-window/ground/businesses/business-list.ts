@@ -5,7 +5,7 @@ import { mayRebuildScreens } from '../../../shared/unsaved-work.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { moveToBusiness, stillHere } from '../place/index.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
-import { businesses } from './record.ts';
+import { businesses } from './open-business.ts';
 import { markSwitching, paintFailedRead, paintReading, paintSwitcher, saySwitchFailed } from './switcher.ts';
 
 let openAgents: () => Promise<void>;

@@ -5,7 +5,7 @@ import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
-import { businessDisplayName, businesses } from './record.ts';
+import { businessDisplayName, businesses } from './open-business.ts';
 
 /** A single business shows only its name, as there is nothing to choose. */
 export function paintSwitcher(choose: (id: string) => unknown) {

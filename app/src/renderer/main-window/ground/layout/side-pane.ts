@@ -57,7 +57,7 @@ export const sidePane = {
   /** Call this when the width that another pane needs has changed. */
   measureRoom,
   /** Call this when another pane has opened: the side pane closes unless there is room for both. */
-  giveWay: () => (isCrowded() ? hide() : measureRoom()),
+  closeIfCrowded: () => (isCrowded() ? hide() : measureRoom()),
 
   /** Opens a feature's own tab or brings it to the front. Returns its body, emptied. */
   open({ id, title, icon }: SideTab): HTMLElement {

@@ -2,7 +2,7 @@
 import './permission-mode.css';
 import { startLocalWaiting } from './local-waiting.ts';
 import { startModePill } from './mode-pill.ts';
-import { startOpenThis, type Places } from './open-this.ts';
+import { startOpeningFromOutside, type Places } from './open-from-outside.ts';
 import { startUpdateLine } from './update-line.ts';
 import { startWaitingNotices } from './waiting-notices.ts';
 
@@ -26,7 +26,7 @@ export {
 } from './update-line.ts';
 
 export function startNotices(places: Places) {
-  startOpenThis(places);
+  startOpeningFromOutside(places);
   startLocalWaiting();
   startWaitingNotices();
   startModePill();

@@ -1,6 +1,6 @@
 export { agentName, nameAgentsBy } from './agent-name.ts';
-export { stateOfVisit } from './kept-for.ts';
-export { newestSought, seekNewest } from './newest.ts';
+export { stateOfVisit } from './state-of-visit.ts';
+export { newestSought, seekNewest } from './newest-conversation.ts';
 export {
   beginConversation,
   conversationKey,
@@ -10,7 +10,7 @@ export {
   moveToBusiness,
   onPlace,
   onRenamed,
-  openKeys,
+  openPlaceKeys,
   place,
   rename,
   stillHere,

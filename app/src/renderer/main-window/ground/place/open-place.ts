@@ -43,7 +43,7 @@ export const place: Readonly<Pick<typeof open, 'agentId' | 'conversationId'>> = 
 export const conversationKey = () => open.conversationId || open.begun;
 export const isBegun = (conversation: string) => conversation.startsWith(BEGUN);
 /** The open agent, and the key of the open conversation. */
-export const openKeys = () => ({ agentId: open.agentId, conversationId: conversationKey() });
+export const openPlaceKeys = () => ({ agentId: open.agentId, conversationId: conversationKey() });
 
 /** Called when the key of a conversation has changed, to move what is kept under it. */
 export const onRenamed = renamed.add;

@@ -35,7 +35,7 @@ export const whenOpened = paintOrder<ConversationMessages | null>()(
   'turnChips',
   'failedTurns',
   'liveRun',
-  'onItsWay',
+  'messagesBeingSent',
   'approvals',
   'waitingMessages',
 );

@@ -5,12 +5,12 @@ type Size = { width: number; height: number };
 export type Rectangle = Point & Size;
 
 /** A selection this narrow or low counts as accidental. */
-const slip = 12;
+const accidentalSize = 12;
 
 /** The rectangle between two corners, in any order. Nothing for an accidental drag. */
 export function spanned(from: Point, to: Point): Rectangle | undefined {
   const [width, height] = [Math.abs(to.x - from.x), Math.abs(to.y - from.y)];
-  if (width <= slip || height <= slip) return undefined;
+  if (width <= accidentalSize || height <= accidentalSize) return undefined;
   return { x: Math.min(from.x, to.x), y: Math.min(from.y, to.y), width, height };
 }
 

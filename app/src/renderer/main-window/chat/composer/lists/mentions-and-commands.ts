@@ -4,7 +4,7 @@ import { lookupLanguage, t } from '../../../../words/lookup.ts';
 import { searchable } from '../../../../words/searchable.ts';
 import { place } from '../../../ground/place/index.ts';
 import { state } from '../../../ground/window-state.ts';
-import { pickFiles } from '../attachments/ways-in.ts';
+import { pickFiles } from '../attachments/receive-files.ts';
 import { box, editBox, onBoxEdited } from '../box.ts';
 import { tokenAtCaret } from './caret-token.ts';
 import { commandRows } from './command-table.ts';

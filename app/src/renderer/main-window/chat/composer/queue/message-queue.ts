@@ -10,13 +10,20 @@ import { onOutdated } from '../../../../shared/outdated.ts';
 import { qv2, qv2In } from '../../../../shared/qv2.ts';
 import { t, tf } from '../../../../words/lookup.ts';
 import { businesses } from '../../../ground/businesses/index.ts';
-import { isBegun, isOpen, onPlace, onRenamed, openKeys, whenOpened } from '../../../ground/place/index.ts';
+import {
+  isBegun,
+  isOpen,
+  onPlace,
+  onRenamed,
+  openPlaceKeys,
+  whenOpened,
+} from '../../../ground/place/index.ts';
 import { state } from '../../../ground/window-state.ts';
 import { onStopAsked, sayAside } from '../../run/index.ts';
 import { box } from '../box.ts';
 import type { DraftPlace } from '../draft-keeper.ts';
 import { drafts } from '../drafts.ts';
-import { isBusyWith, onUnsent } from '../on-its-way.ts';
+import { isBusyWith, onUnsent } from '../messages-being-sent.ts';
 import { noteQueue } from '../note-queue.ts';
 import { BUSY, sendInto } from '../send-text.ts';
 import {
@@ -68,8 +75,8 @@ export function startMessageQueue() {
   });
 
   onStopAsked(() => {
-    stoppedHere.add(keyOf(openKeys()));
-    hold(openKeys(), 'stopped');
+    stoppedHere.add(keyOf(openPlaceKeys()));
+    hold(openPlaceKeys(), 'stopped');
   });
   qv2.onRunSettled(hearEnd);
   onUnsent(({ agentId, conversation, isTriedAgain }) => {
@@ -80,7 +87,7 @@ export function startMessageQueue() {
   });
   onOutdated(() => lost.splice(0).forEach((place) => void goOn(place)));
   whenOpened.fill('waitingMessages', (answer) => {
-    if (answer && !answer.active_run) void goOn(openKeys());
+    if (answer && !answer.active_run) void goOn(openPlaceKeys());
   });
 }
 
@@ -213,21 +220,21 @@ async function goOn(place: DraftPlace) {
 
 /** Moves a queued message to the text box, after what is already there. */
 function edit(index: number) {
-  const { text = '', id } = takeOut(openKeys(), index) ?? {};
+  const { text = '', id } = takeOut(openPlaceKeys(), index) ?? {};
   paintQueue();
   // it may already have been sent: with the same id, the platform won't take it twice
-  drafts.add(openKeys(), text, { message: id });
+  drafts.add(openPlaceKeys(), text, { message: id });
   box().focus();
 }
 
 function remove(index: number) {
-  takeOut(openKeys(), index);
+  takeOut(openPlaceKeys(), index);
   paintQueue();
   box().focus();
 }
 
 function sendNow(index: number) {
-  void sendQueued(openKeys(), index);
+  void sendQueued(openPlaceKeys(), index);
   box().focus();
 }
 
@@ -240,7 +247,7 @@ const reasons = {
 } as const;
 
 function paintQueue() {
-  const stored = readQueue(openKeys());
+  const stored = readQueue(openPlaceKeys());
   const queue = stored.filter((one) => !isLeaving(one));
   const bar = $('composer-queue');
   bar.classList.toggle('hidden', !queue.length);

@@ -2,7 +2,7 @@
 import type { PermissionMode } from '../../../../../shared/records/permission.ts';
 import { listeners } from '../../../../shared/listeners.ts';
 import { t } from '../../../../words/lookup.ts';
-import { onPlace, onRenamed, openKeys } from '../../../ground/place/index.ts';
+import { onPlace, onRenamed, openPlaceKeys } from '../../../ground/place/index.ts';
 import { onPolicyChanged, permissionMode, setPermissionMode } from '../../../ground/policy/index.ts';
 import { sayAside } from '../../run/index.ts';
 import { addToSend } from '../send-text.ts';
@@ -17,7 +17,8 @@ const bypassHours = 8;
 
 const changed = listeners();
 /** The mode change in progress. `done` resolves to whether it succeeded. */
-let applying: { mode: WorkingMode; where: ReturnType<typeof openKeys>; done: Promise<boolean> } | undefined;
+let applying:
+  { mode: WorkingMode; where: ReturnType<typeof openPlaceKeys>; done: Promise<boolean> } | undefined;
 
 export const onModeChanged = changed.add;
 
@@ -39,7 +40,7 @@ export function startWorkingMode() {
 }
 
 export function planOn(): boolean {
-  const { agentId, conversationId } = openKeys();
+  const { agentId, conversationId } = openPlaceKeys();
   return isPlanned(agentId, conversationId);
 }
 
@@ -50,7 +51,7 @@ export const workingModeName = (mode: WorkingMode) =>
 
 /** Plan mode starts at once. It ends only when the mode that replaces it has been set. */
 export function chooseMode(mode: WorkingMode) {
-  const where = openKeys();
+  const where = openPlaceKeys();
   if (mode === 'plan') {
     choosePlan(where.agentId, where.conversationId, true);
     if (planOn()) sayAside(() => t('composer_plan_on'));

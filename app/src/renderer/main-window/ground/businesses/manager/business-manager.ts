@@ -13,7 +13,7 @@ import { isolated } from '../../../../words/isolated.ts';
 import { stillHere } from '../../place/index.ts';
 import { state } from '../../window-state.ts';
 import { takeBusiness } from '../business-list.ts';
-import { businessDisplayName, businesses } from '../record.ts';
+import { businessDisplayName, businesses } from '../open-business.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';

@@ -1,6 +1,6 @@
 import { setImmediate as turn } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
-import { makeWheel } from './wheel.ts';
+import { makeBrowserControl } from './browser-control.ts';
 
 /** A browser whose calls wait until the test answers them. */
 function slowBrowser() {
@@ -18,19 +18,19 @@ function slowBrowser() {
     else call.resolve();
     await turn();
   }
-  return { asked, answer, wheel: makeWheel({ takeover: ask, input: ask }, () => {}) };
+  return { asked, answer, control: makeBrowserControl({ takeover: ask, input: ask }, () => {}) };
 }
 
-test('actions go one after another, also past a failure, and wheel turns that wait count as one', async () => {
-  const { asked, answer, wheel } = slowBrowser();
-  wheel.sendLiveInput({ type: 'click', x: 1, y: 1 });
-  void wheel.setTakeover('ben', true);
+test('actions go one after another, also past a failure, and scrolls that wait count as one', async () => {
+  const { asked, answer, control } = slowBrowser();
+  control.sendLiveInput({ type: 'click', x: 1, y: 1 });
+  void control.setTakeover('ben', true);
   await answer();
 
-  wheel.sendLiveInput({ type: 'type', text: 'rye' });
-  for (const direction of ['up', 'up', 'down'] as const) wheel.sendLiveInput({ type: 'scroll', direction });
-  wheel.sendLiveInput({ type: 'key', key: 'Enter' });
-  wheel.sendLiveInput({ type: 'scroll', direction: 'up' });
+  control.sendLiveInput({ type: 'type', text: 'rye' });
+  for (const direction of ['up', 'up', 'down'] as const) control.sendLiveInput({ type: 'scroll', direction });
+  control.sendLiveInput({ type: 'key', key: 'Enter' });
+  control.sendLiveInput({ type: 'scroll', direction: 'up' });
   await answer(new Error('offline'));
   for (let left = 3; left; left--) await answer();
   expect(asked).toEqual([
@@ -42,25 +42,25 @@ test('actions go one after another, also past a failure, and wheel turns that wa
   ]);
 });
 
-test('letting go gives back a wheel that is still being taken, and holds none that could not be given back', async () => {
-  const { asked, answer, wheel } = slowBrowser();
-  void wheel.setTakeover('ben', true);
-  void wheel.letGo();
+test('letting go gives back control that is still being taken, and keeps none that could not be given back', async () => {
+  const { asked, answer, control } = slowBrowser();
+  void control.setTakeover('ben', true);
+  void control.release();
   await answer();
   await answer();
   expect(asked.splice(0)).toEqual([
     ['ben', true],
     ['ben', false],
   ]);
-  expect(wheel.isHeld()).toBe(false);
+  expect(control.isHeld()).toBe(false);
 
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
-  void wheel.setTakeover('iris', true);
+  void control.setTakeover('iris', true);
   await answer();
-  expect(wheel.isHeld()).toBe(true);
-  void wheel.letGo();
+  expect(control.isHeld()).toBe(true);
+  void control.release();
   await answer(new Error('offline'));
-  expect(wheel.isHeld()).toBe(false);
+  expect(control.isHeld()).toBe(false);
   expect(logged).toHaveBeenCalledOnce();
   logged.mockRestore();
 });

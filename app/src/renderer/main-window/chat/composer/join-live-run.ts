@@ -5,7 +5,7 @@ import { MARK, messageOf } from '../../../../shared/error-mark.ts';
 import { t } from '../../../words/lookup.ts';
 import { isBegun } from '../../ground/place/index.ts';
 import { isStopping } from '../run/index.ts';
-import type { Outgoing } from './on-its-way.ts';
+import type { Outgoing } from './messages-being-sent.ts';
 
 const isRefusedForNow = (failure: unknown) => MARK.exec(messageOf(failure))?.[1] === '409';
 

@@ -6,7 +6,7 @@ import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { renderStart } from '../transcript/index.ts';
 import { drafts } from './drafts.ts';
-import { isFromHere, endSending, trackSending } from './on-its-way.ts';
+import { isFromHere, endSending, trackSending } from './messages-being-sent.ts';
 import { resumeQueues } from './queue/message-queue.ts';
 import { attachmentsOf } from './outgoing-text.ts';
 import { endUnsent, hasArrived } from './send-text.ts';
@@ -17,7 +17,7 @@ const account = () => state.user?.id ?? '';
 let isTakenUp = false;
 
 /** Call this last. It waits until the first view is drawn. */
-export function takeUpMessages() {
+export function showMessagesOfOtherPages() {
   whenSignedIn(() => requestIdleCallback(() => void takeUp(), { timeout: 2000 }), { wait: true });
   qv2.onMessageLeaves((id) => void takeUpNew(id).catch(notTakenUp));
 }
@@ -49,16 +49,16 @@ async function takeUpLeft() {
   await Promise.all(left.filter(({ id }) => id).map(giveBackUnlessSent));
   // the conversation never began: its text moves to the next new one, unless that already has a draft
   for (const [from, agentId] of unnamed) {
-    const isFree = !(await drafts.finds({ agentId, conversationId: '' }));
+    const isFree = !(await drafts.hasDraft({ agentId, conversationId: '' }));
     if (isFree) rename({ agentId, from, to: '' });
-    else await drafts.finds({ agentId, conversationId: from });
+    else await drafts.hasDraft({ agentId, conversationId: from });
   }
 }
 
 async function giveBackUnlessSent(left: LeavingMessage) {
   const { agentId, conversation, arrived } = await hearRest(left, false);
   const place = { agentId, conversationId: conversation };
-  await drafts.finds(place);
+  await drafts.hasDraft(place);
   // if the app was killed right after the message came back, its text is already in the draft
   if (!arrived && drafts.idAt(place) !== left.id)
     drafts.add(place, left.text, { attachments: attachmentsOf(left.files), message: left.id });

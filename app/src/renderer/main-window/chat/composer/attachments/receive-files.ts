@@ -13,7 +13,7 @@ const longPaste = { characters: 2000, lines: 25 };
 
 let overlay: HTMLElement | undefined;
 
-export function startWaysIn() {
+export function startReceivingFiles() {
   destinations.offer('btn-attach', pickFiles);
   box().addEventListener('paste', foldLongPaste);
   document.addEventListener('paste', (event) => takeFiles(event, event.clipboardData));

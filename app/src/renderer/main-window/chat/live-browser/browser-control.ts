@@ -6,10 +6,10 @@ export interface AgentBrowser {
   input(agentId: string, action: BrowserInputAction): Promise<unknown>;
 }
 
-export type Wheel = ReturnType<typeof makeWheel>;
+export type BrowserControl = ReturnType<typeof makeBrowserControl>;
 
 /** `afterInput` is called when an action has succeeded or failed, to show the result in a new picture. */
-export function makeWheel(browser: AgentBrowser, afterInput: () => void) {
+export function makeBrowserControl(browser: AgentBrowser, afterInput: () => void) {
   /** The agent whose browser the owner controls. Empty if there is none. */
   let driven = '';
   /** Grows when control is released, so that a takeover still in progress is given back at once. */
@@ -43,7 +43,7 @@ export function makeWheel(browser: AgentBrowser, afterInput: () => void) {
     },
 
     /** Releases control at once, whatever the platform answers. Resolves when it has answered. */
-    async letGo() {
+    async release() {
       const agentId = driven;
       driven = '';
       grip++;

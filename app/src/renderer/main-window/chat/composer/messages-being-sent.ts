@@ -9,7 +9,7 @@ import {
   isOpen,
   stateOfVisit,
   onRenamed,
-  openKeys,
+  openPlaceKeys,
   whenOpened,
 } from '../../ground/place/index.ts';
 import { changeRun, setActivity } from '../run/index.ts';
@@ -104,7 +104,7 @@ export function markDelivered(one: Outgoing, { isAgain = false } = {}) {
   setTimeout(() => unseen.delete(one), readWithinMs);
 }
 
-export function startOnItsWay() {
+export function startMessagesBeingSent() {
   onRenamed(({ agentId, from, to }) => {
     for (const one of [...all.values(), ...unseen])
       if (one.agentId === agentId && one.conversation === from) one.conversation = to;
@@ -113,10 +113,10 @@ export function startOnItsWay() {
     for (const one of unseen)
       if (one.agentId === agentId && one.conversation === conversationId) unseen.delete(one);
   });
-  whenOpened.fill('onItsWay', (answer) => {
+  whenOpened.fill('messagesBeingSent', (answer) => {
     visit().isRead = true;
-    const { agentId, conversationId } = openKeys();
-    if (!drawOnItsWay(agentId, conversationId, transcript(), answer?.own)) return;
+    const { agentId, conversationId } = openPlaceKeys();
+    if (!drawMessagesBeingSent(agentId, conversationId, transcript(), answer?.own)) return;
     changeRun({ busy: true });
     setActivity(() => t('thinking'));
   });
@@ -126,7 +126,7 @@ export function startOnItsWay() {
 export const alsoShownIn = (find: Shown) => void shown.push(find);
 
 /** Draws the messages that a freshly read conversation doesn't list yet. True if one of them begins a run. */
-export function drawOnItsWay(
+export function drawMessagesBeingSent(
   agentId: string,
   conversation: string,
   into: Transcript,

@@ -24,12 +24,12 @@ export interface Places {
 }
 
 /** True once the main view is shown and its first agent is open. Opening that agent would close a panel. */
-let stands = false;
+let isReady = false;
 /** What to open once that is possible. Of several clicks, the last one counts. */
-let wish: (() => unknown) | undefined;
+let pendingOpen: (() => unknown) | undefined;
 
 /** Call this after the agents have started, so that they are read before anything is opened. */
-export function startOpenThis(places: Places) {
+export function startOpeningFromOutside(places: Places) {
   qv2.onOpenAgent((agentId) => open(() => agentId && places.selectAgent(agentId)));
   qv2.onOpenConversation(({ agentId, conversationId }) =>
     open(() => places.goToConversation(agentId, conversationId)),
@@ -43,13 +43,13 @@ export function startOpenThis(places: Places) {
   qv2.onOpenUpdates(() => open(places.openUpdates));
 
   onViewShown(() => {
-    stands = false;
-    if (isSignedOut()) wish = undefined;
+    isReady = false;
+    if (isSignedOut()) pendingOpen = undefined;
   });
   whenSignedIn(
     () => {
-      stands = shownView() === 'view-main';
-      void fulfil();
+      isReady = shownView() === 'view-main';
+      void openPending();
     },
     { wait: true },
   );
@@ -60,15 +60,15 @@ const isSignedOut = () => shownView() === 'view-connect' && !state.user;
 
 function open(go: () => unknown) {
   if (isSignedOut() || updateState()?.required) return; // nothing may be opened before a sign-in or a required update
-  wish = go;
-  void fulfil();
+  pendingOpen = go;
+  void openPending();
 }
 
-async function fulfil() {
+async function openPending() {
   await switchesDone();
-  if (!stands || !wish) return;
-  const go = wish;
-  wish = undefined;
+  if (!isReady || !pendingOpen) return;
+  const go = pendingOpen;
+  pendingOpen = undefined;
   await clearOverlays();
   await go();
 }
