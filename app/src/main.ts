@@ -83,7 +83,7 @@ import {
   startAgainWithoutBrowser,
 } from './windows/main-window.ts';
 import { ownPageHeaders } from './windows/own-pages.ts';
-import { askAgain } from './windows/repetition.ts';
+import { askAgain } from './windows/repeat-question.ts';
 import { announceRunNews } from './windows/run-notices.ts';
 import { closeSignInCards, showSignInCard } from './windows/sign-in-cards.ts';
 import { followTextSize, stepTextSize } from './windows/text-size.ts';

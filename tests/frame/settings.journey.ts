@@ -31,7 +31,7 @@ test('a half-typed name is there again in the next window, and says so', async (
   await reloadPage(app);
   await openSection(app, 'account');
   await expect.poll(() => name.inputValue()).toBe(`${before} the`);
-  await app.page.locator('.kept-line').getByRole('button', { name: 'Discard' }).click();
+  await app.page.locator('.earlier-changes').getByRole('button', { name: 'Discard' }).click();
   await expect.poll(() => name.inputValue()).toBe(before);
 });
 

@@ -195,7 +195,7 @@ test('a dead end is found and mended, the change is compared and published, and 
   await openTab(app, 'settings');
   await box.getByLabel('Opening — identify as an AI assistant').fill('Shalom!');
   await page.locator('#btn-embed-reload').click();
-  await page.locator('.kept-line').waitFor();
+  await page.locator('.earlier-changes').waitFor();
   await press(app, 'Save');
   await app.text('dialog.ns-dialog h2').toBe('This was changed elsewhere');
   await press(app, 'Save mine over it', 'dialog.ns-dialog');
@@ -245,7 +245,7 @@ test('unsaved edits outlast the chat and another theme, and are asked about befo
   await about(app).toContain('Unsaved changes');
 
   await page.locator('#btn-embed-reload').click();
-  await page.locator('.kept-line').waitFor();
+  await page.locator('.earlier-changes').waitFor();
   await card(app, 'Hello').waitFor();
   await choose(app, 'Voice agent', 'Catering desk');
   await question(app).toHaveLength(1);

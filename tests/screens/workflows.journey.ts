@@ -119,7 +119,7 @@ test('unsaved edits stay in another place and in the next window, and are gone o
   const app = await sharedApp();
   const box = await openWorkflows(app);
   const { page, platform } = app;
-  const kept = page.locator('.kept-line');
+  const kept = page.locator('.earlier-changes');
   await press(app, 'Send the menu');
   await card(app, 'End').click();
   await box.getByLabel('Name', { exact: true }).last().fill('Goodbye');
@@ -177,7 +177,7 @@ test('unsaved edits stay in another place and in the next window, and are gone o
   await press(app, 'Send the menu');
   await card(app, 'Weekly news').click();
   await expect.poll(() => list.inputValue()).toBe('[{');
-  await press(app, 'Discard', '.kept-line');
+  await press(app, 'Discard', '.earlier-changes');
   await card(app, 'Bye').waitFor();
   await expect.poll(() => list.inputValue()).toBe(stood);
 });

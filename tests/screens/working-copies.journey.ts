@@ -63,7 +63,7 @@ test('a large editor: its texts and its choices, in every tab', LONG, async () =
   const app = await sharedApp();
   const { page } = app;
   const field = (name: string) => page.locator(`.avatars [name="${name}"]`).first();
-  const line = page.locator('.avatars .kept-line');
+  const line = page.locator('.avatars .earlier-changes');
   async function edit() {
     await openScreen(app, 'avatars');
     await press(app, 'Settings: Maya');
@@ -147,7 +147,7 @@ test(
     const box = await openScreen(app, 'contracts');
     await box.locator('[data-places]').selectOption('contacts');
     await press(app, 'Edit');
-    await app.text('dialog[open] .kept-line').toContain(LINE);
+    await app.text('dialog[open] .earlier-changes').toContain(LINE);
     await expect.poll(() => page.locator('dialog[open] :focus').inputValue()).toBe('Noa');
   },
 );
@@ -169,7 +169,7 @@ test('a web screen’s form, each record for itself', LONG, async () => {
   await page.keyboard.press('Escape');
   await open(0);
   await expect.poll(() => role.inputValue()).toBe('Night baker');
-  await page.locator('.kept-line').getByRole('button', { name: 'Discard' }).click();
+  await page.locator('.earlier-changes').getByRole('button', { name: 'Discard' }).click();
   await expect.poll(() => role.inputValue()).toBe(before);
   await expect.poll(() => kept(app)).toEqual([]);
 });
@@ -198,7 +198,7 @@ test(
     await name.fill('We close for good');
     await reloadPage(app);
     expect(await edit()).toBe('We close for good');
-    await app.text('.cmp .kept-line').toContain(LINE);
+    await app.text('.cmp .earlier-changes').toContain(LINE);
     await leave('Leave without saving');
     await expect.poll(() => kept(app)).toEqual([]);
     expect(await edit()).toBe(before);
@@ -213,7 +213,7 @@ test(
     await press(app, 'Save changes');
     await app.text('dialog.confirm-dialog h2').toBe('This was changed elsewhere');
     await press(app, 'Keep editing', 'dialog[open]');
-    await press(app, 'Discard', '.kept-line');
+    await press(app, 'Discard', '.earlier-changes');
     await expect.poll(() => kept(app)).toEqual([]);
 
     // the message is sent before its change is saved; the change can become a new message
@@ -222,8 +222,8 @@ test(
     await reloadPage(app);
     (await app.platform.area('audience')).bringForward('campaign-morning');
     const sends = await openScreen(app, 'outreach', '/audiences/scheduled');
-    await app.text('.kept-line').toContain('Good evening, Haifa');
-    await sends.locator('.kept-line').getByRole('button', { name: 'Duplicate send' }).click();
+    await app.text('.earlier-changes').toContain('Good evening, Haifa');
+    await sends.locator('.earlier-changes').getByRole('button', { name: 'Duplicate send' }).click();
     await page.locator('.cmp-steps').getByRole('button', { name: 'Message' }).click();
     await expect.poll(() => name.inputValue()).toBe('We open again');
     await expect.poll(() => kept(app)).toEqual([]);
@@ -292,7 +292,7 @@ test('choices and tasks come back after a restart, and neither after “Discard�
   await reloadPage(app);
   await notebook();
   await task.waitFor();
-  await library.locator('.kept-line').getByRole('button', { name: 'Discard' }).click();
+  await library.locator('.earlier-changes').getByRole('button', { name: 'Discard' }).click();
   await expect.poll(() => task.count()).toBe(0);
   await reloadPage(app);
   await notebook();

@@ -6,7 +6,7 @@ import { settleChange } from '../platform/change-register.ts';
 import { capabilities } from '../settings/build-identity.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { shell } from '../shell/index.ts';
-import { hearRepetition } from '../windows/repetition.ts';
+import { hearRepetition } from '../windows/repeat-question.ts';
 import { hearEnding, noteUnsavedWork } from '../windows/unsaved-work.ts';
 import { answer } from './registry.ts';
 

@@ -45,7 +45,7 @@ function publish(send: (message: FromPage) => void) {
 
   async function ask(channel: string, values: unknown[], business?: string, visit?: string) {
     const { text, long } = pack(values);
-    const names = long.length ? await mapFewAtOnce(longAtOnce, long, leaveBytes) : [];
+    const names = long.length ? await mapFewAtOnce(longAtOnce, long, uploadBytes) : [];
     return new Promise((resolve, reject) => {
       waiting.set(++lastCall, { channel, resolve, reject });
       send({ kind: 'ask', call: lastCall, channel, text, long: names, business, visit });
@@ -127,7 +127,7 @@ function tell(listener: Listener, values: unknown) {
   }
 }
 
-async function leaveBytes(bytes: Long): Promise<string> {
+async function uploadBytes(bytes: Long): Promise<string> {
   // a blob is passed to the network as it is; a plain buffer would be copied at each step
   const body = new Blob([bytes as BlobPart]);
   const answer = await fetch(bytesPath, { method: 'POST', body });
@@ -136,11 +136,11 @@ async function leaveBytes(bytes: Long): Promise<string> {
 }
 
 async function openText({ text, long }: { text: string; long: string[] }) {
-  return unpack(text, await mapFewAtOnce(longAtOnce, long, takeBytes));
+  return unpack(text, await mapFewAtOnce(longAtOnce, long, downloadBytes));
 }
 
 /** Each long text is decoded as soon as it arrives, not all of a message together. */
-async function takeBytes(name: string): Promise<Long> {
+async function downloadBytes(name: string): Promise<Long> {
   const answer = await fetch(bytesPath + name);
   if (!answer.ok) throw new Error(`bytes not found -> ${answer.status}`);
   if (!answer.headers.has(textHeader)) return new Uint8Array(await answer.arrayBuffer());

@@ -97,8 +97,8 @@ export function showDialog(
  * above kept changes, which the next Enter would press.
  */
 export function focusControl(dialog: HTMLDialogElement) {
-  if (!document.activeElement?.matches('.ns-dialog-body, .kept-line *')) return;
-  const controls = ':is(input, select, textarea, button):enabled:not(.kept-line *), a[href]';
+  if (!document.activeElement?.matches('.ns-dialog-body, .earlier-changes *')) return;
+  const controls = ':is(input, select, textarea, button):enabled:not(.earlier-changes *), a[href]';
   dialog.querySelector<HTMLElement>(controls)?.focus();
 }
 

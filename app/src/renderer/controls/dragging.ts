@@ -1,5 +1,5 @@
 // Rows that can be dragged onto other rows. A drag carries an id; its data type decides where it can be dropped.
-import { hold } from './unless-held.ts';
+import { hold } from './redraw-when-free.ts';
 
 let letGo: (() => void) | undefined;
 

@@ -5,7 +5,7 @@ import { el } from '../shared/element.ts';
 import { t } from '../words/lookup.ts';
 import { iconButton } from './icon-button.ts';
 import { placeMenu, type MenuPlacing } from './menu-place.ts';
-import { hold } from './unless-held.ts';
+import { hold } from './redraw-when-free.ts';
 
 export interface MenuEntry {
   label: string;

@@ -1,6 +1,6 @@
 import { el } from '../shared/element.ts';
 import { isComposing } from '../shared/keys.ts';
-import { hold } from './unless-held.ts';
+import { hold } from './redraw-when-free.ts';
 
 export interface NameQuestion {
   value: string;

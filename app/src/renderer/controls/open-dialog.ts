@@ -5,9 +5,9 @@ import { sentFrom } from '../shared/under-way.ts';
 import { t } from '../words/lookup.ts';
 import { backButton } from './back-button.ts';
 import { confirmDialog, makeDialog, showDialog } from './dialogs.ts';
-import { whileLocked } from './held-form.ts';
+import { whileLocked } from './locked-form.ts';
 import { iconButton } from './icon-button.ts';
-import { keptLine } from './kept-line.ts';
+import { earlierChangesNote } from './earlier-changes-note.ts';
 import { copiesKeptIn, hasBegunIn, keepFields, type Kept, type KeptFields } from './kept-fields.ts';
 import { reportLateFailure } from './unfinished.ts';
 
@@ -88,7 +88,7 @@ export function openDialog({
   );
   function keep(fields: Kept) {
     kept = keepFields(node, fields);
-    const line = keptLine(kept, kept.fill);
+    const line = earlierChangesNote(kept, kept.fill);
     if (line) node.querySelector('.ns-dialog-body')!.prepend(line);
     return kept;
   }

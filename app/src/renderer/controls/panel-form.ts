@@ -2,10 +2,10 @@
 import './panel-form.css';
 import { button, type Words } from '../shared/element.ts';
 import { h, type Child } from '../shared/h.ts';
-import { begin, isUnderWay, sentFrom } from '../shared/under-way.ts';
+import { markUnderWay, isUnderWay, sentFrom } from '../shared/under-way.ts';
 import { t } from '../words/lookup.ts';
-import { whileLocked } from './held-form.ts';
-import { keptLine } from './kept-line.ts';
+import { whileLocked } from './locked-form.ts';
+import { earlierChangesNote } from './earlier-changes-note.ts';
 import { keepFields, type Kept } from './kept-fields.ts';
 import { oneWrite, sayWhy } from './one-write.ts';
 import { mayLeaveSent } from './open-dialog.ts';
@@ -56,7 +56,7 @@ export function panelForm({
   form.classList.add(heading ? 'boxed' : 'in-line');
 
   const kept = keeps && keepFields(form, keeps);
-  const line = kept && keptLine(kept, kept.fill);
+  const line = kept && earlierChangesNote(kept, kept.fill);
   if (line && heading) actions.before(line);
   else if (line) form.append(line);
 
@@ -95,7 +95,7 @@ export function panelForm({
 
   /** Sends without locking the fields: the owner may type the next entry meanwhile. */
   async function whileOpen<Answer>(write: () => Promise<Answer>) {
-    const answered = begin(form, { isSent: true });
+    const answered = markUnderWay(form, { isSent: true });
     return write().finally(answered);
   }
 

@@ -3,9 +3,9 @@
 //
 // How an editor gets one: `keeps: { ...ctx.copyOf('contact', contact?.id), fields: { name, email } }` in `ctx.dialog`,
 // `openDialog` and `panelForm`; `useWorkingCopy` and `<Dialog copy>` in a web screen; `keepFields` for any other form;
-// `openCopy` in an editor with a model; `copiesIn` for the items of a list. A record's editor also shows `keptLine`.
+// `openCopy` in an editor with a model; `copiesIn` for the items of a list. A record's editor also shows `earlierChangesNote`.
 // Code that deletes a record calls `endCopies`. If somebody else may delete the record, also give `copyOf` the route
-// that reads it: `settled-copies.ts` then removes copies that nobody could find again.
+// that reads it: `obsolete-copies.ts` then removes copies that nobody could find again.
 //
 // A copy holds only the changed texts and choices, and is applied to the current record at the next opening. It ends
 // with `end()` once it was saved, sent or discarded; `saved(sent, record)` is for a form that stays open. Send through
@@ -22,11 +22,11 @@ import { endWork, keepWork, storedWork, storedWorkIds, writeWork, type WorkName 
 /** Identifies the record or form that a copy belongs to. */
 export interface CopyPlace {
   id: string;
-  /** True for an existing record, false for a new one's form. `keptLine` points out old changes only for records. */
+  /** True for an existing record, false for a new one's form. `earlierChangesNote` points out old changes only for records. */
   isRecord: boolean;
   /** The name shown when a sign-out lists unsaved work. */
   name: WorkName;
-  /** Where the record is read, if somebody else may delete it: the copy then ends too (`settled-copies.ts`). */
+  /** Where the record is read, if somebody else may delete it: the copy then ends too (`obsolete-copies.ts`). */
   at?: RecordAddress;
 }
 
@@ -172,7 +172,7 @@ export function openCopy<Value extends object>(
     cameBack,
     /** Called when no unsaved changes are left. */
     onEnd: ended.add,
-    /** The changes from before the opening, for `keptLine`: unsaved, being sent, or undefined once ended. */
+    /** The changes from before the opening, for `earlierChangesNote`: unsaved, being sent, or undefined once ended. */
     oldChanges: () => (isOld && begun().length ? (draft.isSending ? 'sent' : 'here') : undefined),
     /** Called when `oldChanges` may have changed. */
     onTurn: turned.add,

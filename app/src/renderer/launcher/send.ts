@@ -10,9 +10,9 @@ import { say, sayNothing } from './status-line.ts';
 const sentStandsFor = 1400;
 const field = () => $<HTMLInputElement>('launcher-text');
 
-let leaving: ReturnType<typeof setTimeout> | undefined;
+let closing: ReturnType<typeof setTimeout> | undefined;
 /** The id of the failed message that was put back into the field, until the field is emptied. */
-let cameBack = '';
+let restoredId = '';
 
 interface Unsent {
   message: string;
@@ -26,9 +26,9 @@ const unsent: Unsent[] = [];
 export async function send() {
   const message = field().value.trim();
   if (!message) return;
-  stay();
-  const id = cameBack || crypto.randomUUID();
-  cameBack = '';
+  cancelClosing();
+  const id = restoredId || crypto.randomUUID();
+  restoredId = '';
   field().value = '';
   say(() => '...');
   try {
@@ -41,29 +41,29 @@ export async function send() {
     return giveBack({ message, id, why: () => friendlyError(failure) });
   }
   say(() => t('launcher_sent'));
-  if (!bringBack() && !field().value) leaveSoon();
+  if (!bringBack() && !field().value) closeSoon();
 }
 
 export function typed() {
-  stay();
-  if (!field().value) cameBack = '';
+  cancelClosing();
+  if (!field().value) restoredId = '';
 }
 
 /** Call it when the owner goes on typing: the launcher then doesn't close by itself. */
-export function stay() {
-  clearTimeout(leaving);
+export function cancelClosing() {
+  clearTimeout(closing);
 }
 
-function leaveSoon() {
-  stay();
-  leaving = setTimeout(() => {
+function closeSoon() {
+  cancelClosing();
+  closing = setTimeout(() => {
     sayNothing();
     void qv2.launcherHide();
   }, sentStandsFor);
 }
 
 function giveBack(one: Unsent) {
-  stay();
+  cancelClosing();
   unsent.push(one);
   if (!bringBack()) say(one.why, 'bad');
 }
@@ -73,7 +73,7 @@ export function bringBack(): boolean {
   const one = field().value ? undefined : unsent.shift();
   if (!one) return false;
   field().value = one.message;
-  cameBack = one.id;
+  restoredId = one.id;
   say(one.why, 'bad');
   return true;
 }

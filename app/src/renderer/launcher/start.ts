@@ -11,7 +11,7 @@ import { applyI18n, localize } from '../words/bound-texts.ts';
 import { followLanguage } from '../words/language-choice.ts';
 import { t } from '../words/lookup.ts';
 import { forgetAgents, loadAgents, pickedAgent } from './agent-picker.ts';
-import { bringBack, send, stay, typed } from './send.ts';
+import { bringBack, send, cancelClosing, typed } from './send.ts';
 import { clearWhatWasSeen } from './status-line.ts';
 
 startErrorReports();
@@ -40,7 +40,7 @@ localize(field, () => t('launcher_placeholder'), 'ariaLabel');
 localize($('launcher-agent'), () => t('launcher_agent'), 'ariaLabel');
 
 function begin() {
-  stay();
+  cancelClosing();
   clearWhatWasSeen();
   bringBack();
   field.focus();

@@ -13,7 +13,7 @@ export interface Late<Module> {
   /** For something that opens by itself, while the owner may be typing elsewhere. */
   use<Answer>(run: (module: Module) => Answer): Promise<Awaited<Answer>>;
   /** For news that matter only if the module was already requested. Doesn't load it. */
-  tell(run: (module: Module) => unknown): Promise<void>;
+  useIfRequested(run: (module: Module) => unknown): Promise<void>;
 }
 
 /** The latest opening that still waits for its module. */
@@ -65,7 +65,7 @@ export function late<Module>(load: () => Promise<Module>, start?: (module: Modul
     return await shown;
   }
 
-  return { open, use, tell: async (run) => void (loading && (await use(run))) };
+  return { open, use, useIfRequested: async (run) => void (loading && (await use(run))) };
 }
 
 /**

@@ -1,4 +1,4 @@
-import type { HeldPlaces } from './held-places.ts';
+import type { SteadyRows } from './steady-rows.ts';
 import { replaceRows } from './replace-rows.ts';
 
 export interface LiveRow<Item> {
@@ -25,7 +25,7 @@ export function rowsById<Item extends { id: string }>(
   list: HTMLElement,
   build: (item: Item) => LiveRow<Item>,
   lastResort?: HTMLElement,
-  places?: HeldPlaces,
+  places?: SteadyRows,
 ): RowsById<Item> {
   let shown = new Map<string, LiveRow<Item>>();
 

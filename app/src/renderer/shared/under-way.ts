@@ -17,7 +17,7 @@ export const isUnderWay = (thing: Thing): boolean => all.has(thing);
 export const answerTo = (thing: Thing): AbortSignal | undefined => all.get(thing)?.answered.signal;
 
 /** Marks an action as under way until the returned function is called. `isSent`: a form, which closing can't recall. */
-export function begin(thing: Thing, { isSent = false } = {}): () => void {
+export function markUnderWay(thing: Thing, { isSent = false } = {}): () => void {
   const begun = { answered: new AbortController(), isSent };
   all.set(thing, begun);
   return () => {
@@ -32,7 +32,7 @@ export async function once<Answer>(
   work: () => Answer | Promise<Answer>,
 ): Promise<Answer | undefined> {
   if (isUnderWay(thing)) return undefined;
-  const end = begin(thing);
+  const end = markUnderWay(thing);
   try {
     return await work();
   } finally {

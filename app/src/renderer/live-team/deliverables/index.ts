@@ -13,7 +13,7 @@ export function offerDeliverables() {
     () => import('./grid.ts'),
     ({ outBuild }) => outBuild(section),
   );
-  const paint = () => void (section.hidden || grid.tell(({ outPaint }) => outPaint()));
+  const paint = () => void (section.hidden || grid.useIfRequested(({ outPaint }) => outPaint()));
   facesChanged.add(paint);
   offerView('out', {
     show() {

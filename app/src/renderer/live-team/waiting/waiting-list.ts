@@ -2,7 +2,7 @@
 import { $ } from '../../shared/element.ts';
 import { fill, h, nodesOf, type Child } from '../../shared/h.ts';
 import { secondClick } from '../../controls/second-click.ts';
-import { steadyRows } from '../../shared/held-places.ts';
+import { steadyRows } from '../../shared/steady-rows.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { avatarEl, looksOf } from '../card-parts/faces.ts';

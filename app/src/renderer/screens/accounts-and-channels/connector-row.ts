@@ -1,6 +1,6 @@
 // One service: its accounts, and the way to connect another. A reload keeps the row and what is typed in it.
 import { busyButton } from '../../controls/busy-button.ts';
-import { whileSent } from '../../controls/held-form.ts';
+import { whileSent } from '../../controls/locked-form.ts';
 import { button } from '../../shared/element.ts';
 import { appendRows, firstRows } from '../../shared/long-list.ts';
 import { needsAttention, pluginsCatalog, type CatalogEntry } from '../../shared/plugins-catalog.ts';

@@ -2,7 +2,7 @@
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
-import { whileSent } from '../../controls/held-form.ts';
+import { whileSent } from '../../controls/locked-form.ts';
 import { literal, panelRow } from '../../controls/panel-parts.ts';
 import { iconEl } from '../../look/icons.ts';
 import { button } from '../../shared/element.ts';

@@ -2,9 +2,9 @@
 import { writingDirection } from '../../../shared/languages.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
-import { whileSent } from '../../controls/held-form.ts';
+import { whileSent } from '../../controls/locked-form.ts';
 import { keepFields, type Values } from '../../controls/kept-fields.ts';
-import { keptLine } from '../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../controls/earlier-changes-note.ts';
 import { saveOver } from '../../controls/save-over.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
@@ -208,7 +208,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
       ...ctx.copyOf('number account', account, route`/api/waba-onboarding/accounts#${account}`),
       fields: { name, about },
     });
-    form.prepend(keptLine(kept, kept.fill) ?? '');
+    form.prepend(earlierChangesNote(kept, kept.fill) ?? '');
     return form;
   }
 

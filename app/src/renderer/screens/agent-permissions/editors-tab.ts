@@ -1,7 +1,7 @@
 // Who may edit the chosen app: a form that adds somebody, and a row for each editor with a button that revokes the
 // right.
 import { busyButton } from '../../controls/busy-button.ts';
-import { whileSent } from '../../controls/held-form.ts';
+import { whileSent } from '../../controls/locked-form.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';

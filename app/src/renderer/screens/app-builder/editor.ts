@@ -1,5 +1,5 @@
 // Edits one file of an app as text. The text area is reused: the browser takes seconds to lay out a megabyte.
-import { keptLine } from '../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../controls/earlier-changes-note.ts';
 import { mergeBeforeSave } from '../../controls/save-over.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { troubleNote } from '../../controls/old-note.ts';
@@ -79,7 +79,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     const text = edits.get(read.path)?.text ?? saved;
     if (area?.dataset.path !== read.path) {
       fill(content, (area = codeArea(read.path, text)));
-      fill(line, keptLine(edits.of(read.path), dropEdits));
+      fill(line, earlierChangesNote(edits.of(read.path), dropEdits));
       fill(head, h('bdi.literal.ns-grow', { dir: 'ltr' }, read.path), remove, save);
     } else if (area.value !== text) area.value = text;
     if (!saysChanged) fill(trouble); // clears an earlier failure

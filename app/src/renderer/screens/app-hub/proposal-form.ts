@@ -1,7 +1,7 @@
 // The form for a proposal to somebody else's tender. Only the price is checked here; the platform checks the rest.
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
-import { whileLocked } from '../../controls/held-form.ts';
+import { whileLocked } from '../../controls/locked-form.ts';
 import { keepFields, type KeptFields } from '../../controls/kept-fields.ts';
 import { fill, h } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';

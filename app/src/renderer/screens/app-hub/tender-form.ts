@@ -1,6 +1,6 @@
 // The form for a new tender. Only its button posts it, not the Enter key, because everybody sees a tender.
 import { busyButton } from '../../controls/busy-button.ts';
-import { whileLocked } from '../../controls/held-form.ts';
+import { whileLocked } from '../../controls/locked-form.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
 import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';

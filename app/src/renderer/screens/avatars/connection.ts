@@ -1,5 +1,5 @@
 // Asks for the key of the owner's own provider account. Beyond its field and one request, the key is kept nowhere.
-import { whileLocked } from '../../controls/held-form.ts';
+import { whileLocked } from '../../controls/locked-form.ts';
 import { h } from '../host/index.ts';
 import { button, field, input } from '../kits/making/index.ts';
 import type { Library } from './library.ts';

@@ -2,7 +2,7 @@
 // thing must then neither be ordered twice nor get lost.
 import { saidInItsPlace } from '../../controls/unfinished.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
-import { begin, isUnderWay } from '../../shared/under-way.ts';
+import { markUnderWay, isUnderWay } from '../../shared/under-way.ts';
 import type { ScreenContext } from './context.ts';
 import { refreshes } from './refreshing.ts';
 
@@ -77,7 +77,7 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
     },
     async place(wanted: () => Promise<Answer>, of = '') {
       if (isUnderWay(ofThing(of))) return;
-      const end = begin(ofThing(of));
+      const end = markUnderWay(ofThing(of));
       changed();
       const tell = await wanted().then(
         (answer) => () => give(answer),

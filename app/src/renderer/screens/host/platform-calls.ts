@@ -1,7 +1,7 @@
 // A screen's calls to the platform, all in the business that it was opened for. The main process adds the session.
 import { mediaAddress } from '../../../shared/own-origin.ts';
 import type { FormFields, HeaderValues, Method, ScreenUploadFile } from '../../../shared/records/screen.ts';
-import { endIfGone } from '../../controls/settled-copies.ts';
+import { endIfGone } from '../../controls/obsolete-copies.ts';
 import { reportLateFailure } from '../../controls/unfinished.ts';
 import { filesOf } from '../../shared/page-files.ts';
 import { qv2, qv2OfVisit } from '../../shared/qv2.ts';

@@ -1,6 +1,6 @@
 // The form that adds a secret. The input stays until it is saved or cancelled.
 import { isUnderWay } from '../../shared/under-way.ts';
-import { whileSent } from '../../controls/held-form.ts';
+import { whileSent } from '../../controls/locked-form.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
 import { button } from '../../shared/element.ts';
 import { isolate } from '../../words/isolated.ts';

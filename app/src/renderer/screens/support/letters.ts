@@ -1,6 +1,6 @@
 // Sends what was written in a form to the support team, only once, even if the screen is left meanwhile. Text that has
 // arrived is removed from the form, also after a restart.
-import { holdFields } from '../../controls/held-form.ts';
+import { lockFields } from '../../controls/locked-form.ts';
 import { keepFields, type Kept } from '../../controls/kept-fields.ts';
 import { asList, openOrder, type ScreenContext } from '../host/index.ts';
 import { findTicket, sendTicket, type SupportTicket } from './tickets.ts';
@@ -29,7 +29,7 @@ export function openLetters(ctx: ScreenContext, name: string, { node, fields, ..
   const order = openOrder<unknown>(ctx, name, { changed: hold, done: form.arrived, failed: form.failed });
 
   function hold() {
-    if (order.isUnderWay()) letGo ??= holdFields(node);
+    if (order.isUnderWay()) letGo ??= lockFields(node);
     else letGo = void letGo?.();
   }
   function end() {

@@ -3,7 +3,7 @@ import { route } from '../../../shared/platform-path.ts';
 import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';
 import { isUnsure } from '../../shared/unanswered.ts';
-import { begin } from '../../shared/under-way.ts';
+import { markUnderWay } from '../../shared/under-way.ts';
 import { badge, h, readFailure, repaint, type Child, type ScreenContext } from '../host/index.ts';
 import { copyText, field, status, statusLine } from '../kits/account/index.ts';
 import { nameOf, type DashboardSystem } from './dashboard.ts';
@@ -82,7 +82,7 @@ export function openShareDialog(
     isBusy = true;
     stopNotice();
     status(line);
-    const answered = begin(content, { isSent: true });
+    const answered = markUnderWay(content, { isSent: true });
     paint();
     try {
       await work(sharing);

@@ -1,5 +1,5 @@
 // The dialog that makes a voice from one recording, uploaded or spoken. It keeps its content until the voice is made.
-import { whileLocked } from '../../controls/held-form.ts';
+import { whileLocked } from '../../controls/locked-form.ts';
 import { openMicrophone } from '../../shared/microphone.ts';
 import { fixed } from '../../words/figures.ts';
 import { mayDropTyped } from '../../controls/open-dialog.ts';

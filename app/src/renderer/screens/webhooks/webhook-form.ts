@@ -1,6 +1,6 @@
 // The form that creates a webhook. Even while closed, it keeps its input until the webhook was created.
 import { busyButton } from '../../controls/busy-button.ts';
-import { whileSent } from '../../controls/held-form.ts';
+import { whileSent } from '../../controls/locked-form.ts';
 import { keepFields, type KeptFields } from '../../controls/kept-fields.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';

@@ -1,7 +1,7 @@
 // The workspace's name, description and billing address, and links to usage, billing and plans.
 import { whileBusy } from '../../controls/busy-button.ts';
 import { keepFields, type KeptFields, type Values } from '../../controls/kept-fields.ts';
-import { keptLine } from '../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../controls/earlier-changes-note.ts';
 import { saveOver } from '../../controls/save-over.ts';
 import {
   asRecord,
@@ -54,7 +54,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     if (kept) return void kept.over(stored);
     for (const name of FIELDS) boxes[name].value = stored[name];
     kept = keepFields(form, { ...ctx.copyOf('workspace', 'own'), fields: boxes });
-    fill(begun, keptLine(kept, kept.fill));
+    fill(begun, earlierChangesNote(kept, kept.fill));
   }
 
   /** A save sends the whole record, so it merges in what was changed elsewhere. */

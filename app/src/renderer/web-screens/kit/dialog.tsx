@@ -10,7 +10,7 @@ import {
 } from 'react';
 import { createPortal } from 'react-dom';
 import { focusControl } from '../../controls/dialogs.ts';
-import { begin, sentFrom } from '../../shared/under-way.ts';
+import { markUnderWay, sentFrom } from '../../shared/under-way.ts';
 import { mayDropTyped, mayLeaveSent } from '../../controls/open-dialog.ts';
 import { useI18n } from '../runtime/index.ts';
 import { useStage } from '../runtime/screen.ts';
@@ -82,7 +82,7 @@ export function Dialog({
     if (!answered) copy?.end();
     onClose();
   }
-  useLayoutEffect(() => (busy && node ? begin(node, { isSent: true }) : undefined), [busy, node]);
+  useLayoutEffect(() => (busy && node ? markUnderWay(node, { isSent: true }) : undefined), [busy, node]);
   const ask = useEffectEvent(leave);
 
   useLayoutEffect(() => {

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, type ReactNode } from 'react';
-import { holdFields } from '../../controls/held-form.ts';
+import { lockFields } from '../../controls/locked-form.ts';
 
 interface Props {
   while: boolean;
@@ -12,7 +12,7 @@ interface Props {
  */
 export function HeldFields({ while: isSent, children }: Props) {
   const box = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => (isSent ? holdFields(box.current!) : undefined), [isSent]);
+  useLayoutEffect(() => (isSent ? lockFields(box.current!) : undefined), [isSent]);
   return (
     <div ref={box} className="held-fields">
       {children}

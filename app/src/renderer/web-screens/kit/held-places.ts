@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState, type PointerEvent } from 'react';
-import { withPlaces } from '../../shared/held-places.ts';
+import { withPlaces } from '../../shared/steady-rows.ts';
 
 const none: ReadonlySet<string> = new Set();
 

@@ -1,4 +1,4 @@
-import '../../controls/kept-line.css';
+import '../../controls/earlier-changes-note.css';
 import { useSyncExternalStore } from 'react';
 import { t } from '../../words/lookup.ts';
 import type { CopyState } from './working-copy.ts';
@@ -8,7 +8,7 @@ export function EarlierChangesNote({ copy }: { copy: CopyState }) {
   const changes = useSyncExternalStore(copy.onTurn, copy.oldChanges);
   if (!changes || !copy.place.isRecord) return null;
   return (
-    <p className="kept-line" role="status">
+    <p className="earlier-changes" role="status">
       {t('copy_here')}
       <button type="button" className="ghost" disabled={changes === 'sent'} onClick={copy.discard}>
         {t('typed_discard')}

@@ -3,7 +3,7 @@ import { messageOf } from '../../../shared/error-mark.ts';
 import { rowNameAt } from '../../controls/named-rows.ts';
 import { reportLateFailure } from '../../controls/unfinished.ts';
 import { untilSignedIn } from '../../shared/signed-out.ts';
-import { begin, isUnderWay } from '../../shared/under-way.ts';
+import { markUnderWay, isUnderWay } from '../../shared/under-way.ts';
 import { ScreenStage } from '../runtime/screen.ts';
 import { useFocusBack } from './focus-back.ts';
 
@@ -35,7 +35,7 @@ export function oneAtATime({ setRunning, setNotice, setError, errorText }: Shown
   }
   return async (action: Action, name = 'action', after?: () => Promise<unknown>) => {
     if (isUnderWay(actions)) return false;
-    const end = begin(actions);
+    const end = markUnderWay(actions);
     setRunning(name);
     setNotice('');
     setError('');

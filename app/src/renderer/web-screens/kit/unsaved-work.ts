@@ -1,5 +1,5 @@
 import { useInsertionEffect, useMemo, useRef } from 'react';
-import { answerTo, begin } from '../../shared/under-way.ts';
+import { answerTo, markUnderWay } from '../../shared/under-way.ts';
 import { mayLeaveSent } from '../../controls/open-dialog.ts';
 import { sayName } from '../../controls/stored-work.ts';
 import {
@@ -44,7 +44,7 @@ export function useUnsavedWork(
     else releaseWork(work);
   });
   useInsertionEffect(() => () => releaseWork(work), [work]);
-  useInsertionEffect(() => (isSent ? begin(work) : undefined), [isSent, work]);
+  useInsertionEffect(() => (isSent ? markUnderWay(work) : undefined), [isSent, work]);
   return useMemo(
     () => async () => {
       const answered = answerTo(work);

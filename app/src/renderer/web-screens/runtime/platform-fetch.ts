@@ -2,7 +2,7 @@
 // returns a `Response`, also if the platform refuses. The main process adds the session.
 import type { SentFile, WebScreenFetchBody } from '../../../shared/records/screen.ts';
 import type { Route } from '../../../shared/platform-path.ts';
-import { endIfGone } from '../../controls/settled-copies.ts';
+import { endIfGone } from '../../controls/obsolete-copies.ts';
 import { qv2 } from '../../shared/qv2.ts';
 
 interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {

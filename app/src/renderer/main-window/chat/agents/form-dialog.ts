@@ -2,7 +2,7 @@
 import './dialogs.css';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { dialogActions, makeDialog } from '../../../controls/dialogs.ts';
-import { whileLocked } from '../../../controls/held-form.ts';
+import { whileLocked } from '../../../controls/locked-form.ts';
 import { guardLeave } from '../../../controls/open-dialog.ts';
 import { keepFields, type Kept, type KeptFields } from '../../../controls/kept-fields.ts';
 import { button, el, type Words } from '../../../shared/element.ts';

@@ -2,7 +2,7 @@
 import type { ManagerRef } from '../../../../shared/records/basics.ts';
 import { closeMenu } from '../../../controls/floating-menu.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
-import { isHeld, redrawWhenFree } from '../../../controls/unless-held.ts';
+import { isHeld, redrawWhenFree } from '../../../controls/redraw-when-free.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, el } from '../../../shared/element.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';

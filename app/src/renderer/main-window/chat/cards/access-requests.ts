@@ -11,7 +11,7 @@ import { onOutdated } from '../../../shared/outdated.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { isDecidedBefore } from '../../../shared/unanswered.ts';
-import { answerTo, begin } from '../../../shared/under-way.ts';
+import { answerTo, markUnderWay } from '../../../shared/under-way.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { stateOfVisit, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
@@ -168,7 +168,7 @@ async function decide(
   decision: Promise<RequestDecided>,
   noteFor: (continuation: RequestDecided['continuation']) => Note,
 ) {
-  const answered = begin(pressOn(shown.view.request));
+  const answered = markUnderWay(pressOn(shown.view.request));
   change(shown, { stage: 'working', note: undefined });
   try {
     const { continuation } = await decision.finally(answered);
@@ -183,7 +183,7 @@ async function decide(
 
 async function connect(shown: Shown) {
   const { target: provider, id: requestId, agent_id, conversation_id } = shown.view.request;
-  const answered = begin(pressOn(shown.view.request));
+  const answered = markUnderWay(pressOn(shown.view.request));
   const begun = qv2Here().oauthStart({
     provider,
     requestId,

@@ -10,7 +10,7 @@ const view = late(
 );
 
 export function startLiveBrowser() {
-  const closeLiveBrowse = () => view.tell((it) => it.closeLiveBrowse());
+  const closeLiveBrowse = () => view.useIfRequested((it) => it.closeLiveBrowse());
   onStep(({ event_type: type, metadata }, _words, { runId }) => {
     if ((type !== 'browser_step' && type !== 'computer_step') || typeof metadata?.live_url !== 'string')
       return;
@@ -22,7 +22,7 @@ export function startLiveBrowser() {
   });
   whenSettled.fill(
     'liveView',
-    ({ kind }) => kind === 'terminal' && void view.tell((it) => it.endLiveBrowse()),
+    ({ kind }) => kind === 'terminal' && void view.useIfRequested((it) => it.endLiveBrowse()),
   );
   onPlace('left', () => void closeLiveBrowse());
   beforeSignOut(closeLiveBrowse);

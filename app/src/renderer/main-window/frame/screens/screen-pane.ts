@@ -92,7 +92,7 @@ export function startScreenPane() {
     return import('../../../web-screens/host/index.ts');
   });
   // the owner has already agreed to leave the unsaved work of the previous business
-  onPlace('business', () => void webScreens.tell((it) => it.endSleepingScreens()));
+  onPlace('business', () => void webScreens.useIfRequested((it) => it.endSleepingScreens()));
   // the code shared by the web screens is larger than any single screen
   loadAtIdle(webScreens, { isLong: true });
   // loads it earlier if the pointer moves to a link of a web screen before the page was idle

@@ -1,6 +1,6 @@
 // Builds a row of the settings from a description.
 import { whileBusy } from '../../../controls/busy-button.ts';
-import { keptLine } from '../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { onOff } from '../../../controls/on-off.ts';
 import { oneWrite, sayWhy } from '../../../controls/one-write.ts';
 import { settingRow, type SettingRow } from '../../../controls/setting-row.ts';
@@ -254,7 +254,7 @@ function addField<Value>(
       copy = openCopy(panelCopy('settings', 'setting', id), { text: saved });
       input.value = copy.value().text;
       line?.remove();
-      line = keptLine(copy, end);
+      line = earlierChangesNote(copy, end);
       if (line) about.append(line);
     }
     input.placeholder = field.placeholder?.(value) ?? '';

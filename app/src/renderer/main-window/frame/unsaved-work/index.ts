@@ -1,7 +1,7 @@
 // Asks about unsaved work before the owner leaves a view, signs out or quits.
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { mayLeaveSent } from '../../../controls/open-dialog.ts';
-import { removeObsoleteCopies } from '../../../controls/settled-copies.ts';
+import { removeObsoleteCopies } from '../../../controls/obsolete-copies.ts';
 import { forgetWork, storedWorkNames, writeWork } from '../../../controls/stored-work.ts';
 import { onAccountEnd } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';

@@ -2,7 +2,7 @@
 //
 // A panel is a module that is loaded late and calls `openPanel`. The `index.ts` of its folder offers it with
 // `offerPanel`; `panels/goals/` is an example. Use `lateWithWords` for a panel with words of its own, and
-// `openWithTeam` for one that needs the list of agents. A panel reads with `panelRead`, keeps its rows with
+// `openWithRoster` for one that needs the list of agents. A panel reads with `panelRead`, keeps its rows with
 // `panelList`, makes a change with `oneWrite`, and is built of `controls/panel-parts.ts`, `panel-card.ts` and
 // `panel-form.ts`.
 import { onOutdated } from '../../../shared/outdated.ts';

@@ -3,7 +3,7 @@ import type { BusinessStanding } from '../../../../shared/records/business.ts';
 import { amount, change, counted, goalProgress } from './figures.ts';
 import { isFresh } from './freshness.ts';
 import { splitByActivity, status } from './standing.ts';
-import { first, lineText } from './waiting-lines.ts';
+import { someOfEachBusiness, lineText } from './waiting-lines.ts';
 
 const now = Date.parse('2026-03-15T12:00:00Z');
 
@@ -14,7 +14,7 @@ test('an item is old from exactly 14 days on, and never without a readable time'
 
 test('a busy business hides no other, and the lines keep the order of the list', () => {
   const items = [...'AAAAAAB'].map((business_id, at) => ({ business_id, at }));
-  expect(first(items, 5).map(({ at }) => at)).toEqual([0, 1, 2, 3, 6]);
+  expect(someOfEachBusiness(items, 5).map(({ at }) => at)).toEqual([0, 1, 2, 3, 6]);
 });
 
 test.each([

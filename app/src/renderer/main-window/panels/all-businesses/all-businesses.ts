@@ -5,7 +5,7 @@ import { panelRead } from '../../../controls/panel-read.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
-import { steadyRows, type HeldPlaces } from '../../../shared/held-places.ts';
+import { steadyRows, type SteadyRows } from '../../../shared/steady-rows.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -24,7 +24,7 @@ import { isFresh } from './freshness.ts';
 import { needRow } from './need-row.ts';
 import { splitByActivity } from './standing.ts';
 import { freshCount, onWaitingAnywhere, takeWaiting, waitingItems } from './waiting-anywhere.ts';
-import { first } from './waiting-lines.ts';
+import { someOfEachBusiness } from './waiting-lines.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
@@ -86,7 +86,7 @@ export function openAllBusinesses() {
   function waitingLines() {
     const fresh = waitingItems().filter((item) => isFresh(item));
     const older = waitingItems().filter((item) => !isFresh(item));
-    const shown = opened.has('needs') ? fresh : first(fresh, NEEDS);
+    const shown = opened.has('needs') ? fresh : someOfEachBusiness(fresh, NEEDS);
     const toLine = (item: BusinessWaitingItem) => line(`${item.type}:${item.id}`, needRow, item);
     return [
       ...shown.map(toLine),
@@ -167,7 +167,7 @@ function renew(held: BusinessStanding | undefined, fresh: BusinessStanding) {
   return Object.assign(held, fresh);
 }
 
-function lineList(lastResort: HTMLElement, list = h('ul.panel-rows'), places?: HeldPlaces) {
+function lineList(lastResort: HTMLElement, list = h('ul.panel-rows'), places?: SteadyRows) {
   function build({ make, shown }: Line): LiveRow<Line> {
     const { row, update } = make();
     update?.(shown as never);

@@ -17,7 +17,7 @@ import { figure } from './business-parts.ts';
 import { amount, counted, goalProgress } from './figures.ts';
 import { goTo, type Way } from './go-to.ts';
 import { businessAutonomy, reviewRow } from './review-controls.ts';
-import { bare, isLate, reviewWords } from './standing.ts';
+import { isNotSetUp, isLate, reviewWords } from './standing.ts';
 import { t } from './words.ts';
 
 export function details(business: BusinessStanding, onSaved: () => void) {
@@ -55,10 +55,10 @@ export function details(business: BusinessStanding, onSaved: () => void) {
   );
   const mainWay = part(
     'span',
-    () => [bare(business), business.lead],
+    () => [isNotSetUp(business), business.lead],
     () => {
       const name = isolated(plainAgentName(business.lead?.name ?? ''));
-      if (bare(business))
+      if (isNotSetUp(business))
         return button(
           'primary',
           () => t('biz_start'),

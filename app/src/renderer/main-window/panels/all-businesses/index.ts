@@ -13,6 +13,6 @@ export function startAllBusinesses({ showCount }: { showCount(count: number): vo
   onWaitingAnywhere(() => showCount(freshCount()));
   window.addEventListener(
     'desktop-businesses-changed',
-    () => void panel.tell((it) => it.businessesChanged()),
+    () => void panel.useIfRequested((it) => it.businessesChanged()),
   );
 }

@@ -24,7 +24,7 @@ export function status(
 }
 
 /** Whether the business hasn't been set up yet. */
-export const bare = (business: BusinessStanding) =>
+export const isNotSetUp = (business: BusinessStanding) =>
   !business.unread &&
   !business.about &&
   !reviewWords(business) &&
@@ -34,7 +34,7 @@ export const bare = (business: BusinessStanding) =>
 /** Separates active businesses from quiet ones. If no business is active, all are listed. */
 export function splitByActivity(businesses: BusinessStanding[], waitingIn: (id: string) => number) {
   const isQuiet = (one: BusinessStanding) =>
-    bare(one) && !counted(one).length && !one.review?.on && !waitingIn(one.id);
+    isNotSetUp(one) && !counted(one).length && !one.review?.on && !waitingIn(one.id);
   const busy = businesses.filter((one) => !isQuiet(one));
   return busy.length
     ? { listed: busy, quiet: businesses.filter(isQuiet) }

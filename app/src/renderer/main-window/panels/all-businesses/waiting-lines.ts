@@ -6,7 +6,7 @@ import { plainText } from '../../../shared/plain-text.ts';
  * Selects `n` items: the first of each business, then the second of each, and so on, so that a busy business doesn't
  * hide the others. Keeps the order of the list.
  */
-export function first<Item extends Pick<BusinessWaitingItem, 'business_id'>>(
+export function someOfEachBusiness<Item extends Pick<BusinessWaitingItem, 'business_id'>>(
   items: Item[],
   n: number,
 ): Item[] {

@@ -14,7 +14,7 @@ import { businesses, qv2Here } from '../../ground/businesses/index.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { panelCopy } from '../../ground/panel-copy.ts';
 import { state } from '../../ground/window-state.ts';
-import { openWithTeam } from '../team-first/index.ts';
+import { openWithRoster } from '../wait-for-roster/index.ts';
 import { budgetRow, wholeNumber, type Budgeted } from './budget-row.ts';
 import { t } from './words.ts';
 
@@ -22,7 +22,7 @@ export { words } from './words.ts';
 
 const USUAL_WARNING = 80;
 
-export const openBudgets = () => openWithTeam('budgets_title', showBudgets);
+export const openBudgets = () => openWithRoster('budgets_title', showBudgets);
 
 function showBudgets() {
   const own = qv2Here();

@@ -13,13 +13,13 @@ import { isolated } from '../../../words/isolated.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { panelPartCopy } from '../../ground/panel-copy.ts';
 import { agentName, place } from '../../ground/place/index.ts';
-import { openWithTeam } from '../team-first/index.ts';
+import { openWithRoster } from '../wait-for-roster/index.ts';
 import { flowCard, stepOf } from './flow-card.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
 
-export const openFlows = () => openWithTeam('flows_title', showFlows);
+export const openFlows = () => openWithRoster('flows_title', showFlows);
 
 function showFlows() {
   const own = qv2Here();

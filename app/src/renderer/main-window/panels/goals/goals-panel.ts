@@ -15,13 +15,13 @@ import { isolated } from '../../../words/isolated.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { panelCopy, panelPartCopy } from '../../ground/panel-copy.ts';
 import { agentName, place } from '../../ground/place/index.ts';
-import { openWithTeam } from '../team-first/index.ts';
+import { openWithRoster } from '../wait-for-roster/index.ts';
 import { goalCard, type GoalLayer } from './goal-card.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
 
-export const openGoals = () => openWithTeam('goals_title', showGoals);
+export const openGoals = () => openWithRoster('goals_title', showGoals);
 
 function showGoals() {
   const ours = qv2Here();

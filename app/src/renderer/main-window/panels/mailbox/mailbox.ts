@@ -33,7 +33,7 @@ export function openMailbox() {
   const body = openPanel('mailbox_title');
   if (!hasDraft()) Object.assign(mailState(), { openId: '', compose: null });
 
-  const rail = mailRail(listAnew);
+  const rail = mailRail(reloadList);
   const list = mailList();
   const listing = panelRead({
     name: 'mailbox_title',
@@ -42,12 +42,12 @@ export function openMailbox() {
     paint: keepListing,
   });
   const title = h('h2');
-  const column = h('.mail-column', h('.mail-column-head', title, searchField(listAnew)), listing.node);
+  const column = h('.mail-column', h('.mail-column-head', title, searchField(reloadList)), listing.node);
   const pane = h('.mail-reading', { tabIndex: -1 });
   let shown: { of: unknown; reading: Reading } | undefined;
   let flashEnd: number | undefined;
 
-  function listAnew() {
+  function reloadList() {
     changeMail({ openId: '' });
     listing.node.scrollTop = 0;
     void listing.readAnew();

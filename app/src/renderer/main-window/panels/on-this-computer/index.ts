@@ -8,7 +8,7 @@ const panel = late(() => import('./local-activity.ts'));
 export function startLocalActivity() {
   destinations.offer('btn-activity', () => panel.open((it) => it.openLocalActivity()));
   VIEW_REFRESH.local_activity_title = () => panel.open((it) => it.reopenLocalActivity());
-  const followActivity = () => void panel.tell((it) => it.followActivity());
+  const followActivity = () => void panel.useIfRequested((it) => it.followActivity());
   qv2.onActionDone(followActivity);
   // restore points may have been switched on or off
   qv2.onPermissionsChanged(followActivity);

@@ -12,6 +12,6 @@ export function startPermissions() {
   destinations.offer('btn-permissions', openPermissions);
   VIEW_REFRESH.permissions_title = openPermissions;
   // also sent when a switch in the settings changes, which isn't part of the policy
-  qv2.onPermissionsChanged(() => void panel.tell((it) => it.followCapabilities()));
+  qv2.onPermissionsChanged(() => void panel.useIfRequested((it) => it.followCapabilities()));
   loadAtIdle(panel);
 }

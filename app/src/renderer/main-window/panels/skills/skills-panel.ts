@@ -6,14 +6,14 @@ import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
-import { openWithTeam } from '../team-first/index.ts';
+import { openWithRoster } from '../wait-for-roster/index.ts';
 import { skillCard } from './skill-card.ts';
 import { skillForm } from './skill-forms.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
 
-export const openSkills = () => openWithTeam('skills_title', showSkills);
+export const openSkills = () => openWithRoster('skills_title', showSkills);
 
 function showSkills() {
   const own = qv2Here();

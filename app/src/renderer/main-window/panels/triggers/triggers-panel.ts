@@ -17,7 +17,7 @@ import { runStatusText } from '../../../words/run-words.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { panelPartCopy } from '../../ground/panel-copy.ts';
 import { agentName, place } from '../../ground/place/index.ts';
-import { openWithTeam } from '../team-first/index.ts';
+import { openWithRoster } from '../wait-for-roster/index.ts';
 import { watchForm, webhookForm } from './trigger-forms.ts';
 import { t } from './words.ts';
 
@@ -25,7 +25,7 @@ export { words } from './words.ts';
 
 const COPIED_MS = 1500;
 
-export const openTriggers = () => openWithTeam('triggers_title', showTriggers);
+export const openTriggers = () => openWithRoster('triggers_title', showTriggers);
 
 async function showTriggers() {
   const own = qv2Here();

@@ -13,7 +13,7 @@ export function startUpdates() {
   offerPanel('btn-open-updates', openUpdates);
   onUpdateState(() => {
     const { required, update } = updateState() ?? {};
-    void views[required || update ? 'use' : 'tell']((it) => it.paintUpdate());
+    void views[required || update ? 'use' : 'useIfRequested']((it) => it.paintUpdate());
   });
   // doesn't wait for the sign-in: a required update applies there too, even without a network
   const first = refreshUpdateState().catch(() => null); // if this fails, the next change of state shows the views

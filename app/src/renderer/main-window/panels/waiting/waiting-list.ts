@@ -5,7 +5,7 @@ import { panelSection } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';
-import { steadyRows, type HeldPlaces } from '../../../shared/held-places.ts';
+import { steadyRows, type SteadyRows } from '../../../shared/steady-rows.ts';
 import { rowsById, type LiveRow, type RowsById } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { localize } from '../../../words/bound-texts.ts';
@@ -91,7 +91,7 @@ function heirsOfFocus(list: HTMLElement): Element[] {
   return [...rows.slice(at + 1), ...rows.slice(0, at).reverse()];
 }
 
-function partsOfWhatWaits(most: number, places: HeldPlaces): Row[] {
+function partsOfWhatWaits(most: number, places: SteadyRows): Row[] {
   const { approvals, questions, requests } = whatWaits();
   const fresh = requests.filter((request) => !isStale(request));
   const groups = groupRequests(showStaleRequests ? requests : fresh);
@@ -124,7 +124,7 @@ function partsOfWhatWaits(most: number, places: HeldPlaces): Row[] {
   return parts;
 }
 
-function sectionItem(heading: WordKey | '', places: HeldPlaces): Item<Row[]> {
+function sectionItem(heading: WordKey | '', places: SteadyRows): Item<Row[]> {
   const element = heading ? panelSection(() => t(heading)) : el('section', 'panel-section');
   const list = element.appendChild(el('ul', 'panel-rows'));
   return { element, paint: rowsById(list, buildRow, undefined, places).show };
@@ -150,7 +150,7 @@ function clearNote() {
   return note;
 }
 
-function staleSwitch(places: HeldPlaces): Item<number> {
+function staleSwitch(places: SteadyRows): Item<number> {
   const element = el('div', 'waiting-stale');
   const control = element.appendChild(
     button('ghost tiny-btn', undefined, () => {

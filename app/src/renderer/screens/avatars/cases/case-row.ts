@@ -1,6 +1,6 @@
 // One case in its list: what was captured, and the owner's review of it.
 import { fmtDate, h, repaint } from '../../host/index.ts';
-import { keptLine } from '../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import { t as tOfWindow } from '../../../words/lookup.ts';
 import { button, field, input, select, type Child } from '../../kits/making/index.ts';
@@ -102,7 +102,7 @@ function reviewForm(one: Case, around: Around): Child {
   return h(
     'fieldset.ns-stack.av-review',
     { disabled: isSaving },
-    !isSaving && keptLine(reviews.begunOn(one), showSaved),
+    !isSaving && earlierChangesNote(reviews.begunOn(one), showSaved),
     h(
       '.av-pair',
       field(t('a:operationsCopy.status'), state),

@@ -1,5 +1,5 @@
 // The editor: its head, a tab for each side of the avatar, and the footer with the actions.
-import { keptLine } from '../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { endMedia } from '../../../shared/end-media.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { h, repaint } from '../../host/index.ts';
@@ -147,7 +147,7 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
   const node = h(
     '.av-editor',
     head.node,
-    keptLine(own.copy, editor.discard),
+    earlierChangesNote(own.copy, editor.discard),
     newer.node,
     bar.node,
     body,

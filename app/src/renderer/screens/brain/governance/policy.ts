@@ -2,7 +2,7 @@
 import { button } from '../../../shared/element.ts';
 import type { Values } from '../../../controls/kept-fields.ts';
 import { saveOver } from '../../../controls/save-over.ts';
-import { whileSent } from '../../../controls/held-form.ts';
+import { whileSent } from '../../../controls/locked-form.ts';
 import { h, loadedView } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import type { Policy } from '../routes/index.ts';

@@ -1,6 +1,6 @@
 // The bots that join the owner's calls, and the meetings they recorded.
 import { busyButton } from '../../../controls/busy-button.ts';
-import { whileSent } from '../../../controls/held-form.ts';
+import { whileSent } from '../../../controls/locked-form.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { panelRow, panelRows } from '../../../controls/panel-parts.ts';
 import { toast } from '../../../controls/toast.ts';

@@ -1,6 +1,6 @@
 // Webhooks: addresses to which other systems send content for notebooks.
 import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
-import { whileSent } from '../../../controls/held-form.ts';
+import { whileSent } from '../../../controls/locked-form.ts';
 import { makeToggle } from '../../../controls/fields.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { literal } from '../../../controls/panel-parts.ts';

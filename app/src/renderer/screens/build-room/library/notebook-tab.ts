@@ -1,4 +1,4 @@
-import { keptLine } from '../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { isComposing } from '../../../shared/keys.ts';
@@ -159,7 +159,7 @@ export function notebookTab({ room, conversation, say, guard, useText }: Library
   return {
     node: h(
       '.ns-stack',
-      keptLine(copy, fillIn),
+      earlierChangesNote(copy, fillIn),
       h('p.muted', t('cr_wr_nb_hint')),
       h('.ns-row', h('.ns-grow', field(t('cr_wr_nb_project'), project)), chooser),
       field(t('cr_wr_nb_brief'), brief),

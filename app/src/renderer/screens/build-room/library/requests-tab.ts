@@ -1,5 +1,5 @@
 import { keepFields } from '../../../controls/kept-fields.ts';
-import { keptLine } from '../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { endCopies, openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { fill, h, repaint } from '../../host/index.ts';
 import { button, download, field, input, pickFiles, textarea } from '../../kits/making/index.ts';
@@ -66,7 +66,7 @@ export function requestsTab(window: LibraryWindow): TabView {
       [name.value, text.value] = [value.title, value.text];
       paintForm();
     }
-    fill(line, keptLine(opened, show));
+    fill(line, earlierChangesNote(opened, show));
     show(opened.value());
     form.open = !!request || !!boxText || opened.isBegun();
   }

@@ -1,5 +1,5 @@
 // The owner's review of a result. It is stored only on this computer and approves nothing.
-import { keptLine } from '../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { fill, h } from '../../host/index.ts';
 import { button, field, input, select, textarea } from '../../kits/making/index.ts';
 import type { Conversation } from '../conversation/conversation.ts';
@@ -233,7 +233,7 @@ export function reviewView(
       button(t('cr_wr_open'), () => ways.showResult(result), { icon: 'external' }),
     ),
     h('h3', { dir: 'auto' }, review.title || result.title || kindWord(result.kind)),
-    keptLine(reviews.of(result.key), showSaved),
+    earlierChangesNote(reviews.of(result.key), showSaved),
     media?.node,
     h('p.ns-faint', t('cr_wr_dl_local')),
     warning,

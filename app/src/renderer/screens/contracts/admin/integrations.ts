@@ -2,7 +2,7 @@
 import { route } from '../../../../shared/platform-path.ts';
 import { asText, loadedView, openOrder, secretPanel, type ScreenContext } from '../../host/index.ts';
 import { keepFields, type Values } from '../../../controls/kept-fields.ts';
-import { keptLine } from '../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { mergeBeforeSave } from '../../../controls/save-over.ts';
 import { rowsAnew } from '../../../shared/long-list.ts';
 import { isUnanswered } from '../../../shared/unanswered.ts';
@@ -236,7 +236,7 @@ function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
         ...life.copyOf('webhook', wid, route`/api/contracts/workspaces/${wid}/webhook`),
         fields: { url, enabled: enabled!, values: values!, rotate: rotate! },
       });
-      form.prepend(keptLine(kept, kept.fill) ?? '');
+      form.prepend(earlierChangesNote(kept, kept.fill) ?? '');
       return form;
     },
   );

@@ -1,7 +1,7 @@
 // Who looks after a contract, and the team's notes on it. Typed text stays when the contract is read again.
 import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
-import { keptLine } from '../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { isSame } from '../../../controls/working-copy.ts';
 import { button, field, h, input, livePart, select, textarea, toast } from '../../kits/making/index.ts';
 import { dateInput, keptSection, muted, numberInput } from '../parts.ts';
@@ -120,7 +120,7 @@ export function managementSection(shell: Shell, shown: () => Contract) {
       ),
       fields: { owner, folder, tags, followUp, notes },
     });
-    node.prepend(keptLine(kept, kept.fill) ?? '');
+    node.prepend(earlierChangesNote(kept, kept.fill) ?? '');
     return { node, fillIn };
   }
 

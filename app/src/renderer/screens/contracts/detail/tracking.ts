@@ -1,6 +1,6 @@
 // The term and the obligations that a document sets. Only the team sees them; the other side is told nothing.
 import { route } from '../../../../shared/platform-path.ts';
-import { keptLine } from '../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
 import { button, field, h, input, livePart, select, textarea, toast } from '../../kits/making/index.ts';
 import { plainDate } from '../dates.ts';
@@ -250,7 +250,7 @@ function trackingForm(
   );
   return h(
     '.ns-stack',
-    keptLine(copy, () => showNewer(record)),
+    earlierChangesNote(copy, () => showNewer(record)),
     form,
   );
 }

@@ -1,6 +1,6 @@
 // "Write or paste a contract": a title and a formatted text, from which the platform makes a document.
 import { writingDirection } from '../../../../shared/languages.ts';
-import { whileLocked } from '../../../controls/held-form.ts';
+import { whileLocked } from '../../../controls/locked-form.ts';
 import { button, field, h, select } from '../../kits/making/index.ts';
 import { errorWords, problem } from '../errors.ts';
 import { loading, muted, textInput } from '../parts.ts';

@@ -1,7 +1,7 @@
 // The clause library: reusable wording with its revisions. Documents made with a clause don't change with it.
 import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
-import { keptLine } from '../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { rowsAnew } from '../../../shared/long-list.ts';
 import { isAsSent } from '../../../shared/unanswered.ts';
 import { button, field, fill, h, input, livePart, textarea, toast } from '../../kits/making/index.ts';
@@ -144,7 +144,7 @@ export function clausesView(shell: Shell): View {
       ),
       fields: { title, category, content, archived: archived.querySelector('input')! },
     });
-    own.prepend(keptLine(kept, kept.fill) ?? '');
+    own.prepend(earlierChangesNote(kept, kept.fill) ?? '');
     fill(form, own);
     title.focus();
   }

@@ -1,7 +1,7 @@
 // The option library: choices for drop-down fields, which are copied into documents. A spreadsheet can be imported.
 import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
-import { keptLine } from '../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { rowsAnew } from '../../../shared/long-list.ts';
 import { button, field, fill, h, livePart, pickFiles, textarea, toast } from '../../kits/making/index.ts';
 import { check, errNote, muted, numberInput, textInput, type View } from '../parts.ts';
@@ -203,7 +203,7 @@ function openList(
     ),
     fields: { title, options },
   });
-  node.firstElementChild!.after(keptLine(kept, kept.fill) ?? '');
+  node.firstElementChild!.after(earlierChangesNote(kept, kept.fill) ?? '');
   return node;
 }
 

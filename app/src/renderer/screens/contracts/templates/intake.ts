@@ -1,7 +1,7 @@
 // The public link of a template, through which anyone can request a contract of their own.
 import { route } from '../../../../shared/platform-path.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
-import { keptLine } from '../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { button, copyText, field, h, input, livePart, toast } from '../../kits/making/index.ts';
 import { check, muted, textInput } from '../parts.ts';
 import type { Template } from '../records.ts';
@@ -65,5 +65,5 @@ export async function intakeForm({ api, attempt, ctx }: Shell, template: () => T
     ...ctx.host.copyOf('template', `${id}/intake`, route`/api/contracts/templates/${id}/versions`),
     fields: { open: open.querySelector('input')!, title },
   });
-  body.prepend(keptLine(kept, kept.fill) ?? '');
+  body.prepend(earlierChangesNote(kept, kept.fill) ?? '');
 }

@@ -2,7 +2,7 @@
 import { busyButton } from '../../../controls/busy-button.ts';
 import { choiceButtons } from '../../../controls/choice-buttons.ts';
 import { keepFields, type KeptFields, type Values } from '../../../controls/kept-fields.ts';
-import { keptLine } from '../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { saveOver } from '../../../controls/save-over.ts';
 import { button } from '../../../shared/element.ts';
 import { joined } from '../../../words/figures.ts';
@@ -74,7 +74,7 @@ export function detailsForm(ctx: ScreenContext, record: ProfileRecord): HTMLElem
     personality.set(stored.personality);
     length.set(stored.length);
     kept = keepFields(form, { ...ctx.copyOf('profile', 'own'), fields: { name, personality, length } });
-    fill(begun, keptLine(kept, kept.fill));
+    fill(begun, earlierChangesNote(kept, kept.fill));
   });
 
   /** A save replaces the whole profile, so it merges in changes made elsewhere, such as the name in Settings. */

@@ -1,6 +1,6 @@
 // The address from which each of the owner's apps sends email.
 import { busyButton } from '../../../controls/busy-button.ts';
-import { keptLine } from '../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { button } from '../../../shared/element.ts';
 import { storedChoice } from '../../../shared/stored-choices.ts';
 import {
@@ -87,7 +87,7 @@ function senderView(ctx: ScreenContext, app: string, life: AbortSignal): HTMLEle
     const copy = sender.copy();
     if (!copy || isPointedOut) return;
     isPointedOut = true;
-    fill(begun, keptLine(copy, sender.discard));
+    fill(begun, earlierChangesNote(copy, sender.discard));
   }
 
   function view(): Child {

@@ -1,6 +1,6 @@
 // Changes the password. This ends every sign-in of the account, including this app's, so the panel then offers to sign
 // in again.
-import { whileSent } from '../../../controls/held-form.ts';
+import { whileSent } from '../../../controls/locked-form.ts';
 import { button } from '../../../shared/element.ts';
 import { errorText, fill, h, type ScreenContext } from '../../host/index.ts';
 import { field, status, statusLine } from '../../kits/account/index.ts';

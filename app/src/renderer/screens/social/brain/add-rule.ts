@@ -2,7 +2,7 @@
 import { busyButton } from '../../../controls/busy-button.ts';
 import { labelled } from '../../../controls/fields.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
-import { whileLocked } from '../../../controls/held-form.ts';
+import { whileLocked } from '../../../controls/locked-form.ts';
 import { fill, h } from '../../host/index.ts';
 import { networkIds, networkLabel } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';

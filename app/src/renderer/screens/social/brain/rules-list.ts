@@ -2,7 +2,7 @@
 import { route } from '../../../../shared/platform-path.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
-import { keptLine } from '../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { saveOver } from '../../../controls/save-over.ts';
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
@@ -130,7 +130,7 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
       { body: rule?.body ?? '' },
       write,
     );
-    fill(line, keptLine(copy, write));
+    fill(line, earlierChangesNote(copy, write));
     draw();
     box.focus();
   }

@@ -2,9 +2,9 @@
 import { route } from '../../../../shared/platform-path.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { keepFields, type Values } from '../../../controls/kept-fields.ts';
-import { keptLine } from '../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import { saveOver } from '../../../controls/save-over.ts';
-import { whileLocked } from '../../../controls/held-form.ts';
+import { whileLocked } from '../../../controls/locked-form.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { button } from '../../../shared/element.ts';
 import { firstRows, grownList } from '../../../shared/long-list.ts';
@@ -124,7 +124,7 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
         fields: { name, about },
       });
       hub.ctx.onLeave(kept.leave);
-      form.prepend(keptLine(kept, kept.fill) ?? '');
+      form.prepend(earlierChangesNote(kept, kept.fill) ?? '');
       fill(text, form);
       name.focus();
     }

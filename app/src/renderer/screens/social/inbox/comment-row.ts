@@ -1,7 +1,7 @@
 // One comment under a post and its answer, in the inbox's table and under a post's details.
 import { failureLine } from '../../../controls/fields.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
-import { whileLocked } from '../../../controls/held-form.ts';
+import { whileLocked } from '../../../controls/locked-form.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h, repaint, type ScreenContext } from '../../host/index.ts';

@@ -1,7 +1,7 @@
 // The sheet in which a post is planned, changed, or written from scratch. Its logic is in `planning.ts`.
 import './schedule.css';
 import { failureLine } from '../../../controls/fields.ts';
-import { keptLine } from '../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../controls/earlier-changes-note.ts';
 import type { OpenDialog } from '../../../controls/open-dialog.ts';
 import { button } from '../../../shared/element.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -59,7 +59,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
       h(
         '.ns-stack',
 
-        keptLine(post.copy, post.discard),
+        earlierChangesNote(post.copy, post.discard),
         content.node,
         newPost?.node,
         request.hint && h('p.ns-faint', request.hint),

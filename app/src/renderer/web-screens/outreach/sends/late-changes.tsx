@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import '../../../controls/kept-line.css';
+import '../../../controls/earlier-changes-note.css';
 import { copiesIn, endCopies, isSame } from '../../../controls/working-copy.ts';
 import { t } from '../../../words/lookup.ts';
 import { UserText, useOneAction } from '../../kit/index.ts';
@@ -51,7 +51,7 @@ export function LateChanges() {
       {sends.map((initial) => {
         const { id, name } = readCampaign(initial);
         return (
-          <p key={id} className="kept-line" role="status">
+          <p key={id} className="earlier-changes" role="status">
             <span>
               <UserText text={name} /> · {t('copy_here')}
             </span>

@@ -10,7 +10,7 @@ import type { AgentChanges } from '../../../../../shared/records/agent.ts';
 import type { Agent } from '../../../../../shared/records/basics.ts';
 import { labelled } from '../../../../controls/fields.ts';
 import { keepFields, type Values } from '../../../../controls/kept-fields.ts';
-import { keptLine } from '../../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../../controls/earlier-changes-note.ts';
 import { oneWrite } from '../../../../controls/one-write.ts';
 import { saveOver } from '../../../../controls/save-over.ts';
 import { plainAgentName } from '../../../../shared/agent-name.ts';
@@ -82,7 +82,7 @@ export function profileSection(agent: Agent, onSaved: () => void): HTMLElement {
     ...panelCopy('profile_section', 'agent', agent.id, route`/api/agents/${agent.id}`),
     fields: { name, role, persona },
   });
-  const line = keptLine(kept, kept.fill);
+  const line = earlierChangesNote(kept, kept.fill);
   if (line) control.before(line);
   return form;
 }

@@ -1,5 +1,5 @@
 // The dialog that takes a writing style from a text that the owner likes.
-import { whileLocked } from '../../../../controls/held-form.ts';
+import { whileLocked } from '../../../../controls/locked-form.ts';
 import { h } from '../../../host/index.ts';
 import { button, field, input, textarea } from '../elements.ts';
 import type { Maker } from './maker.ts';

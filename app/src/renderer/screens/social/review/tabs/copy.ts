@@ -2,7 +2,7 @@
 import { route } from '../../../../../shared/platform-path.ts';
 import { busyButton } from '../../../../controls/busy-button.ts';
 import { labelled } from '../../../../controls/fields.ts';
-import { keptLine } from '../../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../../controls/earlier-changes-note.ts';
 import { saveOver } from '../../../../controls/save-over.ts';
 import { reportLateFailure } from '../../../../controls/unfinished.ts';
 import { openCopy } from '../../../../controls/working-copy.ts';
@@ -54,7 +54,7 @@ export const copyTab: OpenTab = (_, review) => {
       review.ctx.copyOf('copy', `${review.id}/${platform}`, route`/api/content/items/${review.id}`),
       stored(),
     );
-    fill(line, keptLine(opened, write));
+    fill(line, earlierChangesNote(opened, write));
     return opened;
   }
   function stored({ copy: rows }: ItemDetail = review.state.detail!, on = platform): Texts {

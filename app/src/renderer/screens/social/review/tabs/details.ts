@@ -3,7 +3,7 @@ import { route } from '../../../../../shared/platform-path.ts';
 import { busyButton } from '../../../../controls/busy-button.ts';
 import { labelled } from '../../../../controls/fields.ts';
 import { keepFields, type Values } from '../../../../controls/kept-fields.ts';
-import { keptLine } from '../../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../../controls/earlier-changes-note.ts';
 import { saveOver } from '../../../../controls/save-over.ts';
 import { h } from '../../../host/index.ts';
 import { failureText } from '../../../kits/social/index.ts';
@@ -137,6 +137,6 @@ export const detailsTab: OpenTab = (_, review) => {
     },
   });
   review.ctx.onLeave(kept.leave);
-  node.prepend(keptLine(kept, kept.fill) ?? '');
+  node.prepend(earlierChangesNote(kept, kept.fill) ?? '');
   return { node, update };
 };

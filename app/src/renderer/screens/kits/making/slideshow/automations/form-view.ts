@@ -1,5 +1,5 @@
 // The form of an automation: what it makes, how often, who approves it, where it is published, and when it rests.
-import { keptLine } from '../../../../../controls/kept-line.ts';
+import { earlierChangesNote } from '../../../../../controls/earlier-changes-note.ts';
 import { fill, h, type Child } from '../../../../host/index.ts';
 import { localTimeZone } from '../../../../../../shared/zoned-time.ts';
 import { networkLabel } from '../../../../../shared/network-names.ts';
@@ -262,7 +262,7 @@ export function formView(planner: Planner) {
   const whenOtherCopy = whenDifferent();
   updates.push(() => {
     const copy = planner.copy();
-    whenOtherCopy(copy.place.id, () => fill(line, keptLine(copy, planner.discard)));
+    whenOtherCopy(copy.place.id, () => fill(line, earlierChangesNote(copy, planner.discard)));
   });
 
   const node = h(

@@ -1,4 +1,4 @@
-import { begin } from '../shared/under-way.ts';
+import { markUnderWay } from '../shared/under-way.ts';
 import { whileBusy } from './busy-button.ts';
 
 type Entry = HTMLInputElement | HTMLTextAreaElement;
@@ -13,7 +13,7 @@ const MOVES_ON = ['Tab', 'Escape', 'F6'];
  * be lost, or end up in the next entry. The fields keep the focus.
  */
 export async function whileLocked<Answer>(form: HTMLElement, send: () => Answer): Promise<Awaited<Answer>> {
-  const letGo = holdFields(form);
+  const letGo = lockFields(form);
   try {
     return await send();
   } finally {
@@ -22,12 +22,12 @@ export async function whileLocked<Answer>(form: HTMLElement, send: () => Answer)
 }
 
 /** Locks the fields of a form until the returned function is called. */
-export function holdFields(form: HTMLElement): () => void {
+export function lockFields(form: HTMLElement): () => void {
   const entries = [...form.querySelectorAll<Entry>('input, textarea')].filter(({ readOnly }) => !readOnly);
   for (const entry of entries) entry.readOnly = true;
   const events = ['mousedown', 'click', 'keydown'];
   for (const type of events) form.addEventListener(type, keepChoice, true);
-  const answered = begin(form, { isSent: true });
+  const answered = markUnderWay(form, { isSent: true });
   return () => {
     for (const type of events) form.removeEventListener(type, keepChoice, true);
     for (const entry of entries) entry.readOnly = false;

@@ -6,7 +6,7 @@ import { t, tf } from '../../../words/lookup.ts';
 import { messageTime } from '../../../words/relative-time.ts';
 import { followPresses, pressBefore } from './pressed-names.ts';
 
-export function startRepetition() {
+export function startRepeatQuestion() {
   followPresses();
   qv2.onUnanswered(async ({ sentAt }) => {
     void qv2.answerRepetition('heard');

@@ -6,7 +6,7 @@ import { openPanel } from '../../ground/layout/index.ts';
 import { state } from '../../ground/window-state.ts';
 
 /** Calls `open` once the roster was read. Until then the panel `key` shows that it is loading, or why that failed. */
-export function openWithTeam(key: WordKey, open: () => unknown) {
+export function openWithRoster(key: WordKey, open: () => unknown) {
   if (state.roster.read) return open();
   const { node, read } = panelRead({ name: key, content: null, load: readTeam, paint: open });
   openPanel(key).append(node);

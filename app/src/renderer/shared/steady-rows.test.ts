@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
-import { steadyRows, withPlaces } from './held-places.ts';
+import { steadyRows, withPlaces } from './steady-rows.ts';
 
 test('a row that has gone keeps its place, one that stays is the fresh one, and a new one comes last', () => {
   const row = (id: string, state = '') => ({ id, state });

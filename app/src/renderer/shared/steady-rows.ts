@@ -16,7 +16,7 @@ export function withPlaces<Row>(before: readonly Row[], now: readonly Row[], key
   return { rows: [...rows, ...left.values()], gone };
 }
 
-export interface HeldPlaces {
+export interface SteadyRows {
   /** Draws the list now, or after the click that is under way. */
   draw(): void;
   /** The rows that `list`, an element within the place, should show. They are recognised by `data-id`. */
@@ -28,7 +28,7 @@ export interface HeldPlaces {
 }
 
 /** For lists drawn without React. Draw them only through the returned `draw`. React lists have `useHeldPlaces`. */
-export function steadyRows(place: HTMLElement, drawList: () => void): HeldPlaces {
+export function steadyRows(place: HTMLElement, drawList: () => void): SteadyRows {
   /** True from a click until the pointer leaves the place. */
   let isHeld = false;
   let isPressing = false;
