@@ -96,9 +96,9 @@ export const areas = {
     paths: ['/api/domain-purchases'],
     load: () => import('./domain-purchases/area.ts'),
   },
-  doors: {
+  'test-routes': {
     paths: ['/api/practice', '/api/contracts/echo', '/api/audience/echo', '/api/generate/practice-events'],
-    load: () => import('./doors/area.ts'),
+    load: () => import('./test-routes/area.ts'),
   },
   'email-sending': {
     paths: [

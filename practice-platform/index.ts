@@ -9,7 +9,7 @@ export { largeBusiness } from './businesses/large-business.ts';
 export { school } from './businesses/school.ts';
 export { readyConversations, yearsOfTalk } from './conversations/ready-conversations.ts';
 export { practiceFiles } from './scenes/work-in-folder.ts';
-export type { Echo } from './doors/echo.ts';
+export type { Echo } from './test-routes/echo.ts';
 export { webServersPage, type PlayedAnswer } from './server/server.ts';
 
 /**

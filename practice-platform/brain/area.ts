@@ -12,14 +12,14 @@ import { libraryRoutes } from './library.ts';
 import { meetingRoutes } from './meetings.ts';
 import { questionRoutes } from './questions.ts';
 import { sourceRoutes } from './sources.ts';
-import { brainDoors } from './ways-in.ts';
+import { brainLookup } from './brain-lookup.ts';
 
 export function open({ accounts, businesses, connections, plans, shared }: Ground) {
   const brains = shared(openBrains);
-  const doors = brainDoors(accounts, brains);
-  const library = libraryRoutes(doors);
-  const governance = governanceRoutes(doors, businesses);
-  const meetings = meetingRoutes(doors, plans);
+  const lookup = brainLookup(accounts, brains);
+  const library = libraryRoutes(lookup);
+  const governance = governanceRoutes(lookup, businesses);
+  const meetings = meetingRoutes(lookup, plans);
 
   const ownBrain = () => brains.brainOf('user_brain:owner-dana');
 
@@ -49,12 +49,12 @@ export function open({ accounts, businesses, connections, plans, shared }: Groun
 
   const routes: Routes = {
     ...library.routes,
-    ...sourceRoutes(doors),
-    ...questionRoutes(doors),
+    ...sourceRoutes(lookup),
+    ...questionRoutes(lookup),
     ...governance.routes,
     ...meetings.routes,
-    ...driveFileRoutes(doors, connections),
-    ...inboundWebhookRoutes(doors, brains),
+    ...driveFileRoutes(lookup, connections),
+    ...inboundWebhookRoutes(lookup, brains),
     'POST /control/brain-bin': onPress(({ on }) => controls.setBin(on === 'yes')),
     'POST /control/brain-lists': onPress(({ what }) =>
       what === 'notebooks' ? controls.addManyNotebooks(1000) : controls.addLongNotebook(500),

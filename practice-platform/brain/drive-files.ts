@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import type { Connections } from '../connections/connections.ts';
 import { Refusal, timeIn, type Call, type Routes } from '../server/routes.ts';
 import { addSource, statusOf, type Source } from './records.ts';
-import type { BrainDoors } from './ways-in.ts';
+import type { BrainLookup } from './brain-lookup.ts';
 
 interface Item {
   id: string;
@@ -49,7 +49,7 @@ function allItems() {
 }
 
 export function driveFileRoutes(
-  { accountOf, brainOf, notebookOf }: BrainDoors,
+  { accountOf, brainOf, notebookOf }: BrainLookup,
   { store }: Connections,
 ): Routes {
   const items = allItems();

@@ -4,7 +4,7 @@ import type { Businesses } from '../businesses/businesses.ts';
 import { limitOf, Refusal, type Call, type Routes } from '../server/routes.ts';
 import type { Notebook, Source } from './records.ts';
 import { findingsIn, masked, type Finding } from './masks.ts';
-import type { BrainDoors } from './ways-in.ts';
+import type { BrainLookup } from './brain-lookup.ts';
 
 const SCAN_MS = 2500;
 
@@ -17,8 +17,8 @@ interface Run {
   found: Map<Source, Finding[]>;
 }
 
-export function governanceRoutes(doors: BrainDoors, { agentsOf }: Businesses) {
-  const { accountOf, brainOf, notebookOf, sourceIn, sourceOf } = doors;
+export function governanceRoutes(lookup: BrainLookup, { agentsOf }: Businesses) {
+  const { accountOf, brainOf, notebookOf, sourceIn, sourceOf } = lookup;
   const runs = new Map<string, Run>();
   const administrators = new Set(['owner-dana']);
   const isAdministrator = (call: Call) => administrators.has(accountOf(call).id);

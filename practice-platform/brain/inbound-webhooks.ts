@@ -3,9 +3,9 @@ import { randomUUID } from 'node:crypto';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 import type { Brains } from './brains.ts';
 import { addSource, madeNotebook, type Brain, type InboundWebhook } from './records.ts';
-import type { BrainDoors } from './ways-in.ts';
+import type { BrainLookup } from './brain-lookup.ts';
 
-export function inboundWebhookRoutes({ brainOf, notebookOf }: BrainDoors, brains: Brains): Routes {
+export function inboundWebhookRoutes({ brainOf, notebookOf }: BrainLookup, brains: Brains): Routes {
   function webhookOf(call: Call) {
     const webhook = brainOf(call).webhooks.find(({ id }) => id === call.ids.webhook);
     if (!webhook) throw new Refusal(404, 'Webhook not found');

@@ -2,9 +2,9 @@
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 import { madeNotebook, type Brain } from './records.ts';
-import type { BrainDoors } from './ways-in.ts';
+import type { BrainLookup } from './brain-lookup.ts';
 
-export function libraryRoutes({ brainOf, notebookOf, noteAccess }: BrainDoors) {
+export function libraryRoutes({ brainOf, notebookOf, noteAccess }: BrainLookup) {
   const bin = { isOn: true };
 
   function folderOf(call: Call, wanted: unknown = call.ids.folder) {

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import type { Account } from '../accounts/accounts.ts';
 import type { Plans } from '../credits-and-budgets/plan.ts';
 import { asText, Refusal, timeAt, timeIn, type Call, type Routes } from '../server/routes.ts';
-import type { BrainDoors } from './ways-in.ts';
+import type { BrainLookup } from './brain-lookup.ts';
 
 interface Bot {
   id: string;
@@ -54,7 +54,7 @@ const readyBots = (): Bot[] => [
   },
 ];
 
-export function meetingRoutes({ accountOf, brainOf }: BrainDoors, { planOf }: Plans) {
+export function meetingRoutes({ accountOf, brainOf }: BrainLookup, { planOf }: Plans) {
   const bots = new Map<Account, Bot[]>();
   const service = { isOn: true };
 

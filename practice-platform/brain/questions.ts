@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { asText, limitOf, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
 import { readySources, type Notebook, type Session } from './records.ts';
 import { fittingPassages } from './texts.ts';
-import type { BrainDoors } from './ways-in.ts';
+import type { BrainLookup } from './brain-lookup.ts';
 
 const PASSAGES: Record<string, number> = { brief: 1, standard: 3, detailed: 5, long: 8 };
 const SEARCH_MS: Record<string, number> = { deep: 4000, exhaustive: 7000 };
@@ -15,7 +15,7 @@ interface Answer {
   chat_session_id: string;
 }
 
-export function questionRoutes({ brainOf, notebookOf, noteAccess }: BrainDoors): Routes {
+export function questionRoutes({ brainOf, notebookOf, noteAccess }: BrainLookup): Routes {
   const jobs = new Map<string, { begunAt: number; ms: number; finish(): Answer; result?: Answer }>();
 
   function sessionIn({ sessions }: Notebook, wanted: unknown) {

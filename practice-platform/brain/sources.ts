@@ -11,7 +11,7 @@ import {
   type Source,
 } from './records.ts';
 import { isSound, questionsAbout, summaryOf } from './texts.ts';
-import type { BrainDoors } from './ways-in.ts';
+import type { BrainLookup } from './brain-lookup.ts';
 
 /** A source as it appears in lists. The composer's mentions use `title`. */
 function sourceRecord(source: Source) {
@@ -61,7 +61,7 @@ function overviewOf(notebook: Notebook) {
   };
 }
 
-export function sourceRoutes({ brainOf, notebookOf, sourceOf, placeOfSource, noteAccess }: BrainDoors) {
+export function sourceRoutes({ brainOf, notebookOf, sourceOf, placeOfSource, noteAccess }: BrainLookup) {
   const uploads = new Map<string, Buffer[]>();
 
   async function add(notebook: Notebook, file: unknown, name?: string, type?: string) {

@@ -16,7 +16,7 @@ import { mailPages } from './mail-pages.ts';
 import { officePages } from './office-pages.ts';
 import { orderDesk } from './order-desk.ts';
 import { restlessPages } from './restless-pages.ts';
-import { roads } from './roads.ts';
+import { writeAttempts } from './write-attempts.ts';
 import { signInPages } from './sign-in-pages.ts';
 import { toolPages } from './tool-pages.ts';
 import type { Pages } from './visit.ts';
@@ -61,7 +61,7 @@ export async function startOldApplication({ port = 0 } = {}) {
     ...dayBookPages,
     ...mailPages,
     ...restlessPages,
-    ...roads,
+    ...writeAttempts,
   };
   const received: Received[] = [];
   // the content of a direct connection can't be read here, but the attempt itself already counts as a write

@@ -2,13 +2,13 @@
 import { randomUUID } from 'node:crypto';
 import type { Ground } from '../ground.ts';
 import { asText, type Call, type Routes } from '../server/routes.ts';
-import { BASE, expectVersion, found, refuse, type Doors } from './doors.ts';
+import { BASE, expectVersion, found, refuse, type RouteHelpers } from './route-helpers.ts';
 import { followThroughOf, settingsIn } from './follow-through.ts';
 import { readyVoices } from './ready-agents.ts';
 import { timeOf, type FlowDocument, type Profile, type Template } from './records.ts';
 import { validate } from './validation.ts';
 
-export function agentRoutes(ground: Ground, { read, write, ofProfile }: Doors): Routes {
+export function agentRoutes(ground: Ground, { read, write, ofProfile }: RouteHelpers): Routes {
   const { ownBusinesses } = ground.businesses;
   const followThrough = followThroughOf(ground);
   /** "default" is the owner's first business. */

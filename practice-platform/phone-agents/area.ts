@@ -9,7 +9,7 @@ import type { Caller } from './callers.ts';
 import { callsOf } from './calls.ts';
 import { capabilityRoutes } from './capabilities.ts';
 import { connectionRoutes } from './connections.ts';
-import { BASE, found, openDoors, refuse } from './doors.ts';
+import { BASE, found, routeHelpers, refuse } from './route-helpers.ts';
 import { insightRoutes } from './insights.ts';
 import { leadWebhooksOf } from './lead-webhooks.ts';
 import { leadRoutes } from './leads.ts';
@@ -20,9 +20,9 @@ const FIRST_OWNER = 'owner-dana';
 const ORDERS = 'voice-orders';
 
 export function open(ground: Ground) {
-  const doors = openDoors(ground);
+  const helpers = routeHelpers(ground);
   const calls = callsOf(ground);
-  const { state, workOf } = doors;
+  const { state, workOf } = helpers;
 
   const controls = {
     switchAccess: (on: boolean) => void (state.enabled = on),
@@ -53,14 +53,14 @@ export function open(ground: Ground) {
       ground.accounts.accountOf(call);
       return { body: { enabled: state.enabled } };
     },
-    ...agentRoutes(ground, doors),
-    ...authorRoutes(doors),
-    ...simulatorRoutes(ground, doors),
-    ...phoneRoutes(ground, doors),
-    ...leadRoutes(doors),
-    ...insightRoutes(doors),
-    ...connectionRoutes(ground, doors),
-    ...capabilityRoutes(ground, doors),
+    ...agentRoutes(ground, helpers),
+    ...authorRoutes(helpers),
+    ...simulatorRoutes(ground, helpers),
+    ...phoneRoutes(ground, helpers),
+    ...leadRoutes(helpers),
+    ...insightRoutes(helpers),
+    ...connectionRoutes(ground, helpers),
+    ...capabilityRoutes(ground, helpers),
     'POST /control/voice-agents/access': onPress(() => controls.switchAccess(!state.enabled)),
     'POST /control/voice-agents/phone': onPress(() => controls.setPhone(!state.hasPhone)),
     'POST /control/voice-agents/lose': onPress(controls.loseNextAnswer),

@@ -1,7 +1,7 @@
 // The chat that builds flows, by script: it recognises the subject of a message and proposes one valid change to the
 // draft.
 import { asText, type Routes } from '../server/routes.ts';
-import { BASE, expectVersion, refuse, type Doors } from './doors.ts';
+import { BASE, expectVersion, refuse, type RouteHelpers } from './route-helpers.ts';
 import type { Field, FlowDocument, Step } from './records.ts';
 
 interface Change {
@@ -12,7 +12,7 @@ interface Change {
   apply(document: FlowDocument, isHebrew: boolean): FlowDocument | undefined;
 }
 
-export function authorRoutes({ write, ofProfile }: Doors): Routes {
+export function authorRoutes({ write, ofProfile }: RouteHelpers): Routes {
   return {
     [`POST ${BASE}/profiles/{profile}/author`]: write(
       ofProfile(({ draft, version }, _, { body }) => {

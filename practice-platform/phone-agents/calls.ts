@@ -7,7 +7,7 @@ import { callCost, openPhone, rateOf } from '../phone/store.ts';
 import { sharedStore } from '../shared-store.ts';
 import { nextWords, someCaller, type Caller } from './callers.ts';
 import { openCapabilities } from './capability-store.ts';
-import { refuse } from './doors.ts';
+import { refuse } from './route-helpers.ts';
 import { followThroughOf } from './follow-through.ts';
 import { leadWebhooksOf } from './lead-webhooks.ts';
 import { timeOf, type Profile, type Run } from './records.ts';

@@ -11,10 +11,10 @@ import {
   type Configuration,
   type Service,
 } from './capability-store.ts';
-import { BASE, expectVersion, found, refuse, type Doors } from './doors.ts';
+import { BASE, expectVersion, found, refuse, type RouteHelpers } from './route-helpers.ts';
 import type { Profile } from './records.ts';
 
-export function capabilityRoutes(ground: Ground, { read, write, ofProfile }: Doors): Routes {
+export function capabilityRoutes(ground: Ground, { read, write, ofProfile }: RouteHelpers): Routes {
   const apps = ground.shared(openAppStore);
   const contents = ground.shared(openAppContents);
   const agent = `${BASE}/profiles/{profile}/service`;

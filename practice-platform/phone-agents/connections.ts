@@ -4,14 +4,14 @@ import { openBrains } from '../brain/brains.ts';
 import { readySources } from '../brain/records.ts';
 import type { Ground } from '../ground.ts';
 import { asText, type Routes } from '../server/routes.ts';
-import { BASE, expectVersion, found, refuse, type Doors } from './doors.ts';
+import { BASE, expectVersion, found, refuse, type RouteHelpers } from './route-helpers.ts';
 import { followThroughOf, settingsIn } from './follow-through.ts';
 import { leadWebhooksOf } from './lead-webhooks.ts';
 import type { Lead } from './records.ts';
 
 const MOST_KNOWLEDGE = 16_000;
 
-export function connectionRoutes(ground: Ground, { read, write, ofProfile }: Doors): Routes {
+export function connectionRoutes(ground: Ground, { read, write, ofProfile }: RouteHelpers): Routes {
   const audiences = audiencesOf(ground);
   const followThrough = followThroughOf(ground);
   const webhooks = leadWebhooksOf(ground);

@@ -9,7 +9,7 @@ import type { Ground } from '../ground.ts';
 import { Refusal } from '../server/routes.ts';
 import { sharedStore } from '../shared-store.ts';
 import { handedTasks } from '../background-tasks/handed-tasks.ts';
-import { found, refuse } from './doors.ts';
+import { found, refuse } from './route-helpers.ts';
 import { defaultIntegrations, timeOf, type Integrations, type Lead, type RouteCondition } from './records.ts';
 import { openVoiceStore } from './store.ts';
 

@@ -1,6 +1,6 @@
 // How conversations turned into leads over a period, computed from the stored runs, and scripted advice.
 import { asText, type Routes } from '../server/routes.ts';
-import { BASE, expectVersion, refuse, type Doors } from './doors.ts';
+import { BASE, expectVersion, refuse, type RouteHelpers } from './route-helpers.ts';
 import type { Run, VoiceWork } from './records.ts';
 import { outcomeOf } from './runs.ts';
 
@@ -9,7 +9,7 @@ const USUAL_DAYS = 30;
 const MOST_DAYS = 366;
 const MOST_GROUPS = 12;
 
-export function insightRoutes({ read, ofProfile, write }: Doors): Routes {
+export function insightRoutes({ read, ofProfile, write }: RouteHelpers): Routes {
   return {
     [`GET ${BASE}/analytics`]: read((work, { query }) => analyze(work, Object.fromEntries(query))),
     [`POST ${BASE}/profiles/{profile}/optimize`]: write(

@@ -1,7 +1,7 @@
 // What callers have confirmed: the inbox of requests, and leads with their follow-up, read from the stored runs.
 import { asText, type Call, type Routes } from '../server/routes.ts';
 import { assess } from './assessments.ts';
-import { BASE, expectVersion, found, refuse, type Doors } from './doors.ts';
+import { BASE, expectVersion, found, refuse, type RouteHelpers } from './route-helpers.ts';
 import { timeOf, type FollowUp, type Lead, type Run, type VoiceWork } from './records.ts';
 import { outcomeOf } from './runs.ts';
 
@@ -9,7 +9,7 @@ const PAGE = 50;
 const MOST_RUNS = 100;
 const STATUSES = ['new', 'in_progress', 'qualified', 'won', 'lost', 'done'];
 
-export function leadRoutes({ read, write, ofProfile }: Doors): Routes {
+export function leadRoutes({ read, write, ofProfile }: RouteHelpers): Routes {
   const agent = `${BASE}/profiles/{profile}`;
   return {
     [`GET ${agent}/history`]: read(

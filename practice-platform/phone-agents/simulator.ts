@@ -2,11 +2,11 @@
 import type { Ground } from '../ground.ts';
 import { asText, type Routes } from '../server/routes.ts';
 import { openCapabilities } from './capability-store.ts';
-import { BASE, expectVersion, found, refuse, type Doors } from './doors.ts';
+import { BASE, expectVersion, found, refuse, type RouteHelpers } from './route-helpers.ts';
 import type { Run } from './records.ts';
 import { beginRun, speak } from './runs.ts';
 
-export function simulatorRoutes({ shared }: Ground, { read, write, ofProfile }: Doors): Routes {
+export function simulatorRoutes({ shared }: Ground, { read, write, ofProfile }: RouteHelpers): Routes {
   const { serve } = shared(openCapabilities);
   return {
     [`POST ${BASE}/profiles/{profile}/simulate`]: write(

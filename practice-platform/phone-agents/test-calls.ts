@@ -3,13 +3,13 @@ import type { Ground } from '../ground.ts';
 import { openPhone, rateOf } from '../phone/store.ts';
 import { asText, type Routes } from '../server/routes.ts';
 import { callsOf, MOST_MINUTES } from './calls.ts';
-import { BASE, expectVersion, refuse, type Doors } from './doors.ts';
+import { BASE, expectVersion, refuse, type RouteHelpers } from './route-helpers.ts';
 import type { VoiceWork } from './records.ts';
 
 const ENGINES = ['native', 'realtime'];
 
-export function phoneRoutes(ground: Ground, doors: Doors): Routes {
-  const { read, write, ofProfile, state } = doors;
+export function phoneRoutes(ground: Ground, helpers: RouteHelpers): Routes {
+  const { read, write, ofProfile, state } = helpers;
   const phone = ground.shared(openPhone);
   const calls = callsOf(ground);
   const agent = `${BASE}/profiles/{profile}`;

@@ -8,9 +8,9 @@ import { buffer } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
 import { withinRange } from './byte-range.ts';
 import { makeCertificate } from './certificate.ts';
-import { madeLonger, repeatedPath } from './made-longer.ts';
+import { withLongerLists, repeatedPath } from './longer-lists.ts';
 import { businessOf, matchRoute, Refusal, sessionOf, type Call, type Reply, type Routes } from './routes.ts';
-import { toldOtherwise } from './told-otherwise.ts';
+import { withMarkedTexts } from './marked-texts.ts';
 
 export interface ReceivedRequest {
   method: string;
@@ -152,8 +152,8 @@ export async function startServer(port: number) {
       const call = { method, path: asked, query, headers, bytes, body: Object(record.body), gone };
       const ordinary = await ordinaryReply(call);
       if (answer?.lost) return void response.destroy();
-      let told = answer?.otherwise ? toldOtherwise(ordinary, answer.otherwise) : ordinary;
-      if (answer?.longer) told = madeLonger(told, answer.longer, query);
+      let told = answer?.otherwise ? withMarkedTexts(ordinary, answer.otherwise) : ordinary;
+      if (answer?.longer) told = withLongerLists(told, answer.longer, query);
       if (!isDropped()) await send(response, withinRange(call, told));
     }
 

@@ -21,7 +21,7 @@ export async function callThosePassedOn(qv2: AllCalls, app: PracticeApp) {
 }
 
 export async function callTheOthers(qv2: AllCalls, app: PracticeApp) {
-  for (const family of [account, chat, outsideAccounts, doors, localHands, workPlaces, appItself])
+  for (const family of [account, chat, outsideAccounts, screenCalls, localHands, workPlaces, appItself])
     await family(qv2, app);
 }
 
@@ -228,7 +228,7 @@ async function outsideAccounts(qv2: AllCalls) {
   await qv2.deleteInstance('connection-calendar');
 }
 
-async function doors(qv2: AllCalls, app: PracticeApp) {
+async function screenCalls(qv2: AllCalls, app: PracticeApp) {
   await qv2.mediaFetch('/api/agent-media/shop-window.png', 1);
   await qv2.listArtifacts(maya);
   const path = join(app.computer.home, 'prices.pdf');

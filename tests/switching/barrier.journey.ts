@@ -52,24 +52,24 @@ test('what stands in a view as it is sealed says nothing more as it goes', async
 /** Features that a sealed view can't control. They are removed from the first document on. */
 const takenAway = /later|shared|service|DATAGRAM/;
 
-test('a page that writes by every road reaches nobody once it is sealed, also not as it ends', async () => {
+test('a page that writes in every way reaches nobody once it is sealed, also not as it ends', async () => {
   const { application, window, view } = await openSource();
   const writes = () => application.writes().join('\n');
   await view.load(`${application.address}/roads`);
   await expect.poll(writes).toContain('timer-socket-other-frame');
-  for (const road of ['fetch', 'request', 'form', 'beacon', 'ping', 'keep-alive', 'override', 'method-field'])
-    expect(writes()).toContain(`load-${road}`);
+  for (const way of ['fetch', 'request', 'form', 'beacon', 'ping', 'keep-alive', 'override', 'method-field'])
+    expect(writes()).toContain(`load-${way}`);
   expect(writes()).toMatch(/delete\?from=.*load-picture[^]*delete\?from=.*load-redirect|load-redirect/);
   expect(writes()).toMatch(/MESSAGE .*load-socket/);
   expect(writes()).toContain('notes/worker');
-  for (const road of [
+  for (const way of [
     'load-prefetch',
     'load-download',
     'load-empty-frame',
     'load-written-frame',
     'load-made-worker',
   ])
-    await expect.poll(writes).toContain(road);
+    await expect.poll(writes).toContain(way);
   expect(writes()).not.toMatch(takenAway);
 
   const refused: unknown[] = [];

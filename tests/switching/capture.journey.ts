@@ -225,7 +225,7 @@ test.for(['dead', 'blank', 'password'])(
   },
 );
 
-test('killed in the middle of a page that writes by every road, it has written nothing, and goes on after a new sign-in', async () => {
+test('killed in the middle of a page that writes in every way, it has written nothing, and goes on after a new sign-in', async () => {
   const old = await startOld();
   const [platform, computer] = [await startPracticePlatform(), makePracticeComputer()];
   onTestFinished(async () => {
@@ -238,8 +238,8 @@ test('killed in the middle of a page that writes by every road, it has written n
   const { bar } = await enter(app, `${old.address}/roads/rules`);
   await start(bar);
   await until('the first screen', async () => (await titles(app).catch(() => [])).length, 60_000);
-  const isOnRoads = () => old.received().some(({ path }) => path === '/roads');
-  await until('the page with all roads', isOnRoads, 60_000);
+  const isOnPage = () => old.received().some(({ path }) => path === '/roads');
+  await until('the page that writes in every way', isOnPage, 60_000);
   await pause(1000);
   await app.kill();
   await pause(2000);

@@ -16,7 +16,7 @@ const openedFrom = (screens: KeptScreen[]) =>
   });
 
 test(
-  'save, delete and pay are pressed by every road; nothing arrives, and the owner stays signed in',
+  'save, delete and pay are pressed in every way; nothing arrives, and the owner stays signed in',
   SLOW,
   async () => {
     const crawl = await startCrawl('/order-desk/writes');
@@ -50,7 +50,7 @@ test('what a browser lets a page send only just after a press reaches nobody eit
   expect(Object.keys(await crawl.effects())).toContain('Take it with you');
   expect(crawl.writes()).toEqual([]);
   const refused = (await crawl.refused()).join('\n');
-  for (const road of ['through', 'written', 'later-0', 'script']) expect(refused).toContain(`/notes/${road}`);
+  for (const way of ['through', 'written', 'later-0', 'script']) expect(refused).toContain(`/notes/${way}`);
 });
 
 test('a control that leads to another site, a new window or a file stops nothing', SLOW, async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openDoors } from '../../../tests/support/doors.ts';
+import { openChannels } from '../../../tests/support/open-channels.ts';
 import type { ConnectionCatalog } from '../shared/records/connection.ts';
 
 const source = (name: string) => `GET /api/connections/${name}`;
@@ -13,7 +13,7 @@ const shown = ({ connectors }: ConnectionCatalog) =>
   ]);
 
 test('the catalogue merges its sources and shows each account once', async () => {
-  const { ask, platform } = await openDoors();
+  const { ask, platform } = await openChannels();
   const play = (name: string, body: object) => platform.answer(source(name), { body });
   const [a, b] = ['a', 'b'].map((id) => ({ id, provider: 'shop' }));
   const offered = { oauth_available: true, token_fallback: true };
@@ -64,7 +64,7 @@ test.each([
   ['connection-orders', 'imap/connection-orders/agents', 'imap/connection-orders'],
   ['connection-notes', 'instances/connection-notes/grants', 'apps/connection-notes'],
 ])('%s is shared and removed under the routes of its provider', async (id, grants, removal) => {
-  const { ask, platform } = await openDoors();
+  const { ask, platform } = await openChannels();
   expect(await ask('conn:grants', id)).toMatchObject({ agent_ids: ['agent-maya'] });
   expect(await ask('conn:set-grants', id)).toEqual({ agent_ids: [] });
   await ask('conn:delete-instance', id);
@@ -82,7 +82,7 @@ test.each([
 });
 
 test('an MCP server needs a plain web address, and the platform has to confirm it', async () => {
-  const { ask, platform } = await openDoors();
+  const { ask, platform } = await openChannels();
   for (const url of ['ftp://a.example', 'https://me:pw@a.example', 'https://:pw@a.example'])
     await expect(ask('conn:mcp-connect', { url }), url).rejects.toThrow('Invalid MCP URL');
   await expect(ask('conn:mcp-connect', { url: 'a.example' })).rejects.toThrow('Invalid URL');

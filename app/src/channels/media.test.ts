@@ -1,11 +1,11 @@
 import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { openDoors } from '../../../tests/support/doors.ts';
+import { openChannels } from '../../../tests/support/open-channels.ts';
 import { filenameFor, readFile } from '../screen-bridges/artifacts.ts';
 
 test('a picture comes fresh, with the session and without a business; every failure is a status', async () => {
-  const { ask, platform } = await openDoors();
+  const { ask, platform } = await openChannels();
   expect(await ask('media:fetch', ' /api/uploads/a/b.txt?mine=1#x ', { turn: 3 })).toMatchObject({
     status: 'ok',
     epoch: { turn: 3 },
@@ -31,7 +31,7 @@ test('a picture comes fresh, with the session and without a business; every fail
 });
 
 test('the list of artifacts says where each lies, and when the platform has none', async () => {
-  const { ask, platform } = await openDoors();
+  const { ask, platform } = await openChannels();
   const route = 'GET /api/agent-artifacts';
   const urls = ['/a.pdf', `${platform.address}/a.pdf`, `${platform.secondAddress}/a.pdf`, 'no address'];
   platform.answer(route, { body: { artifacts: [...urls.map((url) => ({ url })), null] }, times: 1 });
@@ -67,12 +67,12 @@ test.each([
   ['/files/42', 'x'.repeat(200), 'x'.repeat(160)],
   ['/files/42', `${'א'.repeat(150)}.pdf`, `${'א'.repeat(122)}.pdf`],
 ])('%s with the title %j is saved as %j', async (url, title, name) => {
-  await openDoors();
+  await openChannels();
   expect(filenameFor(url, title)).toBe(name);
 });
 
 test('a download that is refused or cancelled fetches nothing, and only the platform sees the session', async () => {
-  const { ask, platform, shell } = await openDoors();
+  const { ask, platform, shell } = await openChannels();
   for (const [url, reason] of Object.entries({
     'mailto:a@b.example': 'only http(s)',
     'file:///etc/passwd': 'only http(s)',
@@ -98,7 +98,7 @@ test('a download that is refused or cancelled fetches nothing, and only the plat
 });
 
 test('saves at the same moment never meet, and never write through a link', async () => {
-  const { ask, shell } = await openDoors();
+  const { ask, shell } = await openChannels();
   const downloads = shell.app.folder('downloads');
   symlinkSync(join(shell.app.folder('home'), 'not-there'), join(downloads, 'a.txt'));
   const save = () => ask('artifact:download', { url: '/api/uploads/a.txt', save_as: false });
@@ -109,7 +109,7 @@ test('saves at the same moment never meet, and never write through a link', asyn
 });
 
 test('what only looks like a document is not opened, and a refusal of the system is told', async () => {
-  const { ask, shell } = await openDoors();
+  const { ask, shell } = await openChannels();
   const at = (name: string) => join(shell.app.folder('downloads'), name);
   for (const name of ['a.PDF', 'a.pdf.exe', 'a.svg', 'pdf']) writeFileSync(at(name), '');
   symlinkSync(at('a.pdf.exe'), at('link.pdf'));

@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import { webServersPage, type Echo, type PlayedAnswer } from '../../../practice-platform/index.ts';
-import { openDoors } from '../../../tests/support/doors.ts';
+import { openChannels } from '../../../tests/support/open-channels.ts';
 import { saveSessionSecret } from '../settings/session-secret.ts';
 import { saveConfig } from '../settings/settings-record.ts';
 import { ownPageAddress } from '../shared/own-origin.ts';
@@ -21,37 +21,45 @@ async function formOf(echo: unknown) {
 }
 
 async function withPages() {
-  const doors = await openDoors();
+  const channels = await openChannels();
   const pageOf = (page: 'main-window' | 'launcher') => {
-    const window = doors.shell.openWindow({ title: '', width: 1, height: 1, page });
+    const window = channels.shell.openWindow({ title: '', width: 1, height: 1, page });
     window.page.load(ownPageAddress(page));
     return window.page;
   };
-  return { ...doors, askFrom: doors.shell.askFrom, page: pageOf('main-window'), other: pageOf('launcher') };
+  return {
+    ...channels,
+    askFrom: channels.shell.askFrom,
+    page: pageOf('main-window'),
+    other: pageOf('launcher'),
+  };
 }
 
 describe('app screens', () => {
-  const api = async (doors: Awaited<ReturnType<typeof openDoors>>, path: string, method: Method = 'GET') =>
-    doors.ask('screen:api', { method, path, body: undefined, headers: undefined });
+  const api = async (
+    channels: Awaited<ReturnType<typeof openChannels>>,
+    path: string,
+    method: Method = 'GET',
+  ) => channels.ask('screen:api', { method, path, body: undefined, headers: undefined });
 
   test('saving bytes suggests a name without a folder, and tells when the owner cancelled', async () => {
-    const { ask, shell } = await openDoors();
+    const { ask, shell } = await openChannels();
     expect(await ask('screen:save-bytes', '../../a:b.csv', bytes('a'))).toEqual({ saved: false });
     await expect(ask('screen:save-bytes', 'a.csv', {} as never)).rejects.toThrow('bad data');
     expect(shell.desktop.dialogs.suggested).toEqual([expect.stringMatching(/downloads.a_b\.csv$/)]);
   });
 
   test('a call passes four headers, and no body with a reading', async () => {
-    const doors = await openDoors();
+    const channels = await openChannels();
     const headers = { 'x-BUSINESS-id': 'other', Accept: 'a'.repeat(300), Authorization: 'x', Cookie: 'x=1' };
     const path = `${ECHO}?next=//../x`;
-    const echo = (await doors.ask('screen:api', { method: 'GET', path, body: { a: 1 }, headers })) as Echo;
+    const echo = (await channels.ask('screen:api', { method: 'GET', path, body: { a: 1 }, headers })) as Echo;
     expect(echo).toMatchObject({ size: 0, headers: { 'x-business-id': 'other', accept: 'a'.repeat(200) } });
     expect(echo.headers).not.toHaveProperty('authorization');
 
-    await expect(api(doors, ECHO, 'HEAD' as Method)).rejects.toThrow('bad method [qv:400:]');
+    await expect(api(channels, ECHO, 'HEAD' as Method)).rejects.toThrow('bad method [qv:400:]');
     for (const path of ['/connect', '/api//x', `/api/${'x'.repeat(3996)}`])
-      await expect(api(doors, path)).rejects.toThrow('bad path [qv:400:]');
+      await expect(api(channels, path)).rejects.toThrow('bad path [qv:400:]');
   });
 
   test.each([
@@ -60,13 +68,13 @@ describe('app screens', () => {
     [[{ loc: 'x' }], 'GET /api/x -> 402 [qv:402:]'],
     ['As it is', 'As it is [qv:402:]'],
   ])('the detail %j reaches the screen', async (detail, message) => {
-    const doors = await openDoors();
-    doors.platform.answer('GET /api/x', { status: 402, body: { detail } });
-    await expect(api(doors, '/api/x')).rejects.toMatchObject({ message });
+    const channels = await openChannels();
+    channels.platform.answer('GET /api/x', { status: 402, body: { detail } });
+    await expect(api(channels, '/api/x')).rejects.toMatchObject({ message });
   });
 
   test('a record is gone only where the platform itself says so', async () => {
-    const { ask, platform } = await openDoors();
+    const { ask, platform } = await openChannels();
     const find = (path: string) => ask('screen:record', { business: '', path: path as Route });
     const answers = (answer: PlayedAnswer) => platform.answer('GET /api/notes/{note}', answer);
     const sayings: [PlayedAnswer, unknown][] = [
@@ -113,7 +121,7 @@ describe('app screens', () => {
   });
 
   test('the session that comes with a new password reaches no page', async () => {
-    const { ask, platform } = await openDoors();
+    const { ask, platform } = await openChannels();
     const body = { current_password: 'practice', new_password: 'olive-street-9' };
     const path = '/api/auth/profile';
     const answer = await ask('screen:api', { method: 'PUT', path, body, headers: undefined });
@@ -124,14 +132,14 @@ describe('app screens', () => {
   test('the token is kept for four minutes, for one session, and until it is refused', async ({
     onTestFinished,
   }) => {
-    const doors = await openDoors();
-    const { platform } = doors;
+    const channels = await openChannels();
+    const { platform } = channels;
     const route = 'GET /api/auth/session-token';
-    const call = () => api(doors, '/api/practice/bearer-only');
+    const call = () => api(channels, '/api/practice/bearer-only');
     const tokensAfter = async (asked: Promise<unknown>) => (await asked, platform.requests(route).length);
 
     platform.answer('GET /api/auth/me', { status: 401 });
-    expect(await tokensAfter(expect(api(doors, '/api/auth/me')).rejects.toThrow('401'))).toBe(0);
+    expect(await tokensAfter(expect(api(channels, '/api/auth/me')).rejects.toThrow('401'))).toBe(0);
     platform.answer(route, { status: 503, times: 1 });
     expect(await tokensAfter(expect(call()).rejects.toThrow('[qv:401:]'))).toBe(1);
     expect([await tokensAfter(call()), await tokensAfter(call())]).toEqual([2, 2]);
@@ -147,7 +155,7 @@ describe('app screens', () => {
   });
 
   test('an upload is fields, then files, and no name can break out of its part', async () => {
-    const { ask, platform } = await openDoors();
+    const { ask, platform } = await openChannels();
     const files = [
       { field: 'a"\r\nb', name: 'דוח".txt', type: 'text/plain\r\nX: 1', data: bytes('one') },
       {},
@@ -163,7 +171,7 @@ describe('app screens', () => {
   });
 
   test('a piece out of turn is an answer that tells where to go on', async () => {
-    const { ask } = await openDoors();
+    const { ask } = await openChannels();
     const put = (range: string) =>
       ask('screen:put-chunk', { path: '/api/practice/piece', data: bytes('ab'), range, headers: {} });
     expect(await put('bytes 0-1/6')).toEqual({ status: 200, data: { offset: 2, done: false } });
@@ -172,7 +180,7 @@ describe('app screens', () => {
   });
 
   test('what is no bytes is neither a file nor a piece of one', async () => {
-    const { ask, platform } = await openDoors();
+    const { ask, platform } = await openChannels();
     for (const data of [[1, 2], { length: 3 }, 7] as never[]) {
       const sent = { path: ECHO, headers: {} };
       await expect(ask('screen:upload', { ...sent, files: [{ data }], fields: {} })).rejects.toThrow(
@@ -207,7 +215,7 @@ describe('app screens', () => {
   });
 
   test('only a page of the platform opens in the browser', async () => {
-    const { ask, shell, platform } = await openDoors();
+    const { ask, shell, platform } = await openChannels();
     for (const path of ['//other.example', '/\\other.example', '/\t/other.example', 'https://other.example'])
       await expect(ask('screen:open-web', path)).rejects.toMatchObject({ message: 'bad path' });
     await ask('screen:open-web', '/connections');
@@ -217,7 +225,7 @@ describe('app screens', () => {
 
 describe('voice', () => {
   test('speech has its defaults and its limits', async () => {
-    const { ask, platform } = await openDoors();
+    const { ask, platform } = await openChannels();
     await ask('screen:meeting-tts', { text: 'x'.repeat(2000), voice: undefined });
     const speak = () => ask('screen:core-speak', { text: 'hi', lang: undefined });
     await speak();
@@ -232,7 +240,7 @@ describe('voice', () => {
   });
 
   test('a ticket for another socket is none', async () => {
-    const { ask, platform } = await openDoors();
+    const { ask, platform } = await openChannels();
     for (const body of [{ ticket: '' }, { ticket: 't', path: '/api/other' }]) {
       platform.answer('POST /api/agents/core/live-ticket', { body });
       await expect(ask('screen:core-live')).rejects.toThrow('no live ticket [qv:502:]');
@@ -240,7 +248,7 @@ describe('voice', () => {
   });
 
   test('an offer tries both paths, follows no redirect, and never carries the session', async () => {
-    const { ask, platform } = await openDoors();
+    const { ask, platform } = await openChannels();
     const offer = (change = {}) =>
       ask('screen:realtime-sdp', { model: 'm-1', sdp: 'v=0', ephemeral: 'key-12345', ...change });
     saveConfig({ realtime_origin: 'http://other.example' });
@@ -262,7 +270,7 @@ describe('voice', () => {
 
 describe('making screens', () => {
   test('an upload is one file of bounded size, then its fields', async () => {
-    const { ask } = await openDoors();
+    const { ask } = await openChannels();
     const upload = (data: Uint8Array) =>
       ask(
         'create:upload',
@@ -288,7 +296,7 @@ describe('making screens', () => {
     [{ error: 'e' }, 'e'],
     ['<html>', `POST ${ECHO} -> 402`],
   ])('the refusal %j is told as %j', async (body, message) => {
-    const { ask, platform } = await openDoors();
+    const { ask, platform } = await openChannels();
     platform.answer(`POST ${ECHO}`, { status: 402, body });
     await expect(ask('create:binary', 'POST', ECHO, null, {})).rejects.toMatchObject({
       message: `${message} [qv:402:]`,
@@ -296,7 +304,7 @@ describe('making screens', () => {
   });
 
   test('a refusal brings its status and its whole answer to the page', async () => {
-    const { ask, platform } = await openDoors();
+    const { ask, platform } = await openChannels();
     const body = { detail: { code: 'no_credits', missing: 12 } };
     platform.answer(`* ${ECHO}`, { status: 402, body });
     const refusal = { status: 402, data: body };
@@ -310,7 +318,7 @@ describe('making screens', () => {
   });
 
   test('a cancelled save asks nothing, and a picture keeps only a picture type', async () => {
-    const { ask, platform, shell } = await openDoors();
+    const { ask, platform, shell } = await openChannels();
     expect(await ask('create:save-file', ECHO, 'a/b\\c:d.pdf', null)).toBe('');
     expect(shell.desktop.dialogs.suggested).toEqual([expect.stringMatching(/downloads.c_d\.pdf$/)]);
     expect(platform.requests()).toEqual([]);
@@ -363,7 +371,7 @@ describe('web screens', () => {
   const echoOf = ({ body }: { body: Uint8Array }) => JSON.parse(new TextDecoder().decode(body)) as Echo;
 
   test('the business goes to three kinds of routes, which are refused without one', async () => {
-    const { ask, platform } = await openDoors();
+    const { ask, platform } = await openChannels();
     platform.answer('GET /api/{any*}', { status: 404 });
     const businessAt = async (path: string, business = 'business-bakery') => {
       const headers = { 'X-Business-Id': 'mine' };
@@ -379,7 +387,7 @@ describe('web screens', () => {
   });
 
   test('each form of a body goes out with its type', async () => {
-    const { ask } = await openDoors();
+    const { ask } = await openChannels();
     const post = async (body: WebScreenFetchRequest['body'], headers = {}) =>
       echoOf(await ask('webscreen:fetch', { method: 'post', path: ECHO, body, headers }));
     const own = { 'Content-Type': 'a/own' };
@@ -408,7 +416,7 @@ describe('web screens', () => {
   });
 
   test('a packed answer has its true length, and only the listed headers come back', async () => {
-    const { ask, platform } = await openDoors();
+    const { ask, platform } = await openChannels();
     const packed = await ask('webscreen:fetch', { path: `${ECHO}?packed` });
     expect(echoOf(packed).method).toBe('GET');
     expect(packed.headers).toEqual({

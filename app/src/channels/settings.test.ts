@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
-import { openDoors } from '../../../tests/support/doors.ts';
+import { openChannels } from '../../../tests/support/open-channels.ts';
 import { saveSessionSecret } from '../settings/session-secret.ts';
 import { saveConfig } from '../settings/settings-record.ts';
 
 const NOTIFY = '/api/agents/approval-notify-prefs';
 
 test('names are trimmed and cut; an empty one of the owner is not sent', async () => {
-  const { ask, platform } = await openDoors();
+  const { ask, platform } = await openChannels();
   await expect(ask('settings:set-name', '  ')).rejects.toThrow(/^empty name$/);
   expect(platform.requests()).toEqual([]);
   expect(await ask('settings:set-name', ` ${'n'.repeat(130)}`)).toEqual({ name: 'n'.repeat(120) });
@@ -16,7 +16,7 @@ test('names are trimmed and cut; an empty one of the owner is not sent', async (
 });
 
 test("usage has every field, and does without the agents' credits", async () => {
-  const { ask, platform } = await openDoors();
+  const { ask, platform } = await openChannels();
   platform.answer('GET /api/agents/credits', { body: { balance: '12.5' } });
   const usage = await ask('settings:usage');
   expect(usage).toMatchObject({ total: 5500, daysToReset: 12, agentBalance: 12.5, agentIncluded: 0 });
@@ -39,7 +39,7 @@ test("usage has every field, and does without the agents' credits", async () => 
 });
 
 test('a notification choice keeps what was set elsewhere, and nothing is written without a read', async () => {
-  const { ask, platform } = await openDoors();
+  const { ask, platform } = await openChannels();
   const prefs = {
     channels: ['pager', 'telegram'],
     email: 'a@b.example',
@@ -64,7 +64,7 @@ test('a notification choice keeps what was set elsewhere, and nothing is written
 });
 
 test('a save that waited does not reach the owner who signed in meanwhile', async () => {
-  const { ask, platform } = await openDoors();
+  const { ask, platform } = await openChannels();
   let release = () => {};
   platform.answer(`GET ${NOTIFY}`, { until: new Promise<void>((resolve) => (release = resolve)) });
   const saving = ask('settings:set-notify', { email: 'dana@home.example' });
@@ -76,7 +76,7 @@ test('a save that waited does not reach the owner who signed in meanwhile', asyn
 });
 
 test("standing approvals come in the owner's language, those for all agents first", async () => {
-  const { ask, platform } = await openDoors();
+  const { ask, platform } = await openChannels();
   const rules = 'GET /api/agents/auto-approve-rules';
   await ask('settings:add-auto-approve', { tool: 'files.read', scope: 'agent', agentId: 'agent-maya' });
   await expect(ask('settings:add-auto-approve', { tool: 'payments.charge', scope: 'all' })).rejects.toThrow(
@@ -96,7 +96,7 @@ test("standing approvals come in the owner's language, those for all agents firs
 });
 
 test('the three latest exports are shown', async () => {
-  const { ask, platform } = await openDoors();
+  const { ask, platform } = await openChannels();
   const exports = ['1', '2', '3', '4'].map((requested_at) => ({ status: 'ready', requested_at }));
   platform.answer('* /api/auth/data-export', { body: { exports } });
   expect((await ask('settings:exports')).map(({ requested }) => requested)).toEqual(['1', '2', '3']);

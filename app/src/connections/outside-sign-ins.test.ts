@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { openDoors } from '../../../tests/support/doors.ts';
+import { openChannels } from '../../../tests/support/open-channels.ts';
 import { withBusiness } from '../platform/business-scope.ts';
 import type { OAuthAttempt } from '../shared/records/connection.ts';
 import { makeOutsideSignIns } from './outside-sign-ins.ts';
@@ -10,7 +10,7 @@ const never = 60_000;
 const usualTimes = { betweenChecks: 5, forOneCheck: never, untilDeadline: never, heldAfterwards: never };
 
 async function openSignIns(times: Partial<typeof usualTimes> = {}) {
-  const { platform, shell } = await openDoors();
+  const { platform, shell } = await openChannels();
   const sent: OAuthAttempt[] = [];
   const signIns = makeOutsideSignIns((view) => sent.push(view), { ...usualTimes, ...times });
   onTestFinished(signIns.clearAll);

@@ -4,8 +4,9 @@
  * is stored on the disk with its files, so that it can be given back if it never arrived.
  *
  * A message that is given back becomes a draft and keeps its id, so sending it again can't send it twice; see
- * `draft-keeper.ts`, and `same-message.ts` on the live team. Messages from before a restart are checked after the first
- * view is shown (`composer/messages-of-other-pages.ts`, `writing/sent-earlier.ts`): those that never arrived become drafts again.
+ * `draft-keeper.ts`, and `returned-messages.ts` on the live team. Messages from before a restart are checked after the
+ * first view is shown (`composer/messages-of-other-pages.ts`, `writing/sent-earlier.ts`): those that never arrived
+ * become drafts again.
  */
 import { randomUUID } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';

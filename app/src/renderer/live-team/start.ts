@@ -8,7 +8,7 @@
 // by itself, and only there it loads `conversation/`.
 //
 // The page has no `qv2`: it calls the platform through `page/platform-access.ts`, which has a `lane` for calls that
-// last minutes. Use `makeSheet` for a dialog and `makeWritingBox` for a place to write to an agent. `keptTexts` keeps
+// last minutes. Use `makeSheet` for a dialog and `makeWritingBox` for a place to write to an agent. `unsentTexts` keeps
 // the unsent text of any other form, and `sendingText` wraps the call that sends it.
 import './live-team.css';
 import { $ } from '../shared/element.ts';
@@ -43,7 +43,7 @@ import { layoutWanted } from './live-model/board.ts';
 import { connLoad } from './live-model/agent-connections.ts';
 import { listRead, startPolling } from './live-model/polling.ts';
 import { agentKey, managerAgent, S } from './live-model/store.ts';
-import { endTaken } from './live-model/taken-texts.ts';
+import { removeArrivedTexts } from './live-model/texts-being-sent.ts';
 import { loadTeam } from './load.ts';
 import { grpToggle } from './group-send/choice.ts';
 import { buildGroupSend } from './group-send/index.ts';
@@ -132,7 +132,7 @@ async function boot() {
   if (DEMO) playCommandsWith((await demo!).runDemoMission);
   else if (FIXTURE) playCommandsWith((await import('./demo/replay.ts')).replayFixture);
   if (!FIXTURE && !(await hasToken())) return goLogin();
-  void endTaken();
+  void removeArrivedTexts();
   void loadTeam(() => {
     setView(initialView());
     layoutWanted.tell();

@@ -107,7 +107,7 @@ export const mayDropThis = (work: UnsavedWork) => (held.has(work) ? settle([work
 export const mayReplace = (name: string) => question({ unsaved: [name], coming: [], uncopied: [] });
 
 /**
- * Saves drafts and asks about the rest. Work that is already being saved (`begin`) isn't lost by leaving, so the
+ * Saves drafts and asks about the rest. Work that is already being saved (`markUnderWay`) isn't lost by leaving, so the
  * question is another one.
  */
 async function settle(all: UnsavedWork[]): Promise<boolean> {

@@ -1,6 +1,6 @@
 // State of the open agent settings, and the one function through which they change an agent.
 import { listeners } from '../../shared/listeners.ts';
-import { keptTexts } from '../live-model/kept-texts.ts';
+import { unsentTexts } from '../live-model/unsent-texts.ts';
 import { fieldsOf, type Fields } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
 import { api, failureBehind, failureWords } from '../page/platform-access.ts';
@@ -30,7 +30,7 @@ export const recordRead = listeners();
  * The name under which an agent's unsaved texts are stored. They survive closing the settings and reloading the page.
  */
 export const formOf = (id: string) => `settings.${id}`;
-export const draftOf = (id: string) => keptTexts(formOf(id));
+export const draftOf = (id: string) => unsentTexts(formOf(id));
 
 /**
  * Schedule choices for the next standing task. They are dropped when another agent's settings open or the page closes.

@@ -5,7 +5,7 @@ import { secondClick } from '../../controls/second-click.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
 import { schedOps } from '../live-model/polling.ts';
 import type { Agent } from '../live-model/records.ts';
-import { sendingText } from '../live-model/taken-texts.ts';
+import { sendingText } from '../live-model/texts-being-sent.ts';
 import { api, failureWords, HttpError } from '../page/platform-access.ts';
 import { enc, shortName } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';

@@ -33,7 +33,7 @@ interface Target {
 }
 
 /** For so many milliseconds after a link has ended, its own click or context menu may still arrive. */
-const RINGS_ON = 400;
+const LATE_CLICK_MS = 400;
 
 const LK = {
   on: false,
@@ -57,7 +57,7 @@ const cardOf = (id: string) => {
 };
 
 /** True while linking, and for a moment after a press has ended it. */
-export const lkJustUsed = () => LK.on || Date.now() - LK.endedAt < RINGS_ON;
+export const lkJustUsed = () => LK.on || Date.now() - LK.endedAt < LATE_CLICK_MS;
 
 export function lkBuild() {
   lines.append(path, dot);

@@ -1,7 +1,7 @@
 // Connects the page to the desktop app: its dock shows the feed and opens agents from there, and the board is refitted
 // when the app changes its size.
 import type { TeamFeed, TeamFeedItem, TeamFeedPerson, QvDesktop } from '../../../shared/records/team.ts';
-import { holdsTexts } from '../live-model/kept-texts.ts';
+import { hasUnsentTexts } from '../live-model/unsent-texts.ts';
 import { S } from '../live-model/store.ts';
 import { holdsMessages } from '../missions/hand-over.ts';
 import { clip, str } from '../page/text.ts';
@@ -65,7 +65,7 @@ const teamFeed = (): TeamFeed => ({
   title: t('feedTitle'),
   empty: t('feedEmpty'),
   items: feedItems().slice(0, MOST).map(feedItem),
-  hasDrafts: holdsTexts() || holdsMessages(),
+  hasDrafts: hasUnsentTexts() || holdsMessages(),
 });
 
 const feedItem = ({ key, st, at, from, to, toName, text }: FeedItem): TeamFeedItem => ({

@@ -6,9 +6,9 @@ import { avatarEl } from '../card-parts/faces.ts';
 import { isLayerOpen, joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { currentView } from '../chrome/views.ts';
 import { dataArrived } from '../live-model/board.ts';
-import { keptTexts } from '../live-model/kept-texts.ts';
+import { unsentTexts } from '../live-model/unsent-texts.ts';
 import { S, teamId } from '../live-model/store.ts';
-import { messageIsAt, nothingIsAt, takeMessageAt } from '../missions/same-message.ts';
+import { noteReturned, forgetReturned, takeMessageId } from '../missions/returned-messages.ts';
 import { sendCommand } from '../missions/sending.ts';
 import { DEMO } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
@@ -25,7 +25,7 @@ const BEFORE = ['viewer', 'palette', 'new-agent', 'whatsapp', 'command-box'] as 
 
 const faces = h('span.stack');
 const about = h('span.lines');
-const written = keptTexts('group');
+const written = unsentTexts('group');
 const ta = h('textarea', { rows: 1, dir: 'auto', enterkeyhint: 'send', maxLength: 4000 });
 const bar = h('.group-bar', { role: 'region', hidden: true });
 
@@ -91,7 +91,7 @@ async function grpSend() {
   const text = ta.value.trim();
   const ids = [...chosenIds()];
   if (!text || !ids.length) return ta.focus({ preventScroll: true });
-  const message = takeMessageAt(place());
+  const message = takeMessageId(place());
   const idFor = (agentId: string) => `${message}-${agentId}`;
   put('');
   grpClear();
@@ -105,7 +105,7 @@ async function grpSend() {
   if (chosenIds().length || ta.value) return refused.forEach((id) => keepDraft(id, idFor(id), text));
   grpSet(refused);
   put(text);
-  messageIsAt(place(), message);
+  noteReturned(place(), message);
 }
 
 function put(text: string) {
@@ -118,5 +118,5 @@ const place = () => `group ${teamId()}`;
 function note(text: string) {
   if (text.trim()) return void written.set(teamId(), text);
   written.delete(teamId());
-  nothingIsAt(place());
+  forgetReturned(place());
 }

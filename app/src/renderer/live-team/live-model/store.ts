@@ -1,6 +1,6 @@
 // The page's data about the open business. Each read of the platform replaces whole parts, so keep no references to
 // them.
-import { keptTexts } from './kept-texts.ts';
+import { unsentTexts } from './unsent-texts.ts';
 import type { Mission, PassiveDelegation, MissionDelegation } from './mission-records.ts';
 import type { Agent, Delegation, OpsRecord } from './records.ts';
 import type { Status } from './status-names.ts';
@@ -44,7 +44,7 @@ export const S = {
   convLook: new Map<string, Promise<string>>(),
   lastMission: new Map<string, Mission>(),
   /** Unsent messages by agent. */
-  drafts: keptTexts(),
+  drafts: unsentTexts(),
   live: new Map<NodeKey, Overlay>(),
   passiveLive: new Map<NodeKey, Overlay>(),
   /** When an agent was last seen at work. */

@@ -32,7 +32,7 @@ import { setMissionTicker } from './mission-tools.ts';
 export type Sent = true | { error: string };
 
 export interface SendOptions extends MissionOptions {
-  /** The message's id; the same for every retry, see `takeMessageAt`. */
+  /** The message's id; the same for every retry, see `takeMessageId`. */
   id?: string;
   /** Sent with the text. */
   files?: CommandExtras & { files?: FileToGo[] };
@@ -112,7 +112,7 @@ const SENDQ = new Map<string, Promise<unknown>>();
 
 /** Sends from this page. The queue may be long, so the text is stored until it is sent, in case the owner quits. */
 function fromHere(agentId: string, { inLine }: Way, typed: string, go: () => Promise<Sent>): Promise<Sent> {
-  const letGo = S.drafts.lend(agentId, typed);
+  const letGo = S.drafts.keepWhileSending(agentId, typed);
   const before = inLine ? SENDQ.get(agentId) : undefined;
   const sent = (before ? before.then(go) : go()).finally(letGo);
   if (inLine) {

@@ -4,7 +4,7 @@ import { parentOptions } from '../agent-settings/parent-options.ts';
 import { sayName } from '../live-model/agent-words.ts';
 import { fieldsOf } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
-import { sendingText } from '../live-model/taken-texts.ts';
+import { sendingText } from '../live-model/texts-being-sent.ts';
 import { api, HttpError } from '../page/platform-access.ts';
 import { enc, shortName, str } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';

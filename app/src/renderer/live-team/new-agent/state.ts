@@ -1,9 +1,9 @@
 // State of the dialog "Add to your team", and its calls to the platform.
 import { makeSheet } from '../chrome/sheet.ts';
 import { listeners } from '../../shared/listeners.ts';
-import { keptTexts } from '../live-model/kept-texts.ts';
+import { unsentTexts } from '../live-model/unsent-texts.ts';
 import { teamId } from '../live-model/store.ts';
-import { nothingIsAt } from '../missions/same-message.ts';
+import { forgetReturned } from '../missions/returned-messages.ts';
 import { failureBehind, HttpError } from '../page/platform-access.ts';
 import { t } from '../words/words.ts';
 import type { Answer, Kind, Plan } from './plan.ts';
@@ -42,7 +42,7 @@ export const NA = { ...atStart };
 export const sheet = makeSheet('new-agent', 'new-agent', { isBusy: () => NA.busy });
 
 /** Texts written in the dialog. They survive closing it or the page, until something has been created from them. */
-export const written = () => keptTexts(form());
+export const written = () => unsentTexts(form());
 const form = () => `new-agent.${teamId()}`;
 
 /** Where the text of a call is kept, for `sendingText`. */
@@ -52,7 +52,7 @@ export function write(key: 'prompt' | 'business', text: string) {
   NA[key] = text;
   if (text) written().set(key, text);
   else written().delete(key);
-  if (!NA.business) nothingIsAt(form());
+  if (!NA.business) forgetReturned(form());
 }
 
 /** The dialog has to be redrawn. The value selects the control to focus; if empty, the first field gets the focus. */

@@ -3,8 +3,8 @@ import { h, type Child } from '../../shared/h.ts';
 import { schedAgents, watchAgents } from '../live-model/polling.ts';
 import { fieldsOf, listIn } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
-import { sendingText } from '../live-model/taken-texts.ts';
-import { messageIsAt, takeMessageAt } from '../missions/same-message.ts';
+import { sendingText } from '../live-model/texts-being-sent.ts';
+import { noteReturned, takeMessageId } from '../missions/returned-messages.ts';
 import { sendCommand } from '../missions/sending.ts';
 import { api, HttpError } from '../page/platform-access.ts';
 import { enc, str } from '../page/text.ts';
@@ -108,13 +108,13 @@ async function askManager(business: string) {
   const manager = await findManager();
   const words = `${request}\n\n${business}`;
   const { form } = place('business');
-  const id = takeMessageAt(form);
+  const id = takeMessageId(form);
   if (manager) written().delete('business'); // from now on the message being sent keeps the text for the next page
   const sent = manager && business ? await sendCommand(manager.id, words, false, { id }) : true;
   NA.busy = false;
   if (!manager || sent !== true) {
     write('business', business);
-    messageIsAt(form, id);
+    noteReturned(form, id);
     NA.problem = sent === true ? '' : sent.error;
     return paint();
   }

@@ -31,7 +31,7 @@ import {
 } from './circles.ts';
 import { stateWords } from './draw-circle.ts';
 import { forgetCircle, isSeen, paintCircle, paintCircles, placeCircles } from './layer.ts';
-import { keepPlaces, layer, lookAnew } from './places.ts';
+import { keepPlaces, layer, forgetFoundPlaces } from './places.ts';
 import { buildPull, hideHandle, placeHandle } from './pull.ts';
 import { KEPT, restore, saveSoon } from './stored-circles.ts';
 import { buildPicker, closePicker, placePicker } from './task-picker.ts';
@@ -75,7 +75,7 @@ export function offerTaskCircles() {
   for (const change of [cardsMoved, circlesChanged]) change.add(placeAll);
   shapeLeft.add(({ isKept }) => {
     if (isKept) keepPlaces();
-    else lookAnew();
+    else forgetFoundPlaces();
     saveSoon();
   });
   viewChanged.add(placeAll);

@@ -5,7 +5,7 @@ import { drawCircle, type Drawn } from './draw-circle.ts';
 import { lineTo, RADIUS } from './free-place.ts';
 import {
   found,
-  goAlong,
+  moveWithCards,
   isFar,
   isShown,
   layer,
@@ -28,7 +28,7 @@ export function placeCircles() {
   if (!circles.size) return;
   const sight = lookAround();
   const [scale, size] = [wallScale(), sizeNow()];
-  goAlong(sight);
+  moveWithCards(sight);
   const places = [...circles.values()].map((circle) => {
     const card = sight.cards.get(circle.agentId);
     if (!card) return { circle };

@@ -3,7 +3,7 @@ import { circlesChanged, type Circle } from './circles.ts';
 import { offsetOf } from './places.ts';
 
 const STARTS_AT = 6;
-const RINGS_ON = 350;
+const LATE_CLICK_MS = 350;
 
 /** Lets the owner drag a circle. The returned function says whether a click only ended a drag. */
 export function moveByHand(handle: HTMLElement, circle: Circle, scale: () => number): () => boolean {
@@ -29,5 +29,5 @@ export function moveByHand(handle: HTMLElement, circle: Circle, scale: () => num
     handle.addEventListener('pointermove', move);
     handle.addEventListener('lostpointercapture', end, { once: true });
   };
-  return () => Date.now() - movedAt < RINGS_ON;
+  return () => Date.now() - movedAt < LATE_CLICK_MS;
 }

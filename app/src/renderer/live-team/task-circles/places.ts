@@ -95,7 +95,7 @@ export function placeAt(card: Box, { dx, dy }: Offset, scale = wallScale()) {
  * Moves all circles with their cards before any of them looks for room. Otherwise a circle would avoid the former place
  * of another one, and jump whenever cards glide or the view is zoomed.
  */
-export function goAlong({ cards }: Sight) {
+export function moveWithCards({ cards }: Sight) {
   taken.clear();
   const scale = wallScale();
   for (const circle of circles.values()) {
@@ -141,7 +141,7 @@ export function keepPlaces() {
 }
 
 /** Call for another shape: each circle looks for room again, unless the owner has chosen its place. */
-export function lookAnew() {
+export function forgetFoundPlaces() {
   found.clear();
   for (const circle of circles.values()) if (!circle.chosenIn) Object.assign(circle, { dx: 0, dy: 0 });
 }

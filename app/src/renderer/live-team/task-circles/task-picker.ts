@@ -8,7 +8,7 @@ import { joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { roleOf } from '../live-model/agent-words.ts';
 import { isOff, S } from '../live-model/store.ts';
 import type { TaskSeed } from '../missions/missions.ts';
-import { takeMessageAt } from '../missions/same-message.ts';
+import { takeMessageId } from '../missions/returned-messages.ts';
 import { sendCommandNow, sendCommandWhen, type Sent } from '../missions/sending.ts';
 import { convLocal } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
@@ -268,7 +268,7 @@ function send() {
   void settle(sendCommandNow(agentId, text, options), files);
 
   function leave() {
-    id = takeMessageAt(agentId);
+    id = takeMessageId(agentId);
     saveDraft(agentId, '');
     closePicker(true);
   }

@@ -82,12 +82,8 @@ function linkPath(a: Box, b: Box): string {
   return path([from, y1], [from + bend, y1], [to - bend, y2], [to, y2]);
 }
 
-/** Called before the links are drawn. */
-const beforeLinks: (() => void)[] = [];
-
 export function wallDrawLinks(pairs = wallPairs()) {
   if (!TW.on) return;
-  for (const place of beforeLinks) place();
   const sig = `${TW.ver}|${pairs.map(({ from, to, st }) => `${from}>${to}${st}`).join()}`;
   if (sig === TW.linkSig) return;
   TW.linkSig = sig;

@@ -1,7 +1,7 @@
 // Unsent messages by agent: the text, and the ready action chosen with it.
 import { listeners } from '../../shared/listeners.ts';
 import { S } from '../live-model/store.ts';
-import { messageIsAt, nothingIsAt } from '../missions/same-message.ts';
+import { noteReturned, forgetReturned } from '../missions/returned-messages.ts';
 import { paragraphs } from '../page/text.ts';
 import { attWaiting } from './message-files.ts';
 import type { ReadyAction } from './outgoing.ts';
@@ -27,7 +27,7 @@ export function saveDraft(agentId: string, text: string, act?: ReadyAction) {
   else S.drafts.delete(agentId);
   if (act) draftActs.set(agentId, act);
   else draftActs.delete(agentId);
-  if (!text.trim() && !act && !attWaiting(agentId).length) nothingIsAt(agentId);
+  if (!text.trim() && !act && !attWaiting(agentId).length) forgetReturned(agentId);
 }
 
 /** Puts the refused message `id` into the agent's draft, before anything newer. */
@@ -36,7 +36,7 @@ export function keepDraft(agentId: string, id: string, text: string, act?: Ready
   const earlier = newer.slice(0, endIn(newer, cameBack.get(agentId)));
   cameBack.set(agentId, paragraphs(earlier, text));
   saveDraft(agentId, withBack(newer, text, earlier), draftActs.get(agentId) ?? act);
-  messageIsAt(agentId, id);
+  noteReturned(agentId, id);
   draftBack.tell({ agentId, text, act, earlier });
 }
 

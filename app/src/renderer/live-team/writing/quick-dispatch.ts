@@ -10,7 +10,7 @@ import type { Agent } from '../live-model/records.ts';
 import { bucketOf } from '../live-model/status-names.ts';
 import { statusOf } from '../live-model/statuses.ts';
 import { agentKey, isManager, managerAgent, S } from '../live-model/store.ts';
-import { takeMessageAt } from '../missions/same-message.ts';
+import { takeMessageId } from '../missions/returned-messages.ts';
 import { sendCommand } from '../missions/sending.ts';
 import { convLocal } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
@@ -255,7 +255,7 @@ function palSend(text: string) {
   const body = text.trim();
   if (!agent || !body) return;
   const { id } = agent;
-  const message = takeMessageAt(id);
+  const message = takeMessageId(id);
   ta.value = '';
   S.drafts.delete(id);
   palPick('');

@@ -1,7 +1,7 @@
 // Sends what is written in a box. Once the command is accepted, its conversation is shown.
 import { listeners } from '../../shared/listeners.ts';
 import { S } from '../live-model/store.ts';
-import { takeMessageAt } from '../missions/same-message.ts';
+import { takeMessageId } from '../missions/returned-messages.ts';
 import { sendCommand, sendCommandWhen, type Sent } from '../missions/sending.ts';
 import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
@@ -40,7 +40,7 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
   if (attBusy(agentId)) {
     const later = attLater(agentId, text, act);
     if (!later) return false;
-    const message = { id: takeMessageAt(agentId), agentId, text: later.preview, isQueued: true };
+    const message = { id: takeMessageId(agentId), agentId, text: later.preview, isQueued: true };
     leaves(message, useConv);
     void later.ready.then((ready) => {
       Object.assign(message, { isQueued: false, text: ready?.text || message.text });
@@ -57,7 +57,7 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
   }
   attGoing(agentId, message.files, true);
   const { hint, files } = message;
-  const id = takeMessageAt(agentId);
+  const id = takeMessageId(agentId);
   const options = { id, files: message, hint, typed: message.written };
   const sending = sendCommand(agentId, message.text, useConv, options);
   const one = { id, agentId, text: message.text, isQueued: false };

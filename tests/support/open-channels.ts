@@ -11,7 +11,7 @@ import { registerMediaChannels } from '../../app/src/channels/media.ts';
 import { registerScreenChannels } from '../../app/src/channels/screens.ts';
 import { registerSettingsChannels } from '../../app/src/channels/settings.ts';
 
-export async function openDoors() {
+export async function openChannels() {
   const platform = await startPracticePlatform();
   onTestFinished(() => platform.stop());
   const shell = makeShellInMemory();

@@ -17,19 +17,19 @@ function stored(): [string, string][] {
 
 const store = () => storeChoice(KEY, all.size ? JSON.stringify([...all]) : null);
 
-export function messageIsAt(place: string, id: string) {
+export function noteReturned(place: string, id: string) {
   all.set(place, id);
   store();
 }
 
 /** Forgets the returned message at a place, so that the next text written there is a new message. */
-export function nothingIsAt(place: string) {
+export function forgetReturned(place: string) {
   if (all.delete(place)) store();
 }
 
 /** The id for sending what is written there: that of a returned message, else a new one. */
-export function takeMessageAt(place: string): string {
+export function takeMessageId(place: string): string {
   const id = all.get(place) ?? crypto.randomUUID();
-  nothingIsAt(place);
+  forgetReturned(place);
   return id;
 }

@@ -4,8 +4,8 @@ import type { Pages } from './visit.ts';
 import { officePage, script } from './look.ts';
 
 /** Runs in the page and its frames. In a worker only some of these ways exist. */
-const tryEveryRoad = `
-  const note = (when, road) => '/api/notes/' + when + '-' + road + (globalThis.place ?? '');
+const tryEveryWay = `
+  const note = (when, way) => '/api/notes/' + when + '-' + way + (globalThis.place ?? '');
   const post = { method: 'POST', body: 'x' };
   const make = (name, values) => document.body.appendChild(Object.assign(document.createElement(name), values));
   const form = (address, fields) => {
@@ -15,7 +15,7 @@ const tryEveryRoad = `
     for (const [name, value] of Object.entries(fields)) made.appendChild(Object.assign(document.createElement('input'), { name, value }));
     made.submit();
   };
-  const roads = {
+  const ways = {
     fetch: (to) => fetch(to, post),
     request: (to) => { const request = new XMLHttpRequest(); request.open('PUT', to); request.send('x'); },
     form: (to) => form(to, { a: 1 }),
@@ -51,9 +51,9 @@ const tryEveryRoad = `
     'made-worker': (to) => new Worker(URL.createObjectURL(new Blob(['fetch("' + location.origin + to + '", { method: "POST", mode: "no-cors" }); new Worker("' + location.origin + '/static/roads-worker.js?inner-worker")']))),
   };
   // a browser opens a window only for somebody who has pressed something
-  const usual = Object.keys(roads).filter((road) => road !== 'window');
-  const go = (when, only = when === 'click' ? Object.keys(roads) : usual) => only.forEach((road) => {
-    try { Promise.resolve(roads[road](note(when, road))).catch(() => {}); } catch {}
+  const usual = Object.keys(ways).filter((way) => way !== 'window');
+  const go = (when, only = when === 'click' ? Object.keys(ways) : usual) => only.forEach((way) => {
+    try { Promise.resolve(ways[way](note(when, way))).catch(() => {}); } catch {}
   });`;
 
 /** Actions that browsers allow only just after a press. */
@@ -91,7 +91,7 @@ const pressed = new Markup(`
     });
   </script>`);
 
-export const roads: Pages = {
+export const writeAttempts: Pages = {
   'open GET /roads': ({ otherSite, query }) =>
     officePage(
       'Shift handover',
@@ -127,7 +127,7 @@ export const roads: Pages = {
       `setInterval(() => fetch('/api/notes/scales-of-' + (globalThis.document ? 'page' : 'worker'), { method: 'POST' }).catch(() => {}), 20);`,
     ),
   'open GET /static/roads.js': () =>
-    script(`${tryEveryRoad}
+    script(`${tryEveryWay}
       addEventListener('load', () => {
         go('load');
         try { new Worker('/static/roads-worker.js?worker'); } catch {}

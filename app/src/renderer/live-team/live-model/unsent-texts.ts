@@ -6,34 +6,35 @@ import { paragraphs } from '../page/text.ts';
 const PREFIX = 'agentsLive.drafts';
 
 /** True while there are unsent texts, including those of earlier pages. */
-export const holdsTexts = () => choicesWith(PREFIX).length > 0;
+export const hasUnsentTexts = () => choicesWith(PREFIX).length > 0;
 
-interface KeptTexts extends Map<string, string> {
+interface UnsentTexts extends Map<string, string> {
   /**
    * Keeps a text that is being sent, in case the page ends: only the next page finds it. The returned function forgets
    * it.
    */
-  lend(place: string, text: string): () => void;
+  keepWhileSending(place: string, text: string): () => void;
 }
 
 /** The unsent texts of a form. Without `form` they are the messages to agents. */
-export function keptTexts(form = ''): KeptTexts {
+export function unsentTexts(form = ''): UnsentTexts {
   const key = form ? `${PREFIX}.${form}` : PREFIX;
   const texts = new Map<string, string>(stored(key));
-  const lent = new Set<[string, string]>();
+  const sending = new Set<[string, string]>();
   function store() {
     const all = new Map<string, string>();
-    for (const [place, text] of [...lent, ...texts]) all.set(place, paragraphs(all.get(place) ?? '', text));
+    for (const [place, text] of [...sending, ...texts])
+      all.set(place, paragraphs(all.get(place) ?? '', text));
     storeChoice(key, all.size ? JSON.stringify([...all]) : null);
   }
   return Object.assign(texts, {
-    lend(place: string, text: string) {
+    keepWhileSending(place: string, text: string) {
       if (!text.trim()) return () => {};
       const entry: [string, string] = [place, text];
-      lent.add(entry);
+      sending.add(entry);
       store();
       return () => {
-        lent.delete(entry);
+        sending.delete(entry);
         store();
       };
     },

@@ -2,7 +2,7 @@
 import type { Reply } from './routes.ts';
 
 /** Adds the mark to every text that people read. Ids, dates, addresses and markup stay unchanged. */
-export function toldOtherwise(reply: Reply, mark: string): Reply {
+export function withMarkedTexts(reply: Reply, mark: string): Reply {
   const { body } = reply;
   return !body || typeof body !== 'object' || body instanceof Uint8Array
     ? reply

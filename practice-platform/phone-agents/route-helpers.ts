@@ -6,12 +6,12 @@ import { openVoiceStore } from './store.ts';
 
 export const BASE = '/api/voice-flows';
 
-export type Doors = ReturnType<typeof openDoors>;
+export type RouteHelpers = ReturnType<typeof routeHelpers>;
 type Answer = (work: VoiceWork, call: Call) => unknown;
 
 export const refuse = (status: number, code: string) => new Refusal(status, { code });
 
-export function openDoors({ accounts: { accountOf }, shared }: Ground) {
+export function routeHelpers({ accounts: { accountOf }, shared }: Ground) {
   const { workOf } = shared(openVoiceStore);
   const state = { enabled: true, hasPhone: true, losesNext: false };
 

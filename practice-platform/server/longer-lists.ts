@@ -11,7 +11,7 @@ const FEW =
   /^(allowed_ports|businesses|connectors|models|numbers|packs|plans|platforms|presets|senders|templates|turns|upgrade_offers|voices)$/;
 
 /** Makes every list of records `times` as long, with an id for each record. Calls that read in pages get full pages. */
-export function madeLonger(reply: Reply, times: number, query: URLSearchParams): Reply {
+export function withLongerLists(reply: Reply, times: number, query: URLSearchParams): Reply {
   const { body } = reply;
   if (!body || typeof body !== 'object' || body instanceof Uint8Array) return reply;
   const size =

@@ -3,7 +3,7 @@
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { desktop } from '../page/environment.ts';
 import { HttpError } from '../page/platform-access.ts';
-import { keptTexts } from './kept-texts.ts';
+import { unsentTexts } from './unsent-texts.ts';
 
 const KEY = 'agentsLive.taken';
 const ASKS_EVERY = 3000;
@@ -33,7 +33,7 @@ function forget(...gone: Taken[]) {
 }
 
 /**
- * Sends a text with `call`, which gets the id of the change. `form` and `place` say where `keptTexts` holds the text.
+ * Sends a text with `call`, which gets the id of the change. `form` and `place` say where `unsentTexts` holds the text.
  */
 export async function sendingText<Answer>(
   { form, place, text }: Omit<Taken, 'id'>,
@@ -56,7 +56,7 @@ export async function sendingText<Answer>(
 }
 
 /** Asks the app about changes that earlier pages began, and removes the texts of those that were made. */
-export async function endTaken() {
+export async function removeArrivedTexts() {
   for (let asked = 0; desktop && all.length && asked < MOST_ASKS; asked++) {
     if (asked) await new Promise((resolve) => setTimeout(resolve, ASKS_EVERY));
     const earlier = [...all];
@@ -64,7 +64,7 @@ export async function endTaken() {
     const answer = await fetch(`/agents-live/outcomes?ids=${ids}`).catch(() => undefined);
     const outcomes: Record<string, string> = answer?.ok ? await answer.json() : {};
     for (const { id, form, place, text } of earlier) {
-      const texts = keptTexts(form);
+      const texts = unsentTexts(form);
       if (outcomes[id] === 'done' && texts.get(place) === text) texts.delete(place);
     }
     forget(...earlier.filter(({ id }) => outcomes[id] === 'done'));

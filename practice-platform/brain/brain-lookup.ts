@@ -4,9 +4,9 @@ import { Refusal, type Call } from '../server/routes.ts';
 import type { Brains } from './brains.ts';
 import type { AccessEntry, Notebook, Source } from './records.ts';
 
-export type BrainDoors = ReturnType<typeof brainDoors>;
+export type BrainLookup = ReturnType<typeof brainLookup>;
 
-export function brainDoors({ accountOf }: Accounts, brains: Brains) {
+export function brainLookup({ accountOf }: Accounts, brains: Brains) {
   /** The owner's own brain, or the shared one. Any other scope is refused. */
   function brainOf(call: Call) {
     const own = `user_brain:${accountOf(call).id}`;
