@@ -426,7 +426,7 @@ export default function CampaignComposer(props: Props) {
           ))}
         </nav>
         {isEditing && <EarlierChangesNote copy={copy} />}
-        <div className="cmp-body" key={copy.drawing}>
+        <div className="cmp-body" key={copy.resetCount}>
           {(!isPreviewAlone || isFlowEdited) && (
             <div className="cmp-fields" hidden={isPreviewAlone}>
               <h3 ref={heading} tabIndex={-1}>

@@ -104,8 +104,8 @@ function build(Page: ComponentType, made: ScreenContext, first: string) {
         <Activity mode={mode}>
           <ScreenStage value={{ ctx, portal, box }}>
             <I18nProvider windows={speechOf(ctx.lang)}>
-              <Marks />
-              <Links follow={history.push}>
+              <LanguageAndTheme />
+              <LinkHandler follow={history.push}>
                 <Place history={history}>
                   <Guard>
                     <Routes>
@@ -115,7 +115,7 @@ function build(Page: ComponentType, made: ScreenContext, first: string) {
                     </Routes>
                   </Guard>
                 </Place>
-              </Links>
+              </LinkHandler>
             </I18nProvider>
           </ScreenStage>
         </Activity>,
@@ -154,7 +154,7 @@ const createPlace = (history: RouteHistory) => {
 };
 
 /** Sets the language on the screen and its dialogs, and the theme where it differs from the window's. */
-function Marks() {
+function LanguageAndTheme() {
   const { box, portal } = useStage();
   const { lang, dir } = useI18n();
   const { theme, isOwn } = useWebScreenTheme();
@@ -181,7 +181,7 @@ function Place({ history, children }: { history: RouteHistory; children: ReactNo
  * Handles links that the router doesn't, also in dialogs. Else the window would open a web address beside the chat, and
  * ignore a path of the platform.
  */
-function Links({ follow, children }: { follow(path: string): void; children: ReactNode }) {
+function LinkHandler({ follow, children }: { follow(path: string): void; children: ReactNode }) {
   function open(event: MouseEvent) {
     const link = (event.target as Element).closest('a[href]');
     const address = link?.getAttribute('href') ?? '';

@@ -20,7 +20,7 @@ interface ColumnPreferences {
 interface ChosenColumn {
   id: string;
   label: ReactNode;
-  act?: boolean;
+  isButtons?: boolean;
   required?: boolean;
   defaultHidden?: boolean;
 }
@@ -60,7 +60,7 @@ export function ColumnPreferencesProvider({ load, save, children }: ProviderProp
   );
 }
 
-const isFixed = (column: ChosenColumn, at: number) => at === 0 || !!column.act || !!column.required;
+const isFixed = (column: ChosenColumn, at: number) => at === 0 || !!column.isButtons || !!column.required;
 
 /** The columns to show, in their given order. */
 export function useVisibleColumns<Column extends ChosenColumn>(tableId: string, columns: Column[]): Column[] {

@@ -17,7 +17,7 @@ import { useStage } from '../runtime/screen.ts';
 import { WideBox } from './box-width.ts';
 import { HeldFields } from './held-fields.tsx';
 import { Icon } from './icon.tsx';
-import { EarlierChangesNote } from './kept-line.tsx';
+import { EarlierChangesNote } from './earlier-changes-note.tsx';
 import type { CopyState } from './working-copy.ts';
 
 interface DialogProps {

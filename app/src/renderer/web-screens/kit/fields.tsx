@@ -99,7 +99,7 @@ export interface ParsedInputProps<Value> extends InputProps {
   format(value: Value): string;
   onChange(value: NoInfer<Value>): void;
   /** Changes the value only when the field loses the focus, since a half-typed "100" is a valid 10. */
-  whenLeft?: boolean;
+  onlyOnBlur?: boolean;
 }
 
 /** For a value that isn't text, such as a list. While the field has the focus it shows the text as typed. */
@@ -108,7 +108,7 @@ export function ParsedInput<Value>({
   parse,
   format,
   onChange,
-  whenLeft,
+  onlyOnBlur,
   ...rest
 }: ParsedInputProps<Value>) {
   const [typed, setTyped] = useState<string>();
@@ -122,10 +122,10 @@ export function ParsedInput<Value>({
       value={typed ?? format(value)}
       onChange={(text) => {
         setTyped(text);
-        if (!whenLeft) take(text);
+        if (!onlyOnBlur) take(text);
       }}
       onBlur={() => {
-        if (whenLeft && typed !== undefined) take(typed);
+        if (onlyOnBlur && typed !== undefined) take(typed);
         setTyped(undefined);
       }}
     />

@@ -112,9 +112,9 @@ export function useOneAction(
     setError('');
   }
   /** Whether the view that began the action has gone. Don't navigate then: the owner may be busy elsewhere. */
-  const isLeft = () => isGone.current;
+  const isViewGone = () => isGone.current;
   const shown = { running, busy: !!running, notice, setNotice, error, setError };
-  return { ...shown, forget, run, stop, isStopping, isLeft };
+  return { ...shown, forget, run, stop, isStopping, isViewGone };
 }
 
 function placeOfPress(): string {

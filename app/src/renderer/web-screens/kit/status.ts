@@ -1,7 +1,7 @@
 // Labels and tones for the status of contacts, messages, campaigns and templates.
 import type { Speech } from '../runtime/index.ts';
 import english from '../runtime/locales/en.json';
-import type { Tone } from './marks.tsx';
+import type { Tone } from './badges-and-text.tsx';
 
 const STATUS_ALIASES: Record<string, string> = {
   open: 'opened',
@@ -22,7 +22,7 @@ const STATUS_ALIASES: Record<string, string> = {
 
 /**
  * By the platform's own names, not the aliases above. Any other status is gray. Calling campaigns have tones of their own
- * in `phone-agents/calling/run-view.tsx`, phone numbers in `phone-agents/numbers/numbers-panel.tsx`.
+ * in `phone-agents/campaigns/run-view.tsx`, phone numbers in `phone-agents/numbers/numbers-panel.tsx`.
  */
 const tones: [Tone, string[]][] = [
   ['green', ['sent', 'delivered', 'read', 'approved', 'active', 'completed']],

@@ -2,8 +2,8 @@ import { useMemo, useState, type MouseEvent, type ReactNode } from 'react';
 import { useI18n } from '../runtime/index.ts';
 import { useWideScreen } from './box-width.ts';
 import { useVisibleColumns } from './column-choice.tsx';
-import { useRowsOnScroll } from './grown-rows.ts';
-import { useHeldPlaces } from './held-places.ts';
+import { useRowsOnScroll } from './rows-on-scroll.ts';
+import { useSteadyRows } from './steady-rows.ts';
 import { Icon } from './icon.tsx';
 import { nextSort, sortRows, type TableSort } from './sorting.ts';
 import type { View } from './view-choice.tsx';
@@ -15,7 +15,7 @@ export interface Column<Row> {
   /** A number: aligned to the end, with digits of equal width. */
   num?: boolean;
   /** Buttons: aligned to the end and as narrow as possible. Only screen readers get the heading. */
-  act?: boolean;
+  isButtons?: boolean;
   /** Puts the parts of the cell below each other. */
   stack?: boolean;
   /** Makes the heading sort by this value. */
@@ -29,13 +29,13 @@ export interface Column<Row> {
 }
 
 /** A row on a narrow screen. */
-export interface PhoneRow<Row> {
+export interface NarrowRow<Row> {
   title(row: Row): ReactNode;
   sub?(row: Row): ReactNode;
   /** A short value or a button at the end. */
   trail?(row: Row): ReactNode;
   /** A button beside a row that opens when pressed. */
-  act?(row: Row): ReactNode;
+  button?(row: Row): ReactNode;
 }
 
 interface TableProps<Row> {
@@ -52,7 +52,7 @@ interface TableProps<Row> {
   /** The key of the row that is marked as selected. */
   selected?: string;
   /** Without it the table scrolls sideways on a narrow screen. */
-  phone?: PhoneRow<Row>;
+  narrowRow?: NarrowRow<Row>;
   /** The width from which columns are shown. */
   columnsFrom?: number;
   /** The cells of the footer, by column id. */
@@ -83,7 +83,7 @@ type Shown<Row> = Omit<TableProps<Row>, 'rows' | 'sort'> & {
   rows: Row[];
   /** The keys of removed rows that still keep their place. */
   gone: ReadonlySet<string>;
-  place: ReturnType<typeof useHeldPlaces>['place'];
+  listProps: ReturnType<typeof useSteadyRows>['listProps'];
   end(node: Element | null): void;
   keyOf(row: Row): string;
   sort?: TableSort;
@@ -93,7 +93,7 @@ const idOf = (row: object) => String((row as { id?: unknown }).id);
 
 /** A collection as a table, as cards, or as a list of rows on a narrow screen. */
 export function Table<Row extends object>(props: TableProps<Row>) {
-  const { view = 'table', columns, phone, onSort, rowKey: keyOf = idOf, empty } = props;
+  const { view = 'table', columns, narrowRow, onSort, rowKey: keyOf = idOf, empty } = props;
   const isWide = useWideScreen(props.columnsFrom);
   const { lang } = useI18n();
   const [ownSort, setOwnSort] = useState<TableSort>();
@@ -104,14 +104,14 @@ export function Table<Row extends object>(props: TableProps<Row>) {
     () => (sort && valueOf ? sortRows(props.rows, valueOf, sort.direction, lang) : props.rows),
     [props.rows, sort?.key, sort?.direction, lang],
   );
-  const { rows: held, gone, place } = useHeldPlaces(sorted, keyOf, !!props.keepsPlaces);
+  const { rows: held, gone, listProps } = useSteadyRows(sorted, keyOf, !!props.keepsPlaces);
   const { rows, end } = useRowsOnScroll(held, props.search);
   if (!rows.length && empty !== undefined)
     return typeof empty === 'string' ? <p className="empty">{empty}</p> : empty;
 
-  const shown = { ...props, rows, gone, place, end, keyOf, sort, onSort: onSort ?? setOwnSort };
+  const shown = { ...props, rows, gone, listProps, end, keyOf, sort, onSort: onSort ?? setOwnSort };
   if (view === 'cards') return <Cards {...shown} />;
-  return isWide || !phone ? <Columns {...shown} /> : <Rows {...shown} phone={phone} />;
+  return isWide || !narrowRow ? <Columns {...shown} /> : <Rows {...shown} narrowRow={narrowRow} />;
 }
 
 const OWN_WORK = 'a, button, input, select, textarea, label';
@@ -121,7 +121,7 @@ function Columns<Row extends object>({
   columns,
   rows,
   gone,
-  place,
+  listProps,
   end,
   keyOf,
   onOpen,
@@ -135,8 +135,8 @@ function Columns<Row extends object>({
   onSort,
 }: Shown<Row>) {
   const visible = useVisibleColumns(tableId ?? '', columns);
-  const look = ({ num, act, stack }: Column<Row>) =>
-    [num && 'num', act && 'act', stack && 'stack'].filter(Boolean).join(' ') || undefined;
+  const look = ({ num, isButtons, stack }: Column<Row>) =>
+    [num && 'num', isButtons && 'act', stack && 'stack'].filter(Boolean).join(' ') || undefined;
   const open = (event: MouseEvent, row: Row) => {
     const control = (event.target as Element).closest(OWN_WORK);
     if (!control || !event.currentTarget.contains(control)) onOpen?.(row);
@@ -147,7 +147,7 @@ function Columns<Row extends object>({
         <table
           className={`web-table ${dense ? 'dense' : ''} ${tableId ? 'many' : ''}`}
           aria-label={label}
-          {...place}
+          {...listProps}
         >
           <thead>
             <tr>
@@ -217,11 +217,16 @@ interface HeadProps<Row> {
 
 const orders = { asc: 'ascending', desc: 'descending' } as const;
 
-function Head<Row>({ column: { id, label, act, sortValue, sortable }, look, sort, onSort }: HeadProps<Row>) {
-  if (act || !(sortValue || sortable))
+function Head<Row>({
+  column: { id, label, isButtons, sortValue, sortable },
+  look,
+  sort,
+  onSort,
+}: HeadProps<Row>) {
+  if (isButtons || !(sortValue || sortable))
     return (
       <th scope="col" className={look}>
-        {act ? <span className="web-unseen">{label}</span> : label}
+        {isButtons ? <span className="web-unseen">{label}</span> : label}
       </th>
     );
   const order = sort?.key === id ? orders[sort.direction] : 'none';
@@ -239,15 +244,15 @@ function Rows<Row extends object>({
   label,
   rows,
   gone,
-  place,
+  listProps,
   end,
   keyOf,
   onOpen,
   canOpen = () => true,
   selected,
   buttonsSay,
-  phone: { title, sub, trail, act },
-}: Shown<Row> & { phone: PhoneRow<Row> }) {
+  narrowRow: { title, sub, trail, button },
+}: Shown<Row> & { narrowRow: NarrowRow<Row> }) {
   const text = (row: Row) => (
     <span className="set-text" data-row-name={buttonsSay && ''}>
       <span className="web-row-title" data-row-name={buttonsSay ? undefined : ''}>
@@ -258,7 +263,7 @@ function Rows<Row extends object>({
   );
   return (
     <>
-      <ul className="web-rows" aria-label={label} {...place}>
+      <ul className="web-rows" aria-label={label} {...listProps}>
         {rows.map((row) => (
           <li
             key={keyOf(row)}
@@ -276,7 +281,7 @@ function Rows<Row extends object>({
                 {trail?.(row)}
               </div>
             )}
-            {act?.(row)}
+            {button?.(row)}
           </li>
         ))}
       </ul>
@@ -290,7 +295,7 @@ function Cards<Row extends object>({
   columns,
   rows,
   gone,
-  place,
+  listProps,
   end,
   keyOf,
   selected,
@@ -299,7 +304,7 @@ function Cards<Row extends object>({
   const [first, ...others] = columns;
   return (
     <>
-      <ul className="ns-cards" aria-label={label} {...place}>
+      <ul className="ns-cards" aria-label={label} {...listProps}>
         {rows.map((row) => (
           <li
             key={keyOf(row)}
@@ -312,7 +317,7 @@ function Cards<Row extends object>({
                 <h2 data-row-name="">{first?.cell(row)}</h2>
                 <dl>
                   {others
-                    .filter(({ act }) => !act)
+                    .filter(({ isButtons }) => !isButtons)
                     .map((column) => (
                       <div key={column.id}>
                         <dt>{column.label}</dt>
@@ -321,7 +326,7 @@ function Cards<Row extends object>({
                     ))}
                 </dl>
                 {others
-                  .filter(({ act }) => act)
+                  .filter(({ isButtons }) => isButtons)
                   .map((column) => (
                     <footer key={column.id}>{column.cell(row)}</footer>
                   ))}

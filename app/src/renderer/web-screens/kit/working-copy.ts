@@ -36,18 +36,18 @@ export type CopyState = Pick<
  * form.
  */
 export function useWorkingCopy<Value extends object>(place: CopyPlace, now: () => Value) {
-  const [shown, setShown] = useState<{ value: Value; drawing: number }>();
+  const [shown, setShown] = useState<{ value: Value; resetCount: number }>();
   // made once, since components that are rarely redrawn hold on to these functions
   const [{ first, ...copy }] = useState(() => {
     const own = openCopy(place, now(), showAnew);
-    const opened = { value: own.value(), drawing: 0 };
+    const opened = { value: own.value(), resetCount: 0 };
     let latest = opened;
-    function show(value: Value, drawing = latest.drawing) {
-      setShown((latest = { value, drawing }));
+    function show(value: Value, resetCount = latest.resetCount) {
+      setShown((latest = { value, resetCount }));
       return value;
     }
     function showAnew(value: Value) {
-      show(value, latest.drawing + 1);
+      show(value, latest.resetCount + 1);
     }
     const change: Change<Value> = (next: Value | ((before: Value) => Value)) => {
       show(typeof next === 'function' ? next(latest.value) : next);
@@ -71,11 +71,11 @@ export function useWorkingCopy<Value extends object>(place: CopyPlace, now: () =
     };
   });
   useInsertionEffect(() => copy.leave, [copy.leave]);
-  const { value, drawing } = shown ?? first;
+  const { value, resetCount } = shown ?? first;
   return {
     ...copy,
     value,
     /** Changes when the whole value was replaced. Use it as `key` of fields that hold their typed text themselves. */
-    drawing,
+    resetCount,
   };
 }

@@ -42,18 +42,18 @@ export const LeadsWorkspace = deferredFeature<LeadsWorkspaceProps>(
 
 export const ActivityView = deferredFeature<ActivityViewProps>(() => import('./activity/activity-view.tsx'));
 
-export const PhoneLinesPanel = deferredFeature<PhoneLinesProps>(() => import('./trying/phone-lines.tsx'));
+export const PhoneLinesPanel = deferredFeature<PhoneLinesProps>(() => import('./testing/phone-lines.tsx'));
 
 // --- in the editor's side panel ---
 
-export const Simulator = deferredFeature<SimulatorProps>(() => import('./trying/simulator.tsx'));
+export const Simulator = deferredFeature<SimulatorProps>(() => import('./testing/simulator.tsx'));
 
 // --- dialogs of the editor ---
 
-export const TestCallDialog = deferredFeature<TestCallProps>(() => import('./trying/test-call-dialog.tsx'));
+export const TestCallDialog = deferredFeature<TestCallProps>(() => import('./testing/test-call-dialog.tsx'));
 
 export const SaveTemplateDialog = deferredFeature<SaveTemplateProps>(
-  () => import('./trying/save-template-dialog.tsx'),
+  () => import('./testing/save-template-dialog.tsx'),
 );
 
 // --- dialogs of the page ---
@@ -62,7 +62,7 @@ export const LiveCallsWorkspace = deferredFeature<LiveCallsProps>(
   () => import('./live-calls/live-calls-dialog.tsx'),
 );
 
-export const CampaignsWorkspace = deferredFeature<CampaignsProps>(() => import('./calling/workspace.tsx'));
+export const CampaignsWorkspace = deferredFeature<CampaignsProps>(() => import('./campaigns/workspace.tsx'));
 
 export const PhoneNumbersWorkspace = deferredFeature<PhoneNumbersProps>(
   () => import('./numbers/numbers-dialog.tsx'),

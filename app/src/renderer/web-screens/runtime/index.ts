@@ -1,7 +1,7 @@
 // What web screens share apart from components (see `kit/index.ts`): texts, requests, timers and listeners, theme.
 export { fillPlaceholders } from '../../words/text-templates.ts';
 export { useI18n } from './i18n.tsx';
-export { useEvery, useWhileShown, useOutdated, useObjectUrl } from './life.ts';
+export { useEvery, useWhileShown, useOutdated, useObjectUrl } from './while-shown.ts';
 export { platformFetch } from './platform-fetch.ts';
 export { useScreen } from './screen.ts';
 export type { Speech } from './speech.ts';

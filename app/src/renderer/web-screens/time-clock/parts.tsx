@@ -5,7 +5,7 @@ import { t } from './words.ts';
 
 export { UserText } from '../kit/index.ts';
 
-export const Shown = <Answer,>(
+export const TimeClockLoaded = <Answer,>(
   props: Omit<LoadedProps<Answer>, 'errorText' | 'retryLabel' | 'loadingLabel'>,
 ) => <Loaded errorText={timeClockErrorText} retryLabel={t('retry')} loadingLabel={t('loading')} {...props} />;
 

@@ -131,7 +131,7 @@ export function JourneyLibrary(props: Props) {
           columns={columns}
           sort={ask.sort}
           onSort={(sort) => setAsk({ ...ask, sort, page: 0 })}
-          phone={{ title: name, sub: updated, trail: status }}
+          narrowRow={{ title: name, sub: updated, trail: status }}
           empty={<p className="empty">{tx('directory.noMatches')}</p>}
         />
       )}

@@ -87,7 +87,7 @@ export default function AudiencePermissions() {
     {
       id: 'details',
       label: say('Details'),
-      act: true,
+      isButtons: true,
       cell: ({ id }) => (
         <button type="button" className="ghost tiny-btn" onClick={() => setOpen(id)}>
           {say('History')}
@@ -154,7 +154,7 @@ export default function AudiencePermissions() {
               onOpen={({ id }) => setOpen(id)}
               empty={say('No matching contacts')}
               columns={columns}
-              phone={{ title: (row) => <UserText text={nameOf(row)} />, sub: status }}
+              narrowRow={{ title: (row) => <UserText text={nameOf(row)} />, sub: status }}
             />
           </div>
         )}

@@ -12,7 +12,7 @@ import {
   ErrorLine,
   statusLabel,
   Table,
-  useOpened,
+  useDialogSubject,
   useOwnPosition,
   useStoredView,
   ViewToggle,
@@ -43,7 +43,7 @@ export default function ContactDirectory({ query }: SectionProps) {
   });
   const [open, setOpen] = useState<{ id: string; kind: string }>();
   useOwnPosition(open?.id ?? '');
-  const [dialog, setDialog] = useOpened<'add' | 'import'>();
+  const [dialog, setDialog] = useDialogSubject<'add' | 'import'>();
 
   // another list starts at its first page
   const [shownList, setShownList] = useState(list);
@@ -124,7 +124,7 @@ export default function ContactDirectory({ query }: SectionProps) {
               sort={ask.sort}
               onSort={(sort) => setAsk({ ...ask, sort, page: 0 })}
               onOpen={(contact) => show(contact, 'all')}
-              phone={{
+              narrowRow={{
                 title: (contact) => <UserText text={nameOf(contact)} />,
                 sub: ({ email, phone }) => <bdi dir="ltr">{phone || email}</bdi>,
                 trail: ({ status }) => (status === 'active' ? null : statusLabel(status, speech)),

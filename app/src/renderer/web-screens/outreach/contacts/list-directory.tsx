@@ -125,7 +125,7 @@ export default function ListDirectory() {
       sortValue: ({ updated_at }) => updated_at,
       cell: ({ updated_at }) => formatDateOrDash(updated_at, lang),
     },
-    { id: 'actions', label: tx('directory.archive'), act: true, cell: archiveButton },
+    { id: 'actions', label: tx('directory.archive'), isButtons: true, cell: archiveButton },
   ];
 
   function archiveButton(list: AudienceList) {
@@ -168,11 +168,11 @@ export default function ListDirectory() {
           rows={rows}
           search={search}
           onOpen={open}
-          phone={{
+          narrowRow={{
             title: ({ name }) => <UserText text={name} />,
             sub: (list) => (list.description ? <UserText text={list.description} /> : sourceOf(list)),
             trail: ({ contacts_count }) => formatCount(contacts_count, lang),
-            act: archiveButton,
+            button: archiveButton,
           }}
           card={(list) => (
             <>

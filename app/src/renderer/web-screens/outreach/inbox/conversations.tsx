@@ -203,7 +203,7 @@ export default function Conversations({ query }: SectionProps) {
                   cell: ({ latest_at }) => formatMessageTime(latest_at, lang),
                 },
               ]}
-              phone={{
+              narrowRow={{
                 title: ({ name }) => <UserText text={name} />,
                 sub: (one) => <span dir="auto">{preview(one)}</span>,
                 trail: ({ latest_at }) => (

@@ -188,7 +188,7 @@ function Recipients({ campaign, recipients }: RecipientsProps) {
             cell: (one) => time(one.delivered_at),
           },
         ]}
-        phone={{
+        narrowRow={{
           title: name,
           sub: (one) => (
             <>

@@ -17,7 +17,7 @@ import {
   ToneBadge,
   useConfirmDialog,
   useOneAction,
-  useOpened,
+  useDialogSubject,
   useStoredView,
   ViewToggle,
   type Column,
@@ -51,7 +51,7 @@ export function CampaignLibrary() {
   const [view, setView] = useStoredView('campaigns');
   const [ask, setAsk] = useState(atStart);
   const [clearings, setClearings] = useState(0);
-  const [dialog, setDialog] = useOpened<{ folder?: CampaignFolder }>();
+  const [dialog, setDialog] = useDialogSubject<{ folder?: CampaignFolder }>();
   const box = useRef<HTMLDivElement>(null);
   const { busy, error, setError, run } = useOneAction(undefined, box);
 
@@ -171,7 +171,7 @@ export function CampaignLibrary() {
       sortable: true,
       cell: ({ updated_at }) => formatDateOrDash(updated_at, lang, { time: true }),
     },
-    { id: 'folder', label: say('Folder'), act: true, cell: inFolder },
+    { id: 'folder', label: say('Folder'), isButtons: true, cell: inFolder },
   ];
   const columns = all.filter(({ id }) => !isDrafts || !OF_CAMPAIGNS.includes(id));
 
@@ -296,13 +296,13 @@ export function CampaignLibrary() {
             columns={columns}
             sort={ask.sort}
             onSort={(sort) => narrow({ sort })}
-            phone={{
+            narrowRow={{
               title,
               sub: (row) =>
                 isDrafts
                   ? joined(channelOf(row), formatDateOrDash(row.updated_at, lang, { time: true }))
                   : summary(row),
-              act: inFolder,
+              button: inFolder,
             }}
             empty={
               <p className="empty">

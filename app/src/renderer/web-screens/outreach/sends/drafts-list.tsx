@@ -48,7 +48,7 @@ export function CampaignDraftsList({ view }: { view: View }) {
     {
       id: 'actions',
       label: say('Actions'),
-      act: true,
+      isButtons: true,
       cell: ({ id, name }) => (
         <button
           type="button"

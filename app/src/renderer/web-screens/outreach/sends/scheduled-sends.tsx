@@ -169,7 +169,7 @@ export default function ScheduledSendsAgenda() {
       ),
     },
     { id: 'status', label: say('Status'), ...{ sortable: true, stack: true }, cell: status },
-    { id: 'actions', label: say('Actions'), act: true, cell: actions },
+    { id: 'actions', label: say('Actions'), isButtons: true, cell: actions },
   ];
 
   return (
@@ -248,7 +248,7 @@ export default function ScheduledSendsAgenda() {
               actions={actions(send)}
             />
           )}
-          phone={{
+          narrowRow={{
             title: name,
             sub: (send) => (
               <>
@@ -263,7 +263,7 @@ export default function ScheduledSendsAgenda() {
                 {status(send)}
               </>
             ),
-            act: actions,
+            button: actions,
           }}
           empty={
             readError === undefined

@@ -147,7 +147,7 @@ export default function AudienceActivityLog() {
               cell: (one) => <AttemptDetails attempt={one} isForAll={isForAll} />,
             },
           ]}
-          phone={{
+          narrowRow={{
             title: ({ operation }) => <code>{operation}</code>,
             sub: (one) => (
               <>

@@ -18,7 +18,7 @@ import {
   TextInput,
   ToneBadge,
   useOneAction,
-  useOpened,
+  useDialogSubject,
   useWorkingCopy,
   type Column,
 } from '../../kit/index.ts';
@@ -31,8 +31,8 @@ export default function WhatsAppReplyRules() {
   const { say, lang } = useI18n();
   const { api } = useAudience();
   const read = useRead('rules', api.replyRules);
-  const [edited, setEdited] = useOpened<ReplyRule>();
-  const [removed, setRemoved] = useOpened<ReplyRule>();
+  const [edited, setEdited] = useDialogSubject<ReplyRule>();
+  const [removed, setRemoved] = useDialogSubject<ReplyRule>();
   const actions: Record<string, string> = {
     unsubscribe: say('Unsubscribe'),
     add_to_list: say('Add to list'),
@@ -86,7 +86,7 @@ export default function WhatsAppReplyRules() {
     {
       id: 'manage',
       label: say('Manage'),
-      act: true,
+      isButtons: true,
       cell: (rule) => (
         <>
           <button type="button" className="ghost tiny-btn" onClick={() => setEdited(rule)}>
@@ -153,7 +153,7 @@ export default function WhatsAppReplyRules() {
               onOpen={(rule) => setEdited(rule)}
               empty={say('No rules yet')}
               columns={columns}
-              phone={{
+              narrowRow={{
                 title: ({ name }) => <UserText text={name} />,
                 sub: (rule) => (
                   <>
@@ -162,7 +162,7 @@ export default function WhatsAppReplyRules() {
                     <UserText text={rule.keywords.join(', ')} />
                   </>
                 ),
-                act: remove,
+                button: remove,
               }}
             />
             <details className="aud-fields">
@@ -184,7 +184,7 @@ export default function WhatsAppReplyRules() {
                 rows={answer.events}
                 empty={say('No recorded actions yet.')}
                 columns={eventColumns}
-                phone={{
+                narrowRow={{
                   title: ({ event_type }) => events[event_type] ?? event_type,
                   sub: (event) => (
                     <>

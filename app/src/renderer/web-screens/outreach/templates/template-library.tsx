@@ -131,7 +131,7 @@ export function TemplateLibrary(props: Props) {
       sortValue: ({ preferred }) => statusLabel(preferred.status, speech),
       cell: status,
     },
-    { id: 'actions', label: say('Actions'), act: true, cell: actions },
+    { id: 'actions', label: say('Actions'), isButtons: true, cell: actions },
   ];
   const isNarrowed = !!search.trim() || filter !== 'all';
   const create = (
@@ -155,7 +155,7 @@ export function TemplateLibrary(props: Props) {
         rowKey={({ key }) => key}
         columns={columns}
         search={search}
-        phone={{
+        narrowRow={{
           title,
           sub: (family) => (
             <span className="ns-row">
@@ -163,7 +163,7 @@ export function TemplateLibrary(props: Props) {
               {languages(family)}
             </span>
           ),
-          act: actions,
+          button: actions,
         }}
         empty={
           <p className="empty">

@@ -2,7 +2,7 @@ import { Field, TextInput } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
 import { TickList } from '../tick-list.tsx';
-import { LinkField } from '../trying/link-field.tsx';
+import { LinkField } from '../testing/link-field.tsx';
 import {
   bindingOf,
   emptyServiceBinding,

@@ -1,5 +1,5 @@
 import { useI18n } from '../../runtime/index.ts';
-import { LinkField } from '../trying/link-field.tsx';
+import { LinkField } from '../testing/link-field.tsx';
 import type { Named } from './records.ts';
 
 interface ConnectionChoiceProps {

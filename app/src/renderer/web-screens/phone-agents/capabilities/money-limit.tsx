@@ -31,7 +31,7 @@ export function MoneyLimitInput({ label, currency, amount, onChange }: MoneyLimi
           parse={parseMoneyMinor}
           onInput={({ currentTarget }) => setWrong(parseMoneyMinor(currentTarget.value) === undefined)}
           onChange={onChange}
-          whenLeft
+          onlyOnBlur
         />
       </Field>
       {isWrong && (

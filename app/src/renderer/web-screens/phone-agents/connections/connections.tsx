@@ -8,7 +8,7 @@ import { DryRun, type DryRunFacts } from './dry-run.tsx';
 import { FollowThrough } from './follow-through.tsx';
 import { Introduction } from './introduction.tsx';
 import { Knowledge, noSource, type Source } from './knowledge.tsx';
-import { OnItsWay } from './on-its-way.tsx';
+import { LoadingNote } from './loading-note.tsx';
 import type { ConnectionsCatalog, FollowThroughActivity, PreviewStep } from './records.ts';
 import { connectionsOf } from './requests.ts';
 import { Settings } from './settings.tsx';
@@ -65,7 +65,7 @@ export default function BusinessConnectionsPanel(tab: BusinessConnectionsProps) 
       {place === 'webhook' ? (
         <LeadWebhook api={api} {...tab} />
       ) : !catalog ? (
-        <OnItsWay text={say('Loading your business resources…')} onReload={load} />
+        <LoadingNote text={say('Loading your business resources…')} onReload={load} />
       ) : place === 'setup' ? (
         <>
           <Knowledge

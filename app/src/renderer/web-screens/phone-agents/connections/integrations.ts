@@ -1,7 +1,7 @@
 // What happens after a call once the caller has confirmed their details. It is part of the flow's document, so it is
 // saved and published with it.
 import type { VoiceFlowDocument, VoiceFlowField } from '../records.ts';
-import type { RouteCondition } from '../trying/link-field.tsx';
+import type { RouteCondition } from '../testing/link-field.tsx';
 
 export interface ListRoutingRule {
   list_id: string;

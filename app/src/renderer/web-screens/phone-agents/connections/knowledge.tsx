@@ -4,7 +4,7 @@ import type { BusinessConnectionsProps } from '../panel-props.ts';
 import { PanelSection } from '../panel-section.tsx';
 import { LongText } from '../settings/text-fields.tsx';
 import { fitsKnowledge, MOST_KNOWLEDGE, withExcerpt } from './integrations.ts';
-import { LinkField } from '../trying/link-field.tsx';
+import { LinkField } from '../testing/link-field.tsx';
 import type { Named } from './records.ts';
 import type { Connections } from './requests.ts';
 

@@ -5,7 +5,7 @@ import type { BusinessConnectionsProps } from '../panel-props.ts';
 import { ItemCards } from '../settings/item-cards.tsx';
 import { LongText } from '../settings/text-fields.tsx';
 import { TickList } from '../tick-list.tsx';
-import { LinkCondition, LinkField } from '../trying/link-field.tsx';
+import { LinkCondition, LinkField } from '../testing/link-field.tsx';
 import { readWords, withValue } from '../typed-values.ts';
 import {
   changedIntegrations,

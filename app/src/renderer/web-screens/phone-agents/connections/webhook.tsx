@@ -15,7 +15,7 @@ import type { BusinessConnectionsProps } from '../panel-props.ts';
 import { PanelSection } from '../panel-section.tsx';
 import { PhoneError } from '../request.ts';
 import { webhookDelivery } from './labels.ts';
-import { OnItsWay } from './on-its-way.tsx';
+import { LoadingNote } from './loading-note.tsx';
 import type { LeadWebhookConfiguration, LeadWebhookState } from './records.ts';
 import type { Connections } from './requests.ts';
 
@@ -51,7 +51,7 @@ export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
     if (!state) void load();
   }, [api]);
 
-  if (!state) return <OnItsWay text={say('Loading…')} onReload={load} />;
+  if (!state) return <LoadingNote text={say('Loading…')} onReload={load} />;
 
   const save = () =>
     task(async () => {

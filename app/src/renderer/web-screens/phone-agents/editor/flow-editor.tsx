@@ -13,7 +13,7 @@ import {
   TabList,
   useConfirmDialog,
   useOneAction,
-  useOpened,
+  useDialogSubject,
   useUnsavedWork,
   useWideScreen,
 } from '../../kit/index.ts';
@@ -97,7 +97,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   /** The activity, and the conversation that is open in it. */
   const [activity, setActivity] = useState<{ data: Record<string, unknown>; run?: unknown }>();
   const [simulation, setSimulation] = useState<SimulationRun>();
-  const [dialog, setDialog] = useOpened<'call' | 'template'>();
+  const [dialog, setDialog] = useDialogSubject<'call' | 'template'>();
   const chat = useAuthorChat(agent.copy.place);
 
   // --- unsaved work ---

@@ -7,7 +7,7 @@ import {
   Pager,
   SearchForm,
   ToneBadge,
-  useHeldPlaces,
+  useSteadyRows,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { LEAD_STAGES, statusWord, statusWords } from '../activity/statuses.ts';
@@ -43,7 +43,7 @@ export function LeadList(props: Props) {
     ['unplanned', say('Unscheduled')],
     ['open', say('Open leads')],
   ];
-  const { rows, gone, place } = useHeldPlaces(list.leads, ({ id }) => id);
+  const { rows, gone, listProps } = useSteadyRows(list.leads, ({ id }) => id);
   const page = Math.floor(filters.offset / LEADS_ON_A_PAGE);
   const chooseQueue = (queue: Queue) =>
     onNarrow({ queue, status: '', ...((queue === 'overdue' || queue === 'today') && { sort: 'due' }) });
@@ -129,7 +129,7 @@ export function LeadList(props: Props) {
           )}
         </div>
         {list.leads.length ? (
-          <ul className="web-rows" aria-label={say('Leads')} {...place}>
+          <ul className="web-rows" aria-label={say('Leads')} {...listProps}>
             {rows.map((lead) => (
               <li key={lead.id} inert={gone.has(lead.id)}>
                 <button type="button" className="web-row" onClick={() => onOpen(lead.id)}>

@@ -51,7 +51,7 @@ export function BalanceHistory({ history: { data, error, reload } }: { history: 
           rows={data.entries}
           rowKey={(entry) => Object.values(entry).join()}
           empty={say('No movements yet.')}
-          phone={{
+          narrowRow={{
             title: (entry) => walletEntryLabel(entry, say),
             sub: (entry) => time(entry),
             trail: amount,

@@ -38,7 +38,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   }, [tab]);
   const [notice, setNotice] = useState('');
   /** Grows with each read, so that the tabs read their own data again. */
-  const [round, setRound] = useState(0);
+  const [readCount, setReadCount] = useState(0);
   /** How often the owner came back from a payment page. */
   const [returns, setReturns] = useState(0);
   /** What had been paid and saved when the owner went to a payment page. Undefined once a change has arrived. */
@@ -52,7 +52,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   }, [arrived]);
 
   function readAgain() {
-    setRound((before) => before + 1);
+    setReadCount((before) => before + 1);
     return wallet.reload({ quiet: true });
   }
   function comeBack() {
@@ -102,7 +102,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
         current={tab}
         onChange={(next: typeof initialTab) => {
           setTab(next);
-          setRound((before) => before + 1); // a tab that was hidden may be out of date
+          setReadCount((before) => before + 1); // a tab that was hidden may be out of date
         }}
         panelId={(id) => `vn-numbers-${id}`}
       />
@@ -117,7 +117,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
           <div hidden={tab !== 'numbers'}>
             <NumbersPanel
               wallet={wallet.data}
-              round={round}
+              readCount={readCount}
               onWalletChanged={() => wallet.reload({ quiet: true })}
               onAddBalance={() => setTab('wallet')}
               onBusy={noteBusy}
@@ -129,7 +129,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
             wallet={wallet.data}
             hasFailed={wallet.error !== undefined}
             notice={notice}
-            round={round}
+            readCount={readCount}
             onChanged={() => wallet.reload({ quiet: true })}
             onCheckout={leave}
           />

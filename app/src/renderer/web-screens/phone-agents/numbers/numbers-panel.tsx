@@ -32,7 +32,7 @@ const tones: Record<string, Tone> = { active: 'green', paused: 'amber', buying: 
 interface Props {
   wallet?: CallWallet;
   /** Changes when the balance may have grown. */
-  round: number;
+  readCount: number;
   onWalletChanged(): unknown;
   onAddBalance(): void;
   /** A payment or release is running, and only this panel shows its result. */
@@ -40,7 +40,7 @@ interface Props {
 }
 
 /** The account's phone numbers, with buttons to buy one, to pay for it again and to release it. */
-export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onBusy }: Props) {
+export function NumbersPanel({ wallet, readCount, onWalletChanged, onAddBalance, onBusy }: Props) {
   const speech = useI18n();
   const { say } = speech;
   const confirm = useConfirmDialog();
@@ -67,7 +67,7 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onB
     [isMoving],
   );
 
-  useReadAgain(read, round);
+  useReadAgain(read, readCount);
 
   const readAgain = () => Promise.all([read.reload({ quiet: true }), onWalletChanged()]);
   const run: RunAction = (act, name) => acts.run(act, name, readAgain);
@@ -160,7 +160,7 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onB
       num: true,
       cell: ({ monthly_cents }) => formatUsdCents(monthly_cents),
     },
-    { id: 'act', label: say('Actions'), act: true, cell: acting },
+    { id: 'act', label: say('Actions'), isButtons: true, cell: acting },
   ];
   const startGetting = () => {
     forget();
@@ -227,7 +227,7 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onB
           label={say('Your phone numbers')}
           columns={columns}
           rows={numbers}
-          phone={{
+          narrowRow={{
             title: ({ phone_number }) => <Ltr text={phone_number} />,
             sub: (number) => (
               <>
@@ -235,7 +235,7 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onB
                 <span className="vn-status">{status(number)}</span>
               </>
             ),
-            act: acting,
+            button: acting,
           }}
         />
       )}

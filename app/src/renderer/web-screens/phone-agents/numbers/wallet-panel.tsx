@@ -32,7 +32,7 @@ interface Props {
   /** About a payment that continues in the browser, or has led back here. */
   notice: string;
   /** Changes when the history may have grown. */
-  round: number;
+  readCount: number;
   /** Reads the wallet again. */
   onChanged(): Promise<unknown>;
   /** The payment page has opened in the browser. */
@@ -40,7 +40,7 @@ interface Props {
 }
 
 /** The call balance: how much there is, how to add to it, and its history. */
-export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onCheckout }: Props) {
+export function WalletPanel({ wallet, hasFailed, notice, readCount, onChanged, onCheckout }: Props) {
   const speech = useI18n();
   const { say } = speech;
   const acts = useOneAction((failure) => walletErrorText(failure, speech));
@@ -53,7 +53,7 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
   }));
   const { value: fields, over } = copy;
 
-  useReadAgain(history, round);
+  useReadAgain(history, readCount);
 
   const settings = wallet?.auto_recharge;
   const saved = settings ? `${settings.threshold_cents}/${settings.amount_cents}` : '';

@@ -6,7 +6,7 @@ import { Dialog, Field, NumberInput, TextInput, useOneAction, useWorkingCopy } f
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { weekdayName } from '../format.ts';
-import { Shown } from '../parts.tsx';
+import { TimeClockLoaded } from '../parts.tsx';
 import type { Schedule, TimeClockEmployee } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
@@ -236,7 +236,7 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
         schedule={form.schedule}
         onChange={(schedule) => setForm((before) => ({ ...before, schedule }))}
       />
-      <Shown read={sites} rows={1}>
+      <TimeClockLoaded read={sites} rows={1}>
         {(places) =>
           places.length > 0 && (
             <section className="tc-part">
@@ -254,7 +254,7 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
             </section>
           )
         }
-      </Shown>
+      </TimeClockLoaded>
     </Dialog>
   );
 }

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
-import { HeaderActions, Switch, Table, useOpened, type Column } from '../../kit/index.ts';
+import { HeaderActions, Switch, Table, useDialogSubject, type Column } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { byName, formatMinutes, formatPhone } from '../format.ts';
 import { joined } from '../../../words/figures.ts';
-import { UserText, Shown } from '../parts.tsx';
+import { UserText, TimeClockLoaded } from '../parts.tsx';
 import type { TimeClockEmployee } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { t } from '../words.ts';
@@ -15,7 +15,7 @@ export function EmployeesPanel() {
   const [showsAll, showAll] = useState(false);
   const status = showsAll ? 'all' : 'active';
   const employees = useRead(status, async () => (await timeClock.employees(status)).sort(byName));
-  const [open, setOpen] = useOpened<{ employee?: TimeClockEmployee }>();
+  const [open, setOpen] = useDialogSubject<{ employee?: TimeClockEmployee }>();
 
   // "Add employees" on the board leads here and opens the dialog once
   const { state, pathname } = useLocation();
@@ -57,7 +57,7 @@ export function EmployeesPanel() {
           <Switch label={t('showInactive')} checked={showsAll} onChange={showAll} />
         </span>
       </div>
-      <Shown read={employees}>
+      <TimeClockLoaded read={employees}>
         {(rows) =>
           rows.length ? (
             <Table
@@ -65,7 +65,7 @@ export function EmployeesPanel() {
               columns={columns}
               rows={rows}
               onOpen={(employee) => setOpen({ employee })}
-              phone={{
+              narrowRow={{
                 title: ({ name }) => <UserText text={name} />,
                 sub: ({ title, isActive }) => joined(title, !isActive && t('inactive')),
                 trail: hours,
@@ -75,7 +75,7 @@ export function EmployeesPanel() {
             <p className="empty">{t('emptyEmployees')}</p>
           )
         }
-      </Shown>
+      </TimeClockLoaded>
       {open && (
         <EmployeeSheet
           key={open.employee?.id ?? 'new'}

@@ -3,7 +3,7 @@ import { qv2 } from '../../../shared/qv2.ts';
 import { useOneAction } from '../../kit/index.ts';
 import { useWhileShown, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText, type TimeClockError } from '../errors.ts';
-import { Shown } from '../parts.tsx';
+import { TimeClockLoaded } from '../parts.tsx';
 import { timeClock } from '../routes.ts';
 import { t } from '../words.ts';
 
@@ -35,7 +35,7 @@ export function PersonalLinkSection({ employeeId }: { employeeId: string }) {
   return (
     <section className="tc-part">
       <h3>{t('personalLink')}</h3>
-      <Shown read={link} rows={1}>
+      <TimeClockLoaded read={link} rows={1}>
         {(url) => (
           <>
             <div className="tc-link">
@@ -72,7 +72,7 @@ export function PersonalLinkSection({ employeeId }: { employeeId: string }) {
             )}
           </>
         )}
-      </Shown>
+      </TimeClockLoaded>
     </section>
   );
 }

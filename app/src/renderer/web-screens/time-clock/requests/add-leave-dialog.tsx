@@ -2,7 +2,7 @@ import { Dialog, Field, TextInput, useOneAction, useWorkingCopy } from '../../ki
 import { useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { byName, todayKey } from '../format.ts';
-import { Shown } from '../parts.tsx';
+import { TimeClockLoaded } from '../parts.tsx';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
 import { t, wordOf } from '../words.ts';
@@ -65,7 +65,7 @@ export function AddLeaveDialog({ onClose, onAdded }: { onClose(): void; onAdded(
         </>
       }
     >
-      {employees.error !== undefined && <Shown read={employees}>{() => null}</Shown>}
+      {employees.error !== undefined && <TimeClockLoaded read={employees}>{() => null}</TimeClockLoaded>}
       <Field label={t('employee')}>
         <select
           data-autofocus

@@ -1,10 +1,10 @@
 import { useState } from 'react';
-import { HeaderActions, Switch, Table, useAsShown, useOneAction, useOpened } from '../../kit/index.ts';
+import { HeaderActions, Switch, Table, useAsShown, useOneAction, useDialogSubject } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { formatDateKey, formatDateRange, formatWallTime } from '../format.ts';
 import { joined } from '../../../words/figures.ts';
-import { UserText, Shown } from '../parts.tsx';
+import { UserText, TimeClockLoaded } from '../parts.tsx';
 import type { TimeClockRequestRow } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
@@ -19,7 +19,7 @@ export function RequestsPanel() {
   const { overview } = useTimeClock();
   const isAsShown = useAsShown();
   const [showsAll, showAll] = useState(false);
-  const [isAdding, setAdding] = useOpened<boolean>();
+  const [isAdding, setAdding] = useDialogSubject<boolean>();
   const status = showsAll ? 'all' : 'pending';
   const requests = useRead(status, () => timeClock.requests(status));
 
@@ -75,7 +75,7 @@ export function RequestsPanel() {
           <Switch label={t('showDecided')} checked={showsAll} onChange={showAll} />
         </span>
       </div>
-      <Shown read={requests}>
+      <TimeClockLoaded read={requests}>
         {(rows) =>
           rows.length ? (
             <Table
@@ -97,15 +97,15 @@ export function RequestsPanel() {
                     </span>
                   ),
                 },
-                { id: 'status', label: t('status'), act: true, cell: state },
+                { id: 'status', label: t('status'), isButtons: true, cell: state },
               ]}
-              phone={{ title: who, sub: (row) => joined(what(row), when(row), row.note), trail: state }}
+              narrowRow={{ title: who, sub: (row) => joined(what(row), when(row), row.note), trail: state }}
             />
           ) : (
             <p className="empty">{t('emptyRequests')}</p>
           )
         }
-      </Shown>
+      </TimeClockLoaded>
       {isAdding && (
         <AddLeaveDialog
           onClose={() => setAdding()}

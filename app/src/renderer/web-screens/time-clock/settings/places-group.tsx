@@ -1,7 +1,7 @@
-import { Table, useOpened } from '../../kit/index.ts';
+import { Table, useDialogSubject } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { formatNumber } from '../format.ts';
-import { UserText, Shown } from '../parts.tsx';
+import { UserText, TimeClockLoaded } from '../parts.tsx';
 import type { Site } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { t } from '../words.ts';
@@ -10,7 +10,7 @@ import { PlaceEditor } from './place-editor.tsx';
 export function PlacesGroup() {
   const { lang } = useI18n();
   const sites = useRead('sites', timeClock.sites);
-  const [open, setOpen] = useOpened<{ site?: Site }>();
+  const [open, setOpen] = useDialogSubject<{ site?: Site }>();
   const address = (site: Site) => (
     <span className="muted">
       {site.address ? <UserText text={site.address} /> : site.lat === null && t('noLocation')}
@@ -19,7 +19,7 @@ export function PlacesGroup() {
   const name = (site: Site) => <UserText text={site.name} />;
   return (
     <>
-      <Shown read={sites} rows={2}>
+      <TimeClockLoaded read={sites} rows={2}>
         {(places) =>
           places.length ? (
             <Table
@@ -37,13 +37,13 @@ export function PlacesGroup() {
                     formatNumber(radius_m, lang, { style: 'unit', unit: 'meter', unitDisplay: 'short' }),
                 },
               ]}
-              phone={{ title: name, sub: address }}
+              narrowRow={{ title: name, sub: address }}
             />
           ) : (
             <p className="panel-none">{t('emptyPlaces')}</p>
           )
         }
-      </Shown>
+      </TimeClockLoaded>
       <button type="button" className="tc-add" onClick={() => setOpen({})}>
         {t('addPlace')}
       </button>

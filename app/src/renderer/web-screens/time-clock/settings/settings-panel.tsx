@@ -13,7 +13,7 @@ import {
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { formatNumber } from '../format.ts';
-import { Shown } from '../parts.tsx';
+import { TimeClockLoaded } from '../parts.tsx';
 import type { TimeClockSettings } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
@@ -33,9 +33,9 @@ import { WhatsAppReminderRow } from './whatsapp-row.tsx';
 export function SettingsPanel() {
   const { settings } = useTimeClock();
   return (
-    <Shown read={settings} rows={6}>
+    <TimeClockLoaded read={settings} rows={6}>
       {(saved) => <SettingsEditor saved={saved} />}
-    </Shown>
+    </TimeClockLoaded>
   );
 }
 
@@ -99,7 +99,7 @@ function SettingsEditor({ saved }: { saved: TimeClockSettings }) {
         </p>
       )}
       <EarlierChangesNote copy={copy} />
-      <div className="tc-settings" key={copy.drawing}>
+      <div className="tc-settings" key={copy.resetCount}>
         <Group title={t('business')}>
           <Field label={t('businessName')}>
             <TextInput {...text('business_name')} maxLength={120} />

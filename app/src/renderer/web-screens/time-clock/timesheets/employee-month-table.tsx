@@ -131,7 +131,7 @@ export function EmployeeMonthTable({ report, period, onOpen }: MonthProps) {
           ...Object.fromEntries(rates.map((rate) => [rate, minutes(totals.buckets[rate])])),
           absence: absent ? formatNumber(absent, lang) : '',
         }}
-        phone={{
+        narrowRow={{
           title: date,
           sub: (day) =>
             joined(

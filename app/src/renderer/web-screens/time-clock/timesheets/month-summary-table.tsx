@@ -96,7 +96,7 @@ function Summary({ report: { employees }, onPick }: SummaryProps) {
       rowKey={({ employee_id }) => employee_id}
       onOpen={({ employee_id }) => onPick(employee_id)}
       foot={foot || undefined}
-      phone={{
+      narrowRow={{
         title: name,
         sub: (row) =>
           joined(

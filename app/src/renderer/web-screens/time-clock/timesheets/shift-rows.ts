@@ -63,8 +63,8 @@ export function changesOf(rows: ShiftRow[], date: string, zone: string): EntryCh
     const edits = editsOf(row, zone);
     const later = timesOn(addDays(date, 1), row, zone);
     const isAfterMidnight = edits.end
-      ? !!edits.start && !meet(source, times) && meet(source, later)
-      : !!edits.start && growsByDay(source, times.start_at);
+      ? !!edits.start && !overlap(source, times) && overlap(source, later)
+      : !!edits.start && startsNextDay(source, times.start_at);
     const { start_at, end_at } = isAfterMidnight ? later : times;
     const body = {
       ...(edits.start && { start_at }),
@@ -91,7 +91,7 @@ const timesOn = (day: string, { start, end }: ShiftRow, zone: string): Times => 
  * Whether two shifts overlap. This tells the date of a corrected night shift: 00:30–07:00 overlaps the stored shift
  * only if it's on the next day.
  */
-const meet = (one: Times, other: Times) =>
+const overlap = (one: Times, other: Times) =>
   Date.parse(one.start_at) < Date.parse(other.end_at ?? '') &&
   Date.parse(other.start_at) < Date.parse(one.end_at ?? '');
 
@@ -101,7 +101,7 @@ const DAY_MS = 24 * 3600_000;
  * Whether the new start would make the shift longer than a day, though it wasn't before. Then the start is on the next
  * day: the employee came to a night shift after midnight.
  */
-function growsByDay({ start_at, end_at }: TimeEntry, newStart: string): boolean {
+function startsNextDay({ start_at, end_at }: TimeEntry, newStart: string): boolean {
   const isLonger = (start: string) => Date.parse(end_at ?? '') - Date.parse(start) > DAY_MS;
   return isLonger(newStart) && !isLonger(start_at);
 }

@@ -1,9 +1,9 @@
 import { useSearchParams } from 'react-router';
-import { HeaderActions, Icon, useAsShown, useOneAction, useOpened } from '../../kit/index.ts';
+import { HeaderActions, Icon, useAsShown, useOneAction, useDialogSubject } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { addMonths, byName, formatMonth, isMonthKey, todayKey } from '../format.ts';
-import { Shown, Tag } from '../parts.tsx';
+import { TimeClockLoaded, Tag } from '../parts.tsx';
 import type { DayRow, EmployeeMonth } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
@@ -22,7 +22,7 @@ export function TimesheetsPanel() {
   const { busy, run } = useOneAction();
   const isAsShown = useAsShown();
   const [query, setQuery] = useSearchParams();
-  const [open, setOpen] = useOpened<{ employee: EmployeeMonth; day: DayRow }>();
+  const [open, setOpen] = useDialogSubject<{ employee: EmployeeMonth; day: DayRow }>();
 
   const thisMonth = todayKey(tz).slice(0, 7);
   const asked = query.get('period') ?? '';
@@ -135,7 +135,7 @@ export function TimesheetsPanel() {
           </span>
         )}
       </div>
-      <Shown read={report} rows={6}>
+      <TimeClockLoaded read={report} rows={6}>
         {(data) =>
           employeeId ? (
             <EmployeeMonthTable
@@ -147,7 +147,7 @@ export function TimesheetsPanel() {
             <MonthSummaryTable report={data} onPick={(id) => show(period, id)} />
           )
         }
-      </Shown>
+      </TimeClockLoaded>
       {open && (
         <DayEditor
           {...open}

@@ -1,10 +1,10 @@
 import { useState, type ReactNode } from 'react';
 import { useNavigate } from 'react-router';
-import { Table, useOpened, type Column, type PhoneRow } from '../../kit/index.ts';
+import { Table, useDialogSubject, type Column, type NarrowRow } from '../../kit/index.ts';
 import { useEvery, useI18n, useWhileShown } from '../../runtime/index.ts';
 import { formatClock, formatNumber, formatSince, formatWallTime, isClockTime, todayKey } from '../format.ts';
 import { joined } from '../../../words/figures.ts';
-import { UserText, Shown, Tag } from '../parts.tsx';
+import { UserText, TimeClockLoaded, Tag } from '../parts.tsx';
 import type { OpenShift, TimeClockOverview } from '../records.ts';
 import { useTimeClock } from '../time-clock.ts';
 import { t, wordOf } from '../words.ts';
@@ -20,7 +20,7 @@ export function TodayBoard() {
   useWhileShown(() => void overview.reload({ quiet: true }));
   useEvery(REFRESH_MS, () => overview.reload({ quiet: true }), { whileHidden: true });
   return (
-    <Shown read={overview}>
+    <TimeClockLoaded read={overview}>
       {(day) =>
         day.setup_done || day.employees ? (
           <Board day={day} />
@@ -42,7 +42,7 @@ export function TodayBoard() {
           </div>
         )
       }
-    </Shown>
+    </TimeClockLoaded>
   );
 }
 
@@ -59,7 +59,7 @@ function Board({ day }: { day: TimeClockOverview }) {
   const { lang } = useI18n();
   const { tz } = useTimeClock();
   const [chosen, choose] = useState<ListName>('in');
-  const [leaving, setLeaving] = useOpened<OpenShift>();
+  const [leaving, setLeaving] = useDialogSubject<OpenShift>();
   const today = day.today || todayKey(tz);
 
   const since = (row: OpenShift) => formatSince(row.since, lang, tz, today);
@@ -75,7 +75,7 @@ function Board({ day }: { day: TimeClockOverview }) {
     empty: string,
     rows: Row[],
     columns: Column<Row>[],
-    phone: Omit<PhoneRow<Row>, 'title'>,
+    narrowRow: Omit<NarrowRow<Row>, 'title'>,
   ): List {
     const person = (row: Row) => <UserText text={row.name} namesRow />;
     const named = (row: Row) => (
@@ -89,7 +89,7 @@ function Board({ day }: { day: TimeClockOverview }) {
         rows={rows}
         rowKey={({ employee_id }) => employee_id}
         columns={[{ id: 'name', label: t('name'), cell: named }, ...columns]}
-        phone={{ title: person, ...phone }}
+        narrowRow={{ title: person, ...narrowRow }}
       />
     ) : (
       <p className="empty">{empty}</p>
@@ -118,7 +118,7 @@ function Board({ day }: { day: TimeClockOverview }) {
             </>
           ),
         },
-        { id: 'out', label: t('clockOut'), act: true, cell: ({ missing }) => clockOut(missing) },
+        { id: 'out', label: t('clockOut'), isButtons: true, cell: ({ missing }) => clockOut(missing) },
       ],
       {
         sub: (row) => joined(since(row), row.site_name, !row.inside && t('outside'), row.isLate && t('late')),
@@ -140,7 +140,7 @@ function Board({ day }: { day: TimeClockOverview }) {
       day.missing_out,
       [
         { id: 'since', label: t('since'), cell: since },
-        { id: 'out', label: t('clockOut'), act: true, cell: clockOut },
+        { id: 'out', label: t('clockOut'), isButtons: true, cell: clockOut },
       ],
       { sub: since, trail: clockOut },
     ),

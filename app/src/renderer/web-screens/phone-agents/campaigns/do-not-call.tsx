@@ -100,7 +100,7 @@ export function DoNotCallPanel() {
               {
                 id: 'remove',
                 label: say('Remove from the list'),
-                act: true,
+                isButtons: true,
                 cell: (entry) => (
                   <button
                     type="button"

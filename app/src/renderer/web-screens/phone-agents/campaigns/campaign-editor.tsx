@@ -31,7 +31,7 @@ interface Props {
   options: VoiceCampaignOptions;
   /** Missing for a new campaign. */
   initial?: VoiceCampaign;
-  onSaved(campaign: VoiceCampaign, isLeft: boolean): void;
+  onSaved(campaign: VoiceCampaign, isViewGone: boolean): void;
   onCancel(): void;
   onGetNumber?(): void;
 }
@@ -49,7 +49,10 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
   const [version] = useState(() => (copy.clashes().length ? Number(initial?.version) - 1 : initial?.version));
   const [fault, setFault] = useState<FormFault>();
   const form = useRef<HTMLFormElement>(null);
-  const { busy, error, run, isLeft } = useOneAction((failure) => workspaceErrorText(failure, speech), form);
+  const { busy, error, run, isViewGone } = useOneAction(
+    (failure) => workspaceErrorText(failure, speech),
+    form,
+  );
 
   const mayLeave = useUnsavedWork(
     copy.isBegun() ? config.name.trim() || say('New campaign') : '',
@@ -80,7 +83,7 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
         initial ? campaignsApi.save({ ...initial, version }, config) : campaignsApi.create(config),
       );
       copy.end();
-      onSaved(saved, isLeft());
+      onSaved(saved, isViewGone());
     });
   }
 
@@ -108,7 +111,7 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
         </p>
       )}
       <EarlierChangesNote copy={copy} />
-      <HeldFields while={busy} key={copy.drawing}>
+      <HeldFields while={busy} key={copy.resetCount}>
         <CurrentFault value={fault}>
           <BasicsSection {...section} />
           <AgentSection {...section} />

@@ -5,12 +5,12 @@ import { templateCategories } from '../categories.ts';
 import { phoneErrorText } from '../errors.ts';
 import type { SaveTemplateProps } from '../panel-props.ts';
 import { sentLanguage } from '../records.ts';
-import { tryingApi } from './requests.ts';
+import { testingApi } from './requests.ts';
 
 /** Saves a copy of the flow as a new template, or in place of an existing one. */
 export default function SaveTemplateDialog({ doc, onClose, onSaved }: SaveTemplateProps) {
   const { say, lang } = useI18n();
-  const saved = useRead(lang, () => tryingApi.savedTemplates(sentLanguage(lang)));
+  const saved = useRead(lang, () => testingApi.savedTemplates(sentLanguage(lang)));
   const fresh = { name: doc.name, description: '', category: 'general' };
   const copy = useWorkingCopy(useCopyOf()('template'), () => ({ ...fresh, over: '' }));
   const { set } = copy;
@@ -39,7 +39,7 @@ export default function SaveTemplateDialog({ doc, onClose, onSaved }: SaveTempla
       };
       const text = JSON.stringify([over?.id, body]);
       if (last.current.text !== text) last.current = { id: crypto.randomUUID(), text };
-      const made = await copy.send(() => tryingApi.saveTemplate(body, over ?? last.current.id));
+      const made = await copy.send(() => testingApi.saveTemplate(body, over ?? last.current.id));
       copy.end();
       onSaved(made);
     });

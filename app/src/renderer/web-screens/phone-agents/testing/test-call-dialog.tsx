@@ -5,13 +5,13 @@ import { phoneErrorText } from '../errors.ts';
 import { formatUsdCents } from '../numbers/money.ts';
 import type { TestCallProps } from '../panel-props.ts';
 import { firstEngine, testCallBlocker, type Blocker, type PhoneOptions } from './phone-options.ts';
-import { tryingApi } from './requests.ts';
+import { testingApi } from './requests.ts';
 
 /** Lets the published agent call the owner's own phone. */
 export default function TestCallDialog(props: TestCallProps) {
   const { profile, dirty, onClose, onReview, onStarted } = props;
   const { say } = useI18n();
-  const { data: options, error: unread } = useRead('options', tryingApi.phoneOptions);
+  const { data: options, error: unread } = useRead('options', testingApi.phoneOptions);
   const [picked, setPicked] = useState<{ line?: string; engine?: string }>({});
   // the call may have started, and calls cost money: ask the owner to look before trying again
   const { busy, error, run } = useOneAction(
@@ -25,7 +25,7 @@ export default function TestCallDialog(props: TestCallProps) {
 
   const call = ({ conversation_engines }: PhoneOptions) =>
     run(async () =>
-      onStarted(await tryingApi.callMe(profile, line, conversation_engines.length > 1 ? engine : undefined)),
+      onStarted(await testingApi.callMe(profile, line, conversation_engines.length > 1 ? engine : undefined)),
     );
 
   return (

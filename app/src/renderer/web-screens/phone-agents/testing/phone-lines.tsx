@@ -3,7 +3,7 @@ import { Field, Icon, Ltr } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { PhoneLinesProps } from '../panel-props.ts';
 import type { PhoneOptions } from './phone-options.ts';
-import { tryingApi, type PhoneLine } from './requests.ts';
+import { testingApi, type PhoneLine } from './requests.ts';
 
 /** The agent on the phone: test calls to the owner, and the line on which customers reach it. */
 export default function PhoneLinesPanel(props: PhoneLinesProps) {
@@ -15,15 +15,15 @@ export default function PhoneLinesPanel(props: PhoneLinesProps) {
 
   const load = () =>
     task(async () => {
-      const [known, connected] = await Promise.all([tryingApi.phoneOptions(), tryingApi.lines(profile)]);
+      const [known, connected] = await Promise.all([testingApi.phoneOptions(), testingApi.lines(profile)]);
       setOptions(known);
       setLines(connected);
       setNumber(known.numbers[0] ?? '');
     });
   const connect = () =>
     task(async () => {
-      await tryingApi.connectLine(profile, number);
-      setLines(await tryingApi.lines(profile));
+      await testingApi.connectLine(profile, number);
+      setLines(await testingApi.lines(profile));
       return say('Incoming routing connected. Make a test call to verify the audible experience.');
     });
   const mayConnect = !dirty && !!profile.published_id && !!number && enabled && !!options?.enabled;

@@ -8,13 +8,13 @@ import type { SimulatorProps } from '../panel-props.ts';
 import { PhoneError } from '../request.ts';
 import type { RunMessage } from '../simulation.ts';
 import { pendingTurn } from './pending-turn.ts';
-import { tryingApi } from './requests.ts';
+import { testingApi } from './requests.ts';
 
 /**
  * The id and status of the conversation in which a control last received the focus. Kept outside the component, so that
  * opening the panel again doesn't move the focus.
  */
-let led = '';
+let focusedFor = '';
 
 /** Tests the flow in writing. Requests that it saves are marked as tests. */
 export default function Simulator(props: SimulatorProps) {
@@ -28,8 +28,8 @@ export default function Simulator(props: SimulatorProps) {
 
   const place = run ? `${run.id} ${run.state.status}` : '';
   useEffect(() => {
-    if (busy || !place || place === led) return;
-    led = place;
+    if (busy || !place || place === focusedFor) return;
+    focusedFor = place;
     next.current?.focus();
   }, [busy, place]);
 
@@ -38,12 +38,12 @@ export default function Simulator(props: SimulatorProps) {
     if (!message || !run) return;
     void task(async () => {
       const pending = pendingTurn(run.id, message);
-      const { version, state, speech, receipt } = await tryingApi
+      const { version, state, speech, receipt } = await testingApi
         .turn(run.id, run.version, pending.requestId, message)
         .catch(async (failure: unknown) => {
           if (errorCode(failure) !== 'version_conflict') throw failure;
           // the previous message counted, and only its answer was lost
-          setRun({ ...run, ...(await tryingApi.simulation(run.id)), typed });
+          setRun({ ...run, ...(await testingApi.simulation(run.id)), typed });
           throw new PhoneError('message_overtaken');
         });
       pending.answered();

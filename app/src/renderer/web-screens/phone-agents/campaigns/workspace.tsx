@@ -1,5 +1,5 @@
 import '../panels.css';
-import './calling.css';
+import './campaigns.css';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { Dialog, ErrorLine, formatCount, Icon, UserText, Placeholder, ToneBadge } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
@@ -56,10 +56,10 @@ export default function CampaignsWorkspace({ numbersVersion, onGetNumber, onClos
   async function changed() {
     await Promise.all([list.reload({ quiet: true }), campaign.reload({ quiet: true })]);
   }
-  function keepSaved(one: VoiceCampaign, isLeft: boolean) {
+  function keepSaved(one: VoiceCampaign, isViewGone: boolean) {
     if (one.id === selected) campaign.put(one);
     void list.reload({ quiet: true });
-    if (isLeft) return;
+    if (isViewGone) return;
     setSaved(one);
     setSelected(one.id);
     setView('dashboard');

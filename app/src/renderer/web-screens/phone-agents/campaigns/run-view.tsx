@@ -51,8 +51,8 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
    * How many people will be called, as shown while the owner confirms. It doesn't change meanwhile, and is checked
    * again just before the start.
    */
-  const [confirmed, setConfirmed] = useState<number>();
-  if (open === 'consent' && confirmed === undefined && waiting !== undefined) setConfirmed(waiting);
+  const [shownCount, setShownCount] = useState<number>();
+  if (open === 'consent' && shownCount === undefined && waiting !== undefined) setShownCount(waiting);
   const rehearsals = useRead(`rehearsals ${id}`, () => campaignsApi.rehearsals(id));
 
   // A second Enter must not call people by accident. So after a change of status the focus goes to the row of buttons,
@@ -106,11 +106,11 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   useEffect(() => followStatus(), [status]);
 
   /** The status that the owner asked for last. A stop cancels a start that is still being checked. */
-  const wanted = useRef('');
+  const requestedStatus = useRef('');
   async function changeStatus(next: 'running' | 'paused' | 'stopped') {
-    if (next === 'running' && wanted.current !== next) return;
+    if (next === 'running' && requestedStatus.current !== next) return;
     await campaignsApi.setStatus(id, next);
-    if (wanted.current === next)
+    if (requestedStatus.current === next)
       setChanged({
         state: { status: next, status_reason: 'owner', status_message: undefined },
         at: Date.now(),
@@ -122,8 +122,8 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
    * owner sees, and no more people than shown.
    */
   function isCampaignShown() {
-    wanted.current = 'running';
-    const seen = open === 'consent' ? confirmed : waiting;
+    requestedStatus.current = 'running';
+    const seen = open === 'consent' ? shownCount : waiting;
     return isAsShown({
       seen: { config, people: seen },
       async read() {
@@ -132,7 +132,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
         return { config: now.config, people: seen === undefined || people < seen ? seen : people };
       },
       async show(now) {
-        setConfirmed(now?.people);
+        setShownCount(now?.people);
         await onChanged();
         setOpen('consent'); // shows the current settings
       },
@@ -140,12 +140,12 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   }
   function start() {
     setError('');
-    setConfirmed(undefined);
+    setShownCount(undefined);
     if (safety?.applies) setOpen('consent');
     else void run(async () => void ((await isCampaignShown()) && (await changeStatus('running'))));
   }
   function end(next: 'paused' | 'stopped') {
-    wanted.current = next;
+    requestedStatus.current = next;
     return stop(() => changeStatus(next), next);
   }
   async function askToStop() {
@@ -242,7 +242,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
         <ConsentStartPanel
           campaign={campaign}
           safety={safety}
-          left={confirmed}
+          left={shownCount}
           isCounting={!poll.data && poll.error === null}
           onCancel={() => setOpen('')}
           onAddList={() => setOpen('list')}

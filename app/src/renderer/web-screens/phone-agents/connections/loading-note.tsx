@@ -1,7 +1,7 @@
 import { useI18n } from '../../runtime/index.ts';
 
 /** Shown while the editor loads a tab's data. The editor shows a failure above, and the button tries again. */
-export function OnItsWay({ text, onReload }: { text: string; onReload(): void }) {
+export function LoadingNote({ text, onReload }: { text: string; onReload(): void }) {
   const { say } = useI18n();
   return (
     <div className="load-note" role="status">

@@ -38,7 +38,7 @@ function readTemplate(value: unknown): SavedTemplate {
   };
 }
 
-export const tryingApi = {
+export const testingApi = {
   phoneOptions: async () => readPhoneOptions(await voiceFlowsRequest(route`/phone-options`)),
   /** Name the engine only if there is a choice. Returns the call's id. */
   callMe: async ({ id, version }: VoiceAgentProfile, caller_number: string, conversation_engine?: string) => {
