@@ -16,11 +16,11 @@ export function asksForOpenBusiness(file, text) {
   return /\bbusiness_selections\b|\bqv2\.openBusiness\b/.test(text) && !mayKnow.test(file);
 }
 
-const taking = /^(qv2Here\(\)|qv2In\(businesses\.selected\))$/;
+const taking = /^(qv2OfOpenBusiness\(\)|qv2In\(businesses\.selected\))$/;
 
 /** The lines that take the open business after an `await` or in a promise's handler. */
 export function lateBusinessIn(file, text) {
-  if (!/qv2Here|qv2In/.test(text)) return [];
+  if (!/qv2OfOpenBusiness|qv2In/.test(text)) return [];
   const source = ts.createSourceFile(file, text, ts.ScriptTarget.Latest, true);
   const lines = [];
   visit(source);

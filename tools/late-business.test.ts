@@ -2,14 +2,30 @@ import { expect, test } from 'vitest';
 import { asksForOpenBusiness, lateBusinessIn } from './late-business.mjs';
 
 test.each([
-  ['at the start', 'async () => { await qv2Here().send(await words()); }', false],
-  ['once for all steps', 'async () => { const own = qv2Here(); await own.read(); await own.send(); }', false],
-  ['after a wait', 'async () => { await read(); await qv2Here().send(); }', true],
-  ['for each of several', 'async () => { for (const one of all) await qv2Here().send(one); }', true],
-  ['in a step handed on after a wait', 'async () => { await read(); busy(() => qv2Here().send()); }', true],
-  ['in what follows a promise', '() => read().then(() => qv2Here().send())', true],
+  ['at the start', 'async () => { await qv2OfOpenBusiness().send(await words()); }', false],
+  [
+    'once for all steps',
+    'async () => { const own = qv2OfOpenBusiness(); await own.read(); await own.send(); }',
+    false,
+  ],
+  ['after a wait', 'async () => { await read(); await qv2OfOpenBusiness().send(); }', true],
+  [
+    'for each of several',
+    'async () => { for (const one of all) await qv2OfOpenBusiness().send(one); }',
+    true,
+  ],
+  [
+    'in a step handed on after a wait',
+    'async () => { await read(); busy(() => qv2OfOpenBusiness().send()); }',
+    true,
+  ],
+  ['in what follows a promise', '() => read().then(() => qv2OfOpenBusiness().send())', true],
   ['by its id after a wait', 'async () => { await read(); qv2In(businesses.selected).send(); }', true],
-  ['beside a wait of its own', '() => { later(async () => { await read(); }); qv2Here().send(); }', false],
+  [
+    'beside a wait of its own',
+    '() => { later(async () => { await read(); }); qv2OfOpenBusiness().send(); }',
+    false,
+  ],
 ])('the open business taken %s', (_, action, isLate) => {
   expect(lateBusinessIn('action.ts', `const act = ${action};`)).toEqual(isLate ? [1] : []);
 });

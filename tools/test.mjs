@@ -157,7 +157,7 @@ async function checkImports() {
     for (const line of file.startsWith('app/src/renderer/') ? lateBusinessIn(file, textOf(file)) : [])
       found.set(`${file}:${line}`, {
         where: `${file}:${line}`,
-        what: 'takes the open business after a wait, when another one may be open: `const own = qv2Here()` before it',
+        what: 'takes the open business after a wait, when another one may be open: `const own = qv2OfOpenBusiness()` before it',
       });
   }
   return { failures: [...found.values()] };

@@ -2,7 +2,7 @@
 import type { ShownKind } from '../../shared/action-kinds.ts';
 import { languageOf } from '../../shared/languages.ts';
 import type { ApprovalView } from '../../shared/records/approval.ts';
-import { isolated } from '../words/isolated.ts';
+import { inOwnDirection } from '../words/isolate.ts';
 import { isWordKey, lookupLanguage, t, tf, type WordKey } from '../words/lookup.ts';
 import { programName } from '../words/program-names.ts';
 
@@ -30,12 +30,12 @@ export function runSentence(view: Asking): string {
   const purpose = purposeOf(run.purpose);
   return [
     tf(`perm_run_${access}`, {
-      agent: isolated(agentName(view)),
-      program: isolated(programName(run.program, run.program_name)),
-      folder: isolated(run.folder_name || run.folder),
+      agent: inOwnDirection(agentName(view)),
+      program: inOwnDirection(programName(run.program, run.program_name)),
+      folder: inOwnDirection(run.folder_name || run.folder),
     }),
     run.more_folders > 0 ? tf('perm_run_more_folders', { n: run.more_folders }) : '',
-    purpose && tf('perm_run_purpose', { purpose: isolated(purpose) }),
+    purpose && tf('perm_run_purpose', { purpose: inOwnDirection(purpose) }),
     languageOf(lookupLanguage())?.stop ?? '.',
   ].join('');
 }

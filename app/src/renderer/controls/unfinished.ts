@@ -1,5 +1,5 @@
 // Reports a failure of something that the owner started in a place that they have left since.
-import { isolated } from '../words/isolated.ts';
+import { inOwnDirection } from '../words/isolate.ts';
 import { tf } from '../words/lookup.ts';
 import { failuresTold, toast } from './toast.ts';
 
@@ -10,7 +10,7 @@ const told = () => failuresTold() + inPlaces;
 export const saidInItsPlace = () => void inPlaces++;
 
 export const unfinishedText = (place: string, why: string) =>
-  tf('screen_left_unfinished', { name: isolated(place), why });
+  tf('screen_left_unfinished', { name: inOwnDirection(place), why });
 
 /** Shows a toast, unless the place's own code reports the failure itself within the same moment. */
 export function reportLateFailure(place: string, why: string) {

@@ -1,7 +1,8 @@
 // The calls to the main process. `qv2` has those for the whole account and this computer. The calls of a business are a
 // separate object, so that all steps of an action go to the business in which it began. Use `ctx.qv2` in a screen;
-// `qv2Here()` in the window, called once when a view is built or an action begins, and passed on to later steps;
-// `qv2In(id)` for any other business. `tools/late-business.mjs` finds calls of `qv2Here()` after an `await`.
+// `qv2OfOpenBusiness()` in the window, called once when a view is built or an action begins, and passed on to later
+// steps; `qv2In(id)` for any other business. `tools/late-business.mjs` finds calls of `qv2OfOpenBusiness()` after an
+// `await`.
 import type { BusinessCalls, Qv2 } from '../../shared/channels.ts';
 
 interface Bridge {

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { dollars, inUnit, joined, readAmount } from './figures.ts';
-import { asFilled } from './isolated.ts';
+import { asFilled } from './isolate.ts';
 import { setLang } from './lookup.ts';
 
 vi.stubGlobal('document', { documentElement: {} });

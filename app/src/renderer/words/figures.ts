@@ -1,5 +1,5 @@
 import { isRightToLeft } from '../../shared/languages.ts';
-import { isolate, isolated } from './isolated.ts';
+import { isolate, inOwnDirection } from './isolate.ts';
 import { lookupLanguage } from './lookup.ts';
 
 export const formatNumber = (value: number) => value.toLocaleString(lookupLanguage());
@@ -64,7 +64,7 @@ export function joined(...facts: (string | false | undefined)[]): string {
   const wouldTurn = told.some(
     (fact, at) => at && endsInLatin.test(told[at - 1]!) && beginsInLatin.test(fact),
   );
-  return (wouldTurn && isRightToLeft(lookupLanguage()) ? told.map(isolated) : told).join(' · ');
+  return (wouldTurn && isRightToLeft(lookupLanguage()) ? told.map(inOwnDirection) : told).join(' · ');
 }
 
 const endsInLatin = /\p{Script=Latin}[^\p{L}]*$/u;

@@ -1,5 +1,5 @@
 import type { Uncovered } from '../../shared/records/restore.ts';
-import { isolate } from './isolated.ts';
+import { isolate } from './isolate.ts';
 
 /** A list of file names for a sentence, with "…" for those not named. */
 export function fileNames({ names, count, more }: Uncovered): string {

@@ -1,7 +1,7 @@
 // The texts of the interface. English is always loaded, other languages when they are needed.
 import { appLanguage, languageOf, writingDirection } from '../../shared/languages.ts';
 import { withKeysHere } from '../shared/keys.ts';
-import { asFilled } from './isolated.ts';
+import { asFilled } from './isolate.ts';
 import english from './window/en.json';
 
 export type WordKey = keyof typeof english;

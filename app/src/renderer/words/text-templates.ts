@@ -1,5 +1,5 @@
 // Fills texts that have placeholders, and recovers the values from a filled text.
-import { asFilled } from './isolated.ts';
+import { asFilled } from './isolate.ts';
 
 export interface Pattern {
   whole: RegExp;

@@ -1,5 +1,5 @@
 // The texts of a screen, a kit or a panel: a JSON file for each language. The English one defines the keys.
-import { asFilled } from './isolated.ts';
+import { asFilled } from './isolate.ts';
 import {
   isWordKey,
   lookupLanguage,

@@ -2,7 +2,7 @@
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { panelRows } from '../../controls/panel-parts.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import {
   asList,
   asNumber,
@@ -119,7 +119,7 @@ export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
       h(
         '.ns-grow',
         h('strong', h('bdi', { 'data-row-name': '' }, name)),
-        h('p.ns-faint', `${isolated(toolkit)} · ${t('appsCard.viaPartner')}`),
+        h('p.ns-faint', `${inOwnDirection(toolkit)} · ${t('appsCard.viaPartner')}`),
       ),
       disconnect,
     );
@@ -148,7 +148,7 @@ export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
   }
 
   async function remove(id: string, name: string) {
-    const question = t('appsCard.disconnectConfirm', { name: isolated(name) });
+    const question = t('appsCard.disconnectConfirm', { name: inOwnDirection(name) });
     if (!(await ctx.confirm(question, { ok: t('appsCard.disconnect'), danger: true }))) return;
     clear();
     try {

@@ -6,7 +6,7 @@ import { appendRows, firstRows } from '../../shared/long-list.ts';
 import { needsAttention, pluginsCatalog, type CatalogEntry } from '../../shared/plugins-catalog.ts';
 import type { LiveRow } from '../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import type { ConnectionInstance } from '../../../shared/records/connection.ts';
 import { badge, fill, h } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
@@ -57,7 +57,7 @@ export function connectorRow(tab: Tab, entry: CatalogEntry, around: ConnectorAct
   }
 
   function action() {
-    const name = isolated(nameOf());
+    const name = inOwnDirection(nameOf());
     const { lane, oauth, oauth_available, token_fallback, oauth_input, provider, instances } = entry;
     const isOneClick = oauth && (oauth_available || !token_fallback);
     if (lane === 'composio')
@@ -99,7 +99,7 @@ export function connectorRow(tab: Tab, entry: CatalogEntry, around: ConnectorAct
           'p.ns-faint',
           count
             ? t('connectorsCard.accountsSummary', { count })
-            : t('connectorsCard.noAccounts', { name: isolated(nameOf()) }),
+            : t('connectorsCard.noAccounts', { name: inOwnDirection(nameOf()) }),
           ' · ',
           t(`plugins_${pluginsCatalog.category(entry)}`),
         ),
@@ -143,7 +143,7 @@ export function connectorRow(tab: Tab, entry: CatalogEntry, around: ConnectorAct
         const words = extra.length
           ? 'connectorsCard.errConnectTokenFields'
           : 'connectorsCard.errConnectToken';
-        return status(line, connectorWhy(failure, t(words, { name: isolated(service) })), 'error');
+        return status(line, connectorWhy(failure, t(words, { name: inOwnDirection(service) })), 'error');
       }
       token.value = '';
       close();
@@ -154,7 +154,7 @@ export function connectorRow(tab: Tab, entry: CatalogEntry, around: ConnectorAct
       'form.ns-card.ns-stack',
       { onsubmit: submitting(submit, send) },
       extra.map(({ node }) => node),
-      field(t('connectorsCard.tokenLabel', { name: isolated(service) }), token, token_hint),
+      field(t('connectorsCard.tokenLabel', { name: inOwnDirection(service) }), token, token_hint),
       h('p.ns-faint', t('connectorsCard.tokenStored')),
       line,
       h('.ns-row.ns-end', submit),

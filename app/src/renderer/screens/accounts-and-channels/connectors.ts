@@ -1,6 +1,6 @@
 // The platform's own connectors, and MCP servers by their address: connect, share, disconnect.
 import { endCopies } from '../../controls/working-copy.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import { button } from '../../shared/element.ts';
 import { choiceButtons } from '../../controls/choice-buttons.ts';
 import { fill, h, loadedView } from '../host/index.ts';
@@ -31,14 +31,14 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
     share({ id, label = '' }) {
       openShare(tab, {
         id,
-        title: t('connectorsCard.shareTitle', { name: isolated(label || id) }),
+        title: t('connectorsCard.shareTitle', { name: inOwnDirection(label || id) }),
         hint: t('connectorsCard.shareHint'),
         withApps: true,
         failed: t('connectorsCard.errSaveGrant'),
       });
     },
     async disconnect({ id, label }) {
-      const name = isolated(label || id);
+      const name = inOwnDirection(label || id);
       const question = t('connectorsCard.confirmDisconnect', { name });
       if (!(await ctx.confirm(question, { ok: t('connectorsCard.disconnect'), danger: true }))) return;
       clear();
@@ -107,7 +107,7 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
     }
     const shown = (['all', ...pluginsCatalog.categories] as const).filter((one) => counts.get(one));
     const choice = choiceButtons({ class: 'conn-categories', name: () => t('plugins_title') }, shown, (one) =>
-      button('ghost', `${isolated(t(`plugins_${one}`))} · ${counts.get(one)}`, () => {
+      button('ghost', `${inOwnDirection(t(`plugins_${one}`))} · ${counts.get(one)}`, () => {
         category = one;
         choice.mark(one);
         chooseAnew();
@@ -150,7 +150,9 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
     if (!shown)
       fill(
         nothing,
-        wanted ? t('connectorsCard.noMatch', { query: isolated(search.value) }) : t('connectorsCard.none'),
+        wanted
+          ? t('connectorsCard.noMatch', { query: inOwnDirection(search.value) })
+          : t('connectorsCard.none'),
       );
   }
 

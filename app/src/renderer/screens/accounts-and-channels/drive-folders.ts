@@ -1,7 +1,7 @@
 // Chooses the Drive folders that a view is limited to, at any level.
 import { route } from '../../../shared/platform-path.ts';
 import { button } from '../../shared/element.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import { asRecord, fill, h } from '../host/index.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { busyButton } from '../../controls/busy-button.ts';
@@ -104,7 +104,7 @@ export function folderChooser(tab: Tab, { id, name, scope }: DriveView, { latest
   }
 
   const { submit, kept } = openSaving(tab, {
-    title: t('driveInstances.foldersFor', { name: isolated(name) }),
+    title: t('driveInstances.foldersFor', { name: inOwnDirection(name) }),
     body: [h('label.list-row', whole, t('driveInstances.wholeDriveNoLimit')), trail, list, summary],
     async save() {
       if (!whole.checked && !chosen.size) throw new Unready(t('acc_channels_choose_folder'));

@@ -3,7 +3,7 @@ import { endCopies } from '../../controls/working-copy.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { appendRows, firstRows } from '../../shared/long-list.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import { asRecord, asText, badge, emptyNote, h, listIn, loadedView } from '../host/index.ts';
 import { rowActions } from '../kits/account/index.ts';
 import { providerTile } from '../kits/connections/index.ts';
@@ -184,7 +184,7 @@ export function driveTab(tab: Tab): TabPane {
   function share({ id, name, scope }: DriveView) {
     openShare(tab, {
       id,
-      title: t('driveInstances.shareTitle', { name: isolated(name) }),
+      title: t('driveInstances.shareTitle', { name: inOwnDirection(name) }),
       hint: t('driveInstances.shareHint', { scope: scopeText(scope) }),
       failed: driveWhy(t('driveInstances.errSaveGrants')),
       unread: driveWhy(t('driveInstances.errLoadGrants')),
@@ -229,7 +229,7 @@ export function driveTab(tab: Tab): TabPane {
     }, t('driveInstances.errRename'));
 
   async function remove({ id, name }: DriveView) {
-    const question = t('driveInstances.deleteConfirm', { name: isolated(name) });
+    const question = t('driveInstances.deleteConfirm', { name: inOwnDirection(name) });
     if (!(await ctx.confirm(question, { ok: t('driveInstances.delete'), danger: true }))) return;
     await change(async () => {
       await ctx.api('DELETE', route`/api/connections/instances/${id}`);

@@ -4,7 +4,7 @@ import { endCopies } from '../../controls/working-copy.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import {
   asList,
   asRecord,
@@ -144,7 +144,7 @@ export function facebookTab(tab: Tab): TabPane {
       open.disabled = isOld; // saving overwrites the scope, so a remembered answer must not be edited
       const remove = busyButton('', t('facebookCard.delete'), () =>
         confirmed(
-          t('facebookCard.deleteConfirm', { name: isolated(name) }),
+          t('facebookCard.deleteConfirm', { name: inOwnDirection(name) }),
           t('facebookCard.delete'),
           'errDelete',
           async () => {

@@ -7,7 +7,7 @@ import { literal, panelRow } from '../../controls/panel-parts.ts';
 import { iconEl } from '../../look/icons.ts';
 import { button } from '../../shared/element.ts';
 import { appendRows, firstRows } from '../../shared/long-list.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import {
   asList,
   asNumber,
@@ -76,7 +76,7 @@ export function mailboxesTab(tab: Tab): TabPane {
     close: () => showForm(false),
     onConnected(email, folders) {
       showForm(false);
-      status(connected, t('mailboxCard.connectedAt', { email: isolated(email), folders }), 'ok');
+      status(connected, t('mailboxCard.connectedAt', { email: inOwnDirection(email), folders }), 'ok');
       return view.reload();
     },
   });
@@ -158,7 +158,7 @@ export function mailboxesTab(tab: Tab): TabPane {
   }
 
   async function remove(id: string, address: string) {
-    const question = t('mailboxCard.disconnectConfirm', { email: isolated(address) });
+    const question = t('mailboxCard.disconnectConfirm', { email: inOwnDirection(address) });
     if (!(await ctx.confirm(question, { ok: t('mailboxCard.disconnect'), danger: true }))) return;
     clear();
     try {
@@ -251,7 +251,8 @@ function connectForm({ ctx }: Tab, { close, onConnected }: Around) {
       teaching,
       h('strong', t('mailboxCard.teachTitle')),
       h('p', t(['', 'gmail'].includes(preset.value) ? 'mailboxCard.teachGmail' : 'mailboxCard.teachOther')),
-      !!chosen?.help && h('p', { dir: 'auto' }, t('mailboxCard.teachWhere', { help: isolated(chosen.help) })),
+      !!chosen?.help &&
+        h('p', { dir: 'auto' }, t('mailboxCard.teachWhere', { help: inOwnDirection(chosen.help) })),
       !!chosen?.page && button('', t('mailboxCard.teachOpenPage'), () => openAddress(chosen.page)),
       h('p.ns-faint', t('mailboxCard.teachStored')),
     );

@@ -1,6 +1,6 @@
 // Which of the owner's Make scenarios the platform can already run, and what the others lack.
 import { literal } from '../../controls/panel-parts.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import { asList, asNumber, asRecord, asText, badge, h, loadedView } from '../host/index.ts';
 import { connectorWhy } from './connector-words.ts';
 import type { Tab } from './frame.ts';
@@ -89,7 +89,7 @@ function webhook({ name, callers, callers_error }: Record<string, unknown>) {
           literal(asText(value)),
           asNumber(count) > 1 && ` ×${asNumber(count)}`,
         ),
-        h('p.ns-faint', t('connectorsCard.whereToChange', { hint: isolated(asText(hint)) })),
+        h('p.ns-faint', t('connectorsCard.whereToChange', { hint: inOwnDirection(asText(hint)) })),
       ),
     ),
   );

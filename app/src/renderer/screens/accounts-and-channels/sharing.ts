@@ -5,7 +5,7 @@ import { firstRows, grownList } from '../../shared/long-list.ts';
 import { rowsById } from '../../shared/rows-by-id.ts';
 import { panelRows } from '../../controls/panel-parts.ts';
 import { asRecord, asText, badge, h, listIn, loadedView, openAddress } from '../host/index.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import { providerTile, readGrants, scopeSummary, shareWith } from '../kits/connections/index.ts';
 import { agentChips } from './agent-chips.ts';
 import { readScope, scopeText } from './drive-scope.ts';
@@ -148,7 +148,7 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
     initiativeAgents.dataset.shown = shown;
     initiativeAgents.replaceChildren(
       ...able.map(({ id, name }) =>
-        button('', t('agentSharing.initiativeLink', { name: isolated(name) }), () =>
+        button('', t('agentSharing.initiativeLink', { name: inOwnDirection(name) }), () =>
           openAddress(`/agents?agent=${encodeURIComponent(id)}&settings=behavior`),
         ),
       ),

@@ -2,7 +2,7 @@
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { dollars } from '../../words/figures.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import { badge, fill, h } from '../host/index.ts';
 import type { Slots } from './slots.ts';
 import { t } from './words.ts';
@@ -12,7 +12,7 @@ export const upgradeCard = ({ upgradeSlots, upgradePlan }: Slots, openPlans: () 
     'button.ns-card.conn-upgrade',
     { type: 'button', onclick: openPlans },
     h('strong', t('socialConnect.card.upgradeBenefit', { slots: upgradeSlots })),
-    h('span.muted', t('socialConnect.card.upgradePlanLine', { plan: isolated(upgradePlan) })),
+    h('span.muted', t('socialConnect.card.upgradePlanLine', { plan: inOwnDirection(upgradePlan) })),
     h('span', badge(t('socialConnect.card.upgradeCta'), 'accent')),
   );
 
@@ -55,11 +55,15 @@ export function slotsView(buy: (quantity: number) => Promise<unknown>) {
       ),
       h(
         'p.muted',
-        t('socialConnect.card.planNow', { plan: isolated(plan) }),
+        t('socialConnect.card.planNow', { plan: inOwnDirection(plan) }),
         ' ',
         planSlots > 0
           ? t(`socialConnect.card.planNow${planSlots === 1 ? 'One' : 'Some'}`, { count: planSlots })
-          : t('socialConnect.card.planNowNone', { price, plan: isolated(upgradePlan), slots: upgradeSlots }),
+          : t('socialConnect.card.planNowNone', {
+              price,
+              plan: inOwnDirection(upgradePlan),
+              slots: upgradeSlots,
+            }),
         purchased > 0 && ` ${t('socialConnect.card.purchased', { count: purchased })}`,
       ),
       h('p.ns-faint', t('socialConnect.card.freesSlot')),

@@ -2,7 +2,7 @@
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { appendRows, firstRows } from '../../shared/long-list.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import { dollars, joined } from '../../words/figures.ts';
 import {
   badge,
@@ -86,7 +86,10 @@ export function socialTab(tab: Tab): TabPane {
           ),
           h('p.ns-faint', h('bdi', joined(platform, username))),
           linked.length > 0 &&
-            h('p.ns-faint', t('socialConnect.card.linkedTo', { names: linked.map(isolated).join(', ') })),
+            h(
+              'p.ns-faint',
+              t('socialConnect.card.linkedTo', { names: linked.map(inOwnDirection).join(', ') }),
+            ),
         ),
         h('.ns-row.ns-end', !!page && open, link, disconnect),
       ),
@@ -116,7 +119,7 @@ export function socialTab(tab: Tab): TabPane {
       '.ns-card.ns-stack',
       h(
         'div',
-        h('strong', t('socialConnect.card.linkAgentsTitle', { account: isolated(account.name) })),
+        h('strong', t('socialConnect.card.linkAgentsTitle', { account: inOwnDirection(account.name) })),
         h('p.muted', t('socialConnect.card.linkAgentsHint')),
       ),
       checks(agents, chosen, t('socialConnect.card.linkAgentsNone')),
@@ -163,7 +166,7 @@ export function socialTab(tab: Tab): TabPane {
       await openAndWait(url, cancel);
     } catch (failure) {
       if (readFailure(failure).status !== 402)
-        return sayFailed(failure, t('socialConnect.card.errConnect', { platform: isolated(label) }));
+        return sayFailed(failure, t('socialConnect.card.errConnect', { platform: inOwnDirection(label) }));
       status(refused, readFailure(failure).sentence || t('socialConnect.card.needsSlot'), 'error');
       await view.reload();
     }
@@ -187,7 +190,7 @@ export function socialTab(tab: Tab): TabPane {
   }
 
   async function remove(account: Account) {
-    const question = t('socialConnect.card.confirmDisconnect', { name: isolated(account.name) });
+    const question = t('socialConnect.card.confirmDisconnect', { name: inOwnDirection(account.name) });
     if (!(await ctx.confirm(question, { ok: t('connectorsCard.disconnect'), danger: true }))) return;
     clear();
     try {

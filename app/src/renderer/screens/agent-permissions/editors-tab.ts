@@ -6,7 +6,7 @@ import { keepFields } from '../../controls/kept-fields.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
 import { joined } from '../../words/figures.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import { badge, errorText, fill, fmtDate, h, type ScreenContext } from '../host/index.ts';
 import { status, statusLine, type Named } from '../kits/account/index.ts';
 import { maskPhone } from './mask-phone.ts';
@@ -146,7 +146,7 @@ export function editorsTab({ ctx, calls, appId, places, listOf, changed }: Parts
     const tag = badge(t(`acc_perms_scope_${one.scope}`), tones[one.scope]);
     tag.dataset.tip = (place?.name ?? one.place) || t('acc_perms_scope_global');
     const revoke = busyButton('', t('acc_perms_revoke'), async () => {
-      const question = t('acc_perms_revoke_confirm', { name: called ? isolated(called) : number });
+      const question = t('acc_perms_revoke_confirm', { name: called ? inOwnDirection(called) : number });
       if (!(await ctx.confirm(question, { ok: t('acc_perms_revoke'), danger: true }))) return;
       try {
         ctx.toast(t('acc_perms_revoked', { n: await calls.revoke(one) }), 'ok');
@@ -170,8 +170,10 @@ export function editorsTab({ ctx, calls, appId, places, listOf, changed }: Parts
         h(
           'p.ns-faint',
           joined(
-            one.by ? t('acc_perms_granted_by', { name: isolated(one.by) }) : t('acc_perms_granted_by_owner'),
-            one.channel && isolated(one.channel),
+            one.by
+              ? t('acc_perms_granted_by', { name: inOwnDirection(one.by) })
+              : t('acc_perms_granted_by_owner'),
+            one.channel && inOwnDirection(one.channel),
             fmtDate(one.at),
           ),
         ),

@@ -3,7 +3,7 @@ import { busyButton } from '../../controls/busy-button.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { literal, panelRows } from '../../controls/panel-parts.ts';
 import { joined } from '../../words/figures.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import { badge, errorText, fill, fmtDate, h, loadedView, type ScreenContext } from '../host/index.ts';
 import { field, type Named } from '../kits/account/index.ts';
 import { editorsTab, type AppList } from './editors-tab.ts';
@@ -168,6 +168,6 @@ function logRow({ action, actor, phone, detail, channel, at }: LogEntry) {
       !!detail && h('p.muted', h('bdi', detail)),
     ),
     // isolated, or a Latin name would reorder the date beside it in right-to-left text
-    h('span.ns-faint', joined(channel && isolated(channel), fmtDate(at))),
+    h('span.ns-faint', joined(channel && inOwnDirection(channel), fmtDate(at))),
   );
 }

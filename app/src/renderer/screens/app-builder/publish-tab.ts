@@ -6,7 +6,7 @@ import { keepFields, type Values } from '../../controls/kept-fields.ts';
 import { saveOver } from '../../controls/save-over.ts';
 import { openCopy } from '../../controls/working-copy.ts';
 import { failureLine } from '../../controls/fields.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import { badge, fill, h, loadedView, openAddress } from '../host/index.ts';
 import {
   button,
@@ -146,7 +146,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
   /** Publishing takes the saved files only, so unsaved edits are asked about. */
   async function mayLeaveOutEdits() {
     const paths = unsavedEdits(ctx, app.id).ids();
-    const text = t('cr_st_publish_unsaved', { files: paths.map(isolated).join(', ') });
+    const text = t('cr_st_publish_unsaved', { files: paths.map(inOwnDirection).join(', ') });
     return !paths.length || ctx.confirmDo(t('cr_st_unsaved'), text, t('cr_st_publish_without'));
   }
 

@@ -3,7 +3,7 @@ import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { rowsAnew } from '../../shared/long-list.ts';
 import { joined } from '../../words/figures.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import { emptyNote, h, loadedView, skeletons, type Child } from '../host/index.ts';
 import type { Hub } from './hub.ts';
 import { budgetText, day, amountText, price, proposalCount, titleLine } from './parts.ts';
@@ -72,7 +72,7 @@ function proposalRow(proposal: TenderProposal) {
   return row(
     [
       titleLine(proposal),
-      h('span.ns-faint', t('acc_hub_for_tender', { title: isolated(tender_title), budget })),
+      h('span.ns-faint', t('acc_hub_for_tender', { title: inOwnDirection(tender_title), budget })),
       h('span.ns-faint', t('acc_hub_submitted_on', { date: day(proposal.created_date) })),
     ],
     price(proposal.price),

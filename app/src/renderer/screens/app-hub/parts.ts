@@ -1,6 +1,6 @@
 // Parts that the cards, the rows and the sheet share.
 import { dollars, joined } from '../../words/figures.ts';
-import { isolate, isolated } from '../../words/isolated.ts';
+import { isolate, inOwnDirection } from '../../words/isolate.ts';
 import { badge, fmtDate, h, type Child } from '../host/index.ts';
 import { status } from '../kits/account/index.ts';
 import { t } from './words.ts';
@@ -36,7 +36,7 @@ export const budgetText = (amount: number) =>
 
 export const day = (time: string) => fmtDate(time, { dateStyle: 'medium' });
 
-export const nameOf = (name: string) => isolated(name || t('acc_hub_anonymous'));
+export const nameOf = (name: string) => inOwnDirection(name || t('acc_hub_anonymous'));
 
 export const byLine = (name: string, time: string) =>
   h('span.ns-faint', joined(t('acc_hub_by', { name: nameOf(name) }), day(time)));

@@ -4,7 +4,7 @@ import { literal } from '../../controls/panel-parts.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { appendRows, firstRows } from '../../shared/long-list.ts';
 import { formatNumber } from '../../words/figures.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import {
   asNumber,
   asRecord,
@@ -127,7 +127,7 @@ export function tokenList(ctx: ScreenContext, appName: (id: string) => string) {
 
   async function revoke({ token }: TokenRow) {
     const { id, isOAuth, connection, label } = token;
-    const app = isolated(connection.name || label || t('mcp.kind.oauth'));
+    const app = inOwnDirection(connection.name || label || t('mcp.kind.oauth'));
     const question = isOAuth ? t('mcp.msg.revokeConnectionConfirm', { app }) : t('mcp.msg.revokeConfirm');
     if (!(await ctx.confirm(question, { ok: t('common.revoke'), danger: true }))) return;
     status(line);

@@ -7,7 +7,7 @@ import { keepFields } from '../../controls/kept-fields.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
 import { orFound } from '../../shared/unanswered.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import {
   asList,
   asRecord,
@@ -273,7 +273,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
       fill(
         appChoice,
         owned.length
-          ? owned.map(({ id, name }) => h('option', { value: id }, isolated(name)))
+          ? owned.map(({ id, name }) => h('option', { value: id }, inOwnDirection(name)))
           : h('option', { value: '' }, t('mcp.app.none')),
       );
       appChoice.disabled = !owned.length;

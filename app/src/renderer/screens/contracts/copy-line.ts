@@ -1,5 +1,5 @@
 import { h } from '../kits/making/index.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import { copiesOf, type Spec } from './records.ts';
 import { t } from './words.ts';
 
@@ -11,7 +11,7 @@ export function copyLine(spec: Spec) {
     h(
       'p',
       h('span.muted', `${t('Copies after signing is complete')} `),
-      h('b', copies.map(isolated).join(', ')),
+      h('b', copies.map(inOwnDirection).join(', ')),
     )
   );
 }

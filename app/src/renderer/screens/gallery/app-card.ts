@@ -1,6 +1,6 @@
 import { button } from '../../shared/element.ts';
 import { joined } from '../../words/figures.ts';
-import { isolated } from '../../words/isolated.ts';
+import { inOwnDirection } from '../../words/isolate.ts';
 import { h, type ScreenContext } from '../host/index.ts';
 import { categoryOf, logo, openButton, remixCount, screenshot, summaryOf } from './parts.ts';
 import { timeSince, type PublicApp } from './public-apps.ts';
@@ -21,7 +21,7 @@ export function appCard(ctx: ScreenContext, app: PublicApp, showPage: () => void
       h(
         '.meta',
         h('span.name', { dir: 'auto', dataset: { tip: app.name, rowName: '' } }, app.name),
-        h('span.sub', joined(isolated(categoryOf(app)), updated(app))),
+        h('span.sub', joined(inOwnDirection(categoryOf(app)), updated(app))),
       ),
     ),
     summaryOf(app, 'ns-lines'),

@@ -3,7 +3,7 @@ import { isUnderWay } from '../../shared/under-way.ts';
 import { whileSent } from '../../controls/locked-form.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
 import { button } from '../../shared/element.ts';
-import { isolate } from '../../words/isolated.ts';
+import { isolate } from '../../words/isolate.ts';
 import { textWithoutSecret, fill, h, type ScreenContext } from '../host/index.ts';
 import { status, statusLine } from '../kits/account/index.ts';
 import { codeField, valueField } from './fields.ts';

@@ -3,7 +3,7 @@ import { literal, panelRow, panelRows } from '../../controls/panel-parts.ts';
 import { endCopies } from '../../controls/working-copy.ts';
 import { iconEl } from '../../look/icons.ts';
 import { joined } from '../../words/figures.ts';
-import { isolate } from '../../words/isolated.ts';
+import { isolate } from '../../words/isolate.ts';
 import {
   badge,
   textWithoutSecret,

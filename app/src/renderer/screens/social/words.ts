@@ -1,4 +1,4 @@
-import { asFilled } from '../../words/isolated.ts';
+import { asFilled } from '../../words/isolate.ts';
 import { lookupLanguage, type WordKey } from '../../words/lookup.ts';
 import { wordTable } from '../host/index.ts';
 import english from './words/en.json';

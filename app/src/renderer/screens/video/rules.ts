@@ -1,7 +1,7 @@
 // The rules for lengths, prices and models.
 import { serverDate } from '../../shared/platform-time.ts';
 import { dollars } from '../../words/figures.ts';
-import { asFilled } from '../../words/isolated.ts';
+import { asFilled } from '../../words/isolate.ts';
 import { lookupLanguage } from '../../words/lookup.ts';
 import type { Job, Model, Models, Quote } from './records.ts';
 

@@ -1,7 +1,7 @@
 // Short descriptions of a campaign, for the preview beside its fields and for the final review.
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import { joined } from '../../words/figures.ts';
-import { isolate } from '../../words/isolated.ts';
+import { isolate } from '../../words/isolate.ts';
 import { IN_WORDS } from '../../words/relative-time.ts';
 import { emailSenderName, type EmailSender } from '../messages/email-senders.ts';
 import { departureOf } from '../messages/leaving.ts';

@@ -1,5 +1,6 @@
 import './messages.css';
 import { useState } from 'react';
+import { isolate } from '../../words/isolate.ts';
 import { Field, formatCount } from '../kit/index.ts';
 import { useI18n, useWhileShown, useRead } from '../runtime/index.ts';
 import type { MessageForm, MessageProps } from './message-form.ts';
@@ -11,9 +12,6 @@ interface Props<Form extends MessageForm> extends MessageProps<Form> {
   /** Without it, no SMS account or number can be chosen. */
   api?: MessageApi;
 }
-
-/** Keeps a number left-to-right within other text. */
-const isolated = (number: string) => `\u2066${number}\u2069`;
 
 export function SmsContentEditor<Form extends MessageForm>({ value, onChange, api }: Props<Form>) {
   const { say, lang } = useI18n();
@@ -62,7 +60,7 @@ export function SmsContentEditor<Form extends MessageForm>({ value, onChange, ap
             )}
             {numbers.senders.map((one) => (
               <option key={one.from_number} value={one.from_number}>
-                {isolated(one.from_number)} · {one.label}
+                {isolate(one.from_number)} · {one.label}
               </option>
             ))}
           </select>

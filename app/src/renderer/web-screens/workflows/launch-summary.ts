@@ -1,4 +1,4 @@
-import { isolate, isolated } from '../../words/isolated.ts';
+import { isolate, inOwnDirection } from '../../words/isolate.ts';
 import { formatCount } from '../kit/index.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
@@ -19,7 +19,7 @@ export function launchSummary(body: LaunchBody, { lists, senders, reach }: Known
     .filter(({ id }) => selectedSenderIds(body).includes(id))
     .map(({ phone }) => isolate(phone));
   return [
-    list && say('List: {0}', [isolated(list)]),
+    list && say('List: {0}', [inOwnDirection(list)]),
     numbers.length > 0 && say('Sending numbers: {0}', [numbers.join(', ')]),
     leftOut
       ? say('People who get it: {0}. Left out, since they opted out or have no address: {1}', [

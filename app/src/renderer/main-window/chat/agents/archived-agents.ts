@@ -4,7 +4,7 @@ import type { Agent } from '../../../../shared/records/basics.ts';
 import { showDialog } from '../../../controls/dialogs.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { $, el } from '../../../shared/element.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { t } from '../../../words/lookup.ts';
 import { destinations, isDialogOpen, openPanel, VIEW_REFRESH } from '../../ground/layout/index.ts';
 import { moveTo, place, stillHere } from '../../ground/place/index.ts';
@@ -22,7 +22,7 @@ export function startAgentArchive() {
 
 /** Asks the owner first. The manager can't be archived. */
 export async function requestArchiveAgent({ id, name }: Pick<Agent, 'id' | 'name'>) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   if (!id || isManager(id) || isDialogOpen()) return;
   const here = stillHere('business');
   const { dialog, fields, actions, cancel, action } = formDialog(
@@ -67,7 +67,7 @@ export async function dropAgent(agentId: string) {
 }
 
 export async function openAgentArchive() {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const list = el('div');
   list.append(loadingNote('archived_agents'));
   openPanel('archived_agents').append(

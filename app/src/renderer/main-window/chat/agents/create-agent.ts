@@ -5,10 +5,10 @@ import { labelled } from '../../../controls/fields.ts';
 import { el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { isDialogOpen } from '../../ground/layout/index.ts';
 import { stillHere } from '../../ground/place/index.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { panelCopy } from '../../ground/panel-copy.ts';
 import { selectAgent } from '../conversations/index.ts';
 import { enterPresses, formDialog } from './form-dialog.ts';
@@ -58,7 +58,7 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
       return name.focus();
     }
     const here = stillHere('business');
-    const own = qv2Here();
+    const own = qv2OfOpenBusiness();
     localize(go, () => t('creating'));
     const { id } = await own
       .createAgent({ name: name.value.trim(), role: role.value.trim(), persona: wizard.persona.get() })
@@ -85,6 +85,6 @@ const putUnder = (own: BusinessCalls, managerId: string, agentId: string) =>
 
 const tellUnplaced = (name: string, failure: unknown) =>
   alertDialog({
-    title: () => t('manager_not_set', { name: isolated(name) }),
+    title: () => t('manager_not_set', { name: inOwnDirection(name) }),
     body: () => `${friendlyError(failure)} ${t('manager_not_set_hint')}`,
   });

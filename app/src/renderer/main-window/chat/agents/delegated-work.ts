@@ -2,7 +2,7 @@
 import type { Delegation } from '../../../../shared/records/agent.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { button, el } from '../../../shared/element.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
 import { joined } from '../../../words/figures.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
@@ -36,7 +36,7 @@ export function startDelegatedWork(redraw: () => void) {
 /** If the read fails, the rows stay as they were. */
 export async function loadDelegations() {
   const here = stillHere('business');
-  const answer = await qv2Here()
+  const answer = await qv2OfOpenBusiness()
     .liveDelegations()
     .catch(() => undefined);
   if (!here()) return;

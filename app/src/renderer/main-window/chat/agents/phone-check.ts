@@ -1,7 +1,7 @@
 // The owner proves a phone number with a code. The platform checks number, code and attempts.
 import { showDialog } from '../../../controls/dialogs.ts';
 import { el } from '../../../shared/element.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { enterPresses, formDialog } from './form-dialog.ts';
@@ -12,7 +12,7 @@ let typedPhone = '';
 
 /** Resolves when the dialog has closed; true if a number was proved. */
 export async function openVerifyModal(): Promise<boolean> {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const { dialog, fields, say, action } = formDialog(
     { title: () => t('verify_phone_title'), body: () => t('verify_phone_hint') },
     'phone-check',

@@ -3,7 +3,7 @@ import { onOutdated } from '../../../shared/outdated.ts';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { businesses, qv2Here } from '../../ground/businesses/index.ts';
+import { businesses, qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { place, stillHere } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
@@ -56,7 +56,7 @@ export function readWithRoster(read: () => Promise<unknown>) {
 
 /** Never fails. A quiet load shows no progress or failure, and opens an agent only if the roster wasn't read before. */
 export async function loadSidebar({ quiet = false } = {}): Promise<void> {
-  const ours = qv2Here();
+  const ours = qv2OfOpenBusiness();
   if (!businesses.ready) return;
   const here = stillHere('business');
   const { roster } = state;
@@ -111,7 +111,7 @@ function paintRoster() {
 
 /** Null on failure: the other agents are listed without the manager, and the next load tries again. */
 async function readManager() {
-  const manager = await qv2Here()
+  const manager = await qv2OfOpenBusiness()
     .ensureManager()
     .catch(() => null);
   return manager?.agent_id ? { ...manager, name: plainAgentName(manager.name ?? '') } : null;

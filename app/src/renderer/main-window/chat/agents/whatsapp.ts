@@ -3,7 +3,7 @@ import type { WhatsAppLink, WhatsAppRouting } from '../../../../shared/records/a
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { alertDialog } from '../../../controls/dialogs.ts';
 import { $, el } from '../../../shared/element.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { stateOfVisit, onPlace, place, stillHere } from '../../ground/place/index.ts';
@@ -21,7 +21,7 @@ export function startWhatsapp() {
 /** Never fails: if the routing can't be read, no agent shows WhatsApp. */
 export async function refreshWaMap() {
   const kept = known();
-  kept.routing = await qv2Here()
+  kept.routing = await qv2OfOpenBusiness()
     .waRoutedMap()
     .catch(() => ({}));
   updateWaButton();
@@ -40,7 +40,7 @@ async function continueOnWhatsapp(): Promise<void> {
   const here = stillHere('conversation');
   const title = () => t('continue_wa');
   try {
-    const link = await qv2Here().waLinkOwner(place.agentId, place.conversationId);
+    const link = await qv2OfOpenBusiness().waLinkOwner(place.agentId, place.conversationId);
     if (!here()) return;
     if (link.ok) showNote(link);
     else if (link.needs === 'number')

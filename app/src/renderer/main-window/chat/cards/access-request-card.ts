@@ -2,7 +2,7 @@
 import type { ActionRequestView } from '../../../../shared/records/connection.ts';
 import { el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import {
   actionRow,
@@ -55,14 +55,14 @@ export function accessRequestCard(view: RequestView, actions: CardActions) {
 
     keepFocusInCard(card);
     const { agent_name: name, reason } = request;
-    localize(asker, () => name && tf('request_asked_by', { name: isolated(name) }));
+    localize(asker, () => name && tf('request_asked_by', { name: inOwnDirection(name) }));
     nameCard(card, name, about(needOf(request)));
     body.replaceChildren(el('p', 'card-gist', about(needOf(request))));
     if (reason) body.append(shortAtFirst(reason, 600, 'card-detail'));
     controls.replaceChildren(...(stage === 'idle' ? choices() : stage === 'waiting' ? [whileWaiting()] : []));
   }
 
-  const about = (key: WordKey) => () => tf(key, { label: isolated(view.request.label) });
+  const about = (key: WordKey) => () => tf(key, { label: inOwnDirection(view.request.label) });
 
   const whileWaiting = () =>
     actionRow(

@@ -9,7 +9,7 @@ import type {
 import { listeners } from '../../../shared/listeners.ts';
 import { onOutdated } from '../../../shared/outdated.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { isDecidedBefore } from '../../../shared/unanswered.ts';
 import { answerTo, markUnderWay } from '../../../shared/under-way.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
@@ -58,7 +58,7 @@ export async function loadRequests(): Promise<boolean> {
   const askedIn = visit();
   const turn = ++askedIn.asked;
   refreshLater();
-  const answer = await qv2Here()
+  const answer = await qv2OfOpenBusiness()
     .listRequests(place.agentId, place.conversationId)
     .catch(() => undefined);
   if (!answer || askedIn !== visit()) return false;
@@ -146,14 +146,14 @@ function end(shown: Shown, note: Note) {
 
 function grant(shown: Shown, instanceId: string) {
   const { agent_id, id } = shown.view.request;
-  return decide(shown, qv2Here().grantRequest(agent_id, id, instanceId), (continuation) => {
+  return decide(shown, qv2OfOpenBusiness().grantRequest(agent_id, id, instanceId), (continuation) => {
     const goesOn: WordKey = continuation?.followup ? 'request_granted' : 'request_granted_queued';
     return { words: () => t(continuation?.queued ? goesOn : 'request_granted_no_continuation'), tone: 'ok' };
   });
 }
 
 async function dismiss(shown: Shown) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const { agent_id, id } = shown.view.request;
   const decidedIn = visit();
   await decide(shown, own.dismissRequest(agent_id, id), () => ({ words: () => t('request_dismissed') }));
@@ -184,7 +184,7 @@ async function decide(
 async function connect(shown: Shown) {
   const { target: provider, id: requestId, agent_id, conversation_id } = shown.view.request;
   const answered = markUnderWay(pressOn(shown.view.request));
-  const begun = qv2Here().oauthStart({
+  const begun = qv2OfOpenBusiness().oauthStart({
     provider,
     requestId,
     agentId: agent_id,

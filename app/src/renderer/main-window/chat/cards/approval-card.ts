@@ -10,7 +10,7 @@ import { isDecidedBefore } from '../../../shared/unanswered.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError, readFailure } from '../../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { agentName, isOpen, stateOfVisit, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
 import { goToConversation } from '../conversations/index.ts';
 import { followApprovedRun, onRunEvent, sayAside, setActivity } from '../run/index.ts';
@@ -70,7 +70,7 @@ export async function decideAwayFromCard(
   decidedHere.add(id);
   visit().cards.get(id)?.rest(true);
   try {
-    const result = await qv2Here().decideApproval(id, decision, '', anyBusiness);
+    const result = await qv2OfOpenBusiness().decideApproval(id, decision, '', anyBusiness);
     const card = visit().cards.get(id);
     if (card) removeCard(card.element);
     visit().cards.delete(id);
@@ -112,7 +112,7 @@ async function refreshApprovals(): Promise<void> {
   const askedIn = visit();
   const reading = ++askedIn.readings;
   const drawnBefore = [...askedIn.cards];
-  const answer = await qv2Here()
+  const answer = await qv2OfOpenBusiness()
     .listApprovals(place.agentId, lookupLanguage())
     .catch(() => undefined);
   const listed = answer?.approvals;
@@ -206,7 +206,7 @@ function approvalCard(id: string, agentId: string) {
 
   async function decide(decision: 'approve' | 'reject', { standing = false } = {}) {
     const { conversationId } = place;
-    const own = qv2Here();
+    const own = qv2OfOpenBusiness();
     decidedHere.add(id);
     sending.tell();
     keepFocusInCard(card);

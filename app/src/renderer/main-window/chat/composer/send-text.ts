@@ -6,7 +6,7 @@ import type { ChatStarted, ChatStartInput, SentMessage } from '../../../../share
 import { isUnsure } from '../../../shared/unanswered.ts';
 import { failedBecause, friendlyError } from '../../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
-import { businesses, qv2Here } from '../../ground/businesses/index.ts';
+import { businesses, qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { hideNotice, showNotice } from '../../ground/layout/index.ts';
 import {
   agentName,
@@ -79,7 +79,7 @@ export async function sendText(
   beginConversation();
   for (const row of lastFailure().splice(0)) row.remove();
   const what = { agentId, conversation: conversationKey(), message, words: displayText || message };
-  return deliver(what, qv2Here(), options, { newest });
+  return deliver(what, qv2OfOpenBusiness(), options, { newest });
 }
 
 interface Elsewhere extends SendOptions {
@@ -238,7 +238,7 @@ export function endUnsent(one: Outgoing) {
 /** Reads the conversation again to show whether the message arrived. */
 async function showWhatArrived() {
   const here = stillHere('conversation');
-  const answer = await qv2Here()
+  const answer = await qv2OfOpenBusiness()
     .listMessages(place.agentId, place.conversationId)
     .catch(() => undefined);
   if (!answer || !here() || state.run.busy) return;

@@ -1,5 +1,5 @@
 // Archives a conversation without asking. The owner can undo it for a moment.
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { hideNotice, showPassingNotice } from '../../ground/layout/index.ts';
@@ -36,7 +36,7 @@ async function undo(agentId: string, conversationId: string) {
   const here = stillHere('business');
   endUndo();
   try {
-    await qv2Here().updateConversation(agentId, conversationId, { archived: false });
+    await qv2OfOpenBusiness().updateConversation(agentId, conversationId, { archived: false });
     await refreshConversationPanel();
   } catch (failure) {
     sayAside(() => friendlyError(failure));

@@ -3,10 +3,10 @@ import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { ArchivedConversation } from '../../../../shared/records/chat.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { $, el } from '../../../shared/element.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { joined } from '../../../words/figures.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { t } from '../../../words/lookup.ts';
 import { relTime } from '../../../words/relative-time.ts';
 import { openPanel } from '../../ground/layout/index.ts';
@@ -15,7 +15,7 @@ import { archiveRow } from './archive-row.ts';
 import { refreshConversationPanel } from './conversation-panel.ts';
 
 export async function openConversationArchive() {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const status = el('p', 'muted archive-note');
   status.role = 'status';
   const list = el('div', 'conv-archive');
@@ -47,7 +47,7 @@ function restorable(own: BusinessCalls, conv: ArchivedConversation, takeOut: (ro
   const { row, control } = archiveRow({
     title: () => conv.title?.trim() || t('no_title'),
     // isolated, as a name in another writing direction would move the digits of the time
-    sub: () => joined(conv.agent_name ? isolated(conv.agent_name) : '', relTime(conv.archived_at)),
+    sub: () => joined(conv.agent_name ? inOwnDirection(conv.agent_name) : '', relTime(conv.archived_at)),
     restoreLabel: () => t('arch_restore'),
     async restore() {
       await own.updateConversation(conv.agent_id, conv.id, { archived: false });

@@ -2,7 +2,7 @@
 import { listeners } from '../../../shared/listeners.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { stateOfVisit } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
 import { makeGroupKeeper, type GroupChange } from './group-keeper.ts';
@@ -13,7 +13,7 @@ const changed = listeners();
 
 // each business has its own keeper, so a change is stored in the business it was made in
 const keeper = stateOfVisit('business', () => {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   return makeGroupKeeper({
     read: own.sidebarGroups,
     write: own.setSidebarGroups,

@@ -1,7 +1,7 @@
 // The open agent's conversations: reading the list from the platform, and changing it.
 import type { ConversationPatch, ConversationSummary } from '../../../../shared/records/chat.ts';
 import { listeners } from '../../../shared/listeners.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { conversationWaitsHere } from '../../ground/notices/index.ts';
 import { stateOfVisit, place, stillHere } from '../../ground/place/index.ts';
@@ -39,7 +39,7 @@ export async function readConversations(): Promise<ConversationSummary[]> {
   const here = stillHere('agent');
   const { changesAnswered, readMarks } = traffic();
   const marked = [...readMarks];
-  const conversations = (await qv2Here().listConversations(place.agentId)).conversations ?? [];
+  const conversations = (await qv2OfOpenBusiness().listConversations(place.agentId)).conversations ?? [];
   for (const conv of conversations) if (marked.includes(conv.id)) conv.unread = false;
   if (!here()) return conversations;
   // the list may be older than a change made meanwhile, so read it again
@@ -50,7 +50,11 @@ export async function readConversations(): Promise<ConversationSummary[]> {
 }
 
 /** The agent whose conversations are listed now. Call this before a wait, as another agent may be opened meanwhile. */
-export const listedOf = () => ({ own: qv2Here(), agentId: place.agentId, here: stillHere('agent') });
+export const listedOf = () => ({
+  own: qv2OfOpenBusiness(),
+  agentId: place.agentId,
+  here: stillHere('agent'),
+});
 
 /** Sends a change, which shows once the platform accepts it. False if refused; the activity line says why. */
 export async function changeConversation(
@@ -75,7 +79,7 @@ export async function changeConversation(
 export function markRead(conv: string) {
   const { readMarks } = traffic();
   readMarks.add(conv);
-  qv2Here()
+  qv2OfOpenBusiness()
     .updateConversation(place.agentId, conv, { read: true })
     .catch(() => {})
     .finally(() => readMarks.delete(conv));

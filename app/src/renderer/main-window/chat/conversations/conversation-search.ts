@@ -6,7 +6,7 @@ import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { ownDirection, pressableRow } from '../../../controls/row-parts.ts';
 import { $, el } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { relTime } from '../../../words/relative-time.ts';
@@ -85,7 +85,7 @@ async function search() {
 }
 
 async function findRows() {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const { agentId } = place;
   const { hits, unsupported } = await (convSearchAll
     ? own.searchAllConversations(query())

@@ -1,6 +1,6 @@
 // Everything that opens a conversation goes through here. If two openings overlap, the later one wins.
 import { $ } from '../../../shared/element.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { showChat } from '../../ground/layout/index.ts';
 import {
   conversationKey,
@@ -72,7 +72,7 @@ export async function goToConversation(agentId: string, conversationId = ''): Pr
  * read again and its run is followed. Draft and scroll position stay.
  */
 export async function catchUpWith(agentId: string, conversationId: string): Promise<void> {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const wasOpen = conversationId !== '' && isOpen(agentId, conversationId);
   await goToConversation(agentId, conversationId);
   if (!wasOpen) return;
@@ -125,7 +125,7 @@ async function openNewest() {
 async function readAndPaint() {
   const here = stillHere('conversation');
   try {
-    const answer = await qv2Here().listMessages(place.agentId, place.conversationId);
+    const answer = await qv2OfOpenBusiness().listMessages(place.agentId, place.conversationId);
     if (here()) whenOpened.run(answer);
   } catch (failure) {
     if (here()) paintFailure(failure);

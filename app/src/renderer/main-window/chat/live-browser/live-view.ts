@@ -2,7 +2,7 @@
 import './live-view.css';
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { MediaResult } from '../../../../shared/records/media.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
@@ -82,7 +82,7 @@ export function openLiveBrowse(
   { lane, runId }: { lane: Lane; runId: string },
 ) {
   if (!path) return;
-  callsFor.set(agentId, qv2Here());
+  callsFor.set(agentId, qv2OfOpenBusiness());
   const sameSource = agentId === live.agentId && path === live.path && lane === live.lane;
   const otherRun = runId && live.runId && runId !== live.runId;
   if (!sameSource || otherRun || isOver()) {

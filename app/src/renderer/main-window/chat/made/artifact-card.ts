@@ -6,7 +6,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { isWordKey, t, tf, type WordKey } from '../../../words/lookup.ts';
 import { relTime } from '../../../words/relative-time.ts';
 import { openInBrowser } from '../../ground/layout/index.ts';
@@ -96,7 +96,7 @@ function saveButton({ url, title }: Artifact, status: HTMLElement) {
     const saved = await saveAs(url, title);
     if (!saved) return;
     if ('whyNot' in saved) return say(saved.whyNot, true);
-    say(() => tf('saved_to', { path: isolated(saved.path) }), false);
+    say(() => tf('saved_to', { path: inOwnDirection(saved.path) }), false);
     for (const earlier of afterSave) earlier.remove();
     afterSave = [
       opener('open_file', () => qv2.openArtifact(saved.path)),

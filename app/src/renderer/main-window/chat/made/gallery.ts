@@ -2,7 +2,7 @@
 import type { Artifact, ArtifactList } from '../../../../shared/records/media.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { $, el } from '../../../shared/element.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
 import { t } from '../../../words/lookup.ts';
 import { currentView, openPanel, sidePane, VIEW_REFRESH } from '../../ground/layout/index.ts';
@@ -53,7 +53,7 @@ function followConversation() {
   void paintFrom(async () => (await readArtifacts()) ?? (here() && shownBody() ? askPlatform() : null));
 }
 
-const askPlatform = () => qv2Here().listArtifacts(place.agentId, place.conversationId);
+const askPlatform = () => qv2OfOpenBusiness().listArtifacts(place.agentId, place.conversationId);
 
 async function paintFrom(read: () => Promise<ArtifactList | null>) {
   const [here, reading] = [stillHere('conversation'), ++newestReading];

@@ -1,7 +1,7 @@
 // Files that need the owner's session. The main process fetches and saves them; the page only names them.
 import { checkedPath } from '../../../../shared/platform-path.ts';
 import type { MediaResult } from '../../../../shared/records/media.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
@@ -16,7 +16,7 @@ const sliceLength = 2 ** 21;
 /** Never fails. Refuses a path that could lead somewhere else than it seems to. */
 export async function fetchMedia(path: string): Promise<Fetched> {
   if (!checkedPath(path)) return { status: 'refused', data_url: '' };
-  return qv2Here()
+  return qv2OfOpenBusiness()
     .mediaFetch(path)
     .catch((): Fetched => ({ status: 'error', data_url: '' }));
 }
@@ -40,7 +40,7 @@ export async function blobOf(dataUrl: string): Promise<Blob> {
 export async function saveAs(url: string, title: string): Promise<Saved> {
   const failed = (reason: () => string) => ({ whyNot: () => tf('download_failed', { status: reason() }) });
   try {
-    const result = await qv2Here().downloadArtifact({ url, title, save_as: true });
+    const result = await qv2OfOpenBusiness().downloadArtifact({ url, title, save_as: true });
     if (result.ok) return { path: result.saved_path };
     if (result.status === 'cancelled') return undefined;
     if (result.status === 'too_large') return failed(() => t('download_too_large'));

@@ -10,7 +10,7 @@ import type {
   RunPhase,
 } from '../../../../shared/run-events.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { isOpen, stateOfVisit, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
@@ -79,7 +79,7 @@ export function followContinuedRun(runId: string) {
 async function follow(reason: FollowReason) {
   const asked = visit();
   try {
-    await qv2Here().followRun(place.agentId, place.conversationId, state.run.runId, reason);
+    await qv2OfOpenBusiness().followRun(place.agentId, place.conversationId, state.run.runId, reason);
   } catch (failure) {
     console.error('A run is not followed', failure);
   }

@@ -2,19 +2,21 @@
 // only once when the conversation is opened and once after each run.
 import type { ActivityLogRun } from '../../../../shared/records/chat.ts';
 import type { ArtifactList } from '../../../../shared/records/media.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { stateOfVisit, place, stillHere, whenSettled } from '../../ground/place/index.ts';
 
 /** `id` is the run's id, whichever field the platform sent it in. */
 export type LoggedRun = ActivityLogRun & { id: string };
 
 const loggedRuns = sharedAnswer(async (agentId, conversationId): Promise<LoggedRun[]> => {
-  const { runs } = await qv2Here().activityLog(agentId, conversationId);
+  const { runs } = await qv2OfOpenBusiness().activityLog(agentId, conversationId);
   return (Array.isArray(runs) ? runs : [])
     .map((run) => ({ ...run, id: String(run.run_id || run.id || '') }))
     .filter(({ id }) => id);
 });
-const artifacts = sharedAnswer((agentId, conversationId) => qv2Here().listArtifacts(agentId, conversationId));
+const artifacts = sharedAnswer((agentId, conversationId) =>
+  qv2OfOpenBusiness().listArtifacts(agentId, conversationId),
+);
 
 export function startRunLog() {
   whenSettled.fill('runLog', forgetRunLog);

@@ -1,7 +1,7 @@
 // Correcting a running agent with a note, and stopping it.
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
@@ -39,7 +39,7 @@ export async function steerRun(note: string, id?: string): Promise<{ steered: St
   }
   if (state.run.cancelPending) return { steered: 'refused' };
   const here = stillHere('conversation');
-  const [calls, { agentId, conversationId }] = [qv2Here(), place];
+  const [calls, { agentId, conversationId }] = [qv2OfOpenBusiness(), place];
   try {
     const taken = (await calls.steerRun(agentId, runId, note, id, conversationId)).steered !== false;
     if (here()) sayAside(() => t(taken ? 'steer_sent' : 'steer_too_late'));
@@ -59,7 +59,7 @@ export async function stopRun() {
   stopAsked.tell();
   showStopping();
   try {
-    await qv2Here().cancelRun(agentId, runId);
+    await qv2OfOpenBusiness().cancelRun(agentId, runId);
   } catch (failure) {
     if (!stopping.delete(runId)) return; // the run has ended meanwhile
     if (!isOpen(agentId, conversationId)) return tellElsewhere(agentId, conversationId, failure);

@@ -4,7 +4,7 @@ import { addWorkStep, newGroup, pastGroups, type StepGroup } from './step-groups
 import { changeTitle, thoughtLabel } from './thoughts-and-changes.ts';
 
 const lines = ({ entries }: StepGroup) =>
-  entries.map((entry) => (entry.kind === 'step' ? `${entry.status} ${entry.told.message}` : entry.kind));
+  entries.map((entry) => (entry.kind === 'step' ? `${entry.status} ${entry.event.message}` : entry.kind));
 
 test.each<[string, [type: string, words: string, key?: string][], string[]]>([
   [

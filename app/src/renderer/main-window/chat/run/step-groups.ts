@@ -7,7 +7,7 @@ import { stepWords } from './step-labels.ts';
 export interface Step {
   kind: 'step';
   /** The event whose text the step shows. */
-  told: RunEvent;
+  event: RunEvent;
   status: 'running' | 'done' | 'error';
   /** Matches the end of a step to its start. */
   key: string;
@@ -47,14 +47,14 @@ export function newGroup(runId: string, startedAt: number, live = false): StepGr
 export const stepsOf = ({ entries }: StepGroup) => entries.filter((entry) => entry.kind === 'step');
 
 /** Adds an event of a live run. It ends the step that it belongs to, or is a new step. */
-export function addWorkStep(group: StepGroup, told: RunEvent) {
-  const { event_type: type } = told;
+export function addWorkStep(group: StepGroup, event: RunEvent) {
+  const { event_type: type } = event;
   const status = STEP_FAILED.has(type) ? 'error' : STEP_DONE.has(type) ? 'done' : 'running';
-  const key = stepKey(told);
+  const key = stepKey(event);
   const begun = stepsOf(group).findLast((step) => step.status === 'running' && step.key === key);
-  if (status === 'running' || !key || !begun) return addStep(group, { kind: 'step', told, status, key });
+  if (status === 'running' || !key || !begun) return addStep(group, { kind: 'step', event, status, key });
   begun.status = status;
-  if (status === 'error') begun.told = told;
+  if (status === 'error') begun.event = event;
 }
 
 function stepKey({ tool, metadata }: RunEvent) {
@@ -66,7 +66,7 @@ function stepKey({ tool, metadata }: RunEvent) {
 /** Two steps in a row with the same text become one. It has failed if either has. */
 function addStep({ entries }: StepGroup, step: Step) {
   const last = entries.at(-1);
-  if (last?.kind !== 'step' || stepWords(last.told) !== stepWords(step.told)) entries.push(step);
+  if (last?.kind !== 'step' || stepWords(last.event) !== stepWords(step.event)) entries.push(step);
   else if (step.status === 'error') last.status = 'error';
 }
 
@@ -131,7 +131,7 @@ export function pastGroups(run: ActivityLogRun & { id: string }, now = Date.now(
     else if (isLoggedStep(event) && !endsLastStep)
       addStep(group, {
         kind: 'step',
-        told: event,
+        event,
         status: STEP_FAILED.has(type) ? 'error' : 'done',
         key: '',
       });

@@ -59,10 +59,10 @@ function entryRow(entry: Entry): HTMLElement {
   return entry.kind === 'change' ? changeCard(entry.change) : el('div');
 }
 
-function paintStep(row: HTMLElement, { status, told }: Step) {
+function paintStep(row: HTMLElement, { status, event }: Step) {
   row.className = `ws-row ${status}`;
   row.replaceChildren(
     el('span', status === 'running' ? 'ws-mark spinner' : 'ws-mark'),
-    el('bdi', 'ws-label', () => stepWords(told)),
+    el('bdi', 'ws-label', () => stepWords(event)),
   );
 }

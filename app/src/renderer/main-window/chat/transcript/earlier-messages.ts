@@ -1,7 +1,7 @@
 // The button above the first row, which loads the page of messages before it.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { el } from '../../../shared/element.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import type { TranscriptPlace } from './message-row.ts';
@@ -14,7 +14,7 @@ interface Rows {
 }
 
 export function earlierMessages(place: TranscriptPlace, rows: Rows) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const control = el('button', 'earlier-control ghost hidden');
   /** What is known about earlier messages. It is replaced together with the rows, so that a late answer is ignored. */
   let above: { loading: boolean; hasMore?: boolean } = { loading: false };

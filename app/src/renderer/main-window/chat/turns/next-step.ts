@@ -3,7 +3,7 @@
 import type { NextStep, RunPlan } from '../../../../shared/records/chat.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, el } from '../../../shared/element.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { isOpen, place, whenSettled } from '../../ground/place/index.ts';
@@ -79,7 +79,7 @@ function answerWith(message: string, id: string) {
 }
 
 function watchForNextStep() {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const { agentId, conversationId } = place;
   const { lastRunId } = state.run;
   const isIdleHere = () => isOpen(agentId, conversationId) && !state.run.busy;

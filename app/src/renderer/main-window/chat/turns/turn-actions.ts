@@ -7,10 +7,10 @@ import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { textOf } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { once } from '../../../shared/under-way.ts';
-import { businesses, qv2Here } from '../../ground/businesses/index.ts';
+import { businesses, qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { orFound } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { hideNotice, showNotice, type Notice } from '../../ground/layout/index.ts';
 import { isOpen, place, stillHere } from '../../ground/place/index.ts';
@@ -64,7 +64,7 @@ const takingBack = new WeakSet<ChatView>();
 export const branchFrom = (row: MessageRow) => once(`branch ${idOf(row.message)}`, () => makeBranch(row));
 
 async function makeBranch({ place: { agentId, conversationId }, message }: MessageRow) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const hasStayed = stillHere('conversation');
   const answer = await ask(own.branchConversation(agentId, conversationId, idOf(message)));
   const branchId = answer?.conversation?.id;
@@ -145,7 +145,7 @@ async function rewindTo(
 
 /** If the answer is lost, checks whether the messages are hidden. They then leave the screen, but can't be restored. */
 function takeBack({ agentId, conversationId }: TranscriptPlace, message: ChatMessage) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const writtenAt = serverMs(message.created_at);
   return orFound<Answer<'rewindConversation'>>(
     route`/api/agents/${agentId}/conversations/${conversationId}/rewind`,
@@ -173,13 +173,13 @@ function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
     isHere: () =>
       businesses.selected === done.business && (!!name || place.conversationId === done.conversationId),
     ...instead,
-    title: () => [name && isolated(name), textOf(title)].filter(Boolean).join(': '),
+    title: () => [name && inOwnDirection(name), textOf(title)].filter(Boolean).join(': '),
   });
   isWayBack = true;
 }
 
 async function restore(view: ChatView, done: TakenBack) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const { agentId, conversationId, rewindId, messageId } = done;
   try {
     const answer = await orFound<Answer<'restoreConversation'>>(

@@ -5,7 +5,7 @@ import { button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { fixed } from '../../../words/figures.ts';
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { sidePane } from '../../ground/layout/index.ts';
 import type { Renders } from './renders.ts';

@@ -4,7 +4,7 @@ import { cut } from '../../../../shared/cut.ts';
 import type { PageViewed } from '../../../../shared/records/action.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { fileNameOf } from '../../../shared/file-name.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { tf } from '../../../words/lookup.ts';
 import { onPlace } from '../../ground/place/index.ts';
 import { onRunChanged } from '../run/index.ts';
@@ -51,7 +51,7 @@ function commandLines({ id, command }: Command) {
 }
 
 function pageButton({ title, address, picture }: PageViewed) {
-  const name = isolated(title || fileNameOf(address) || address);
+  const name = inOwnDirection(title || fileNameOf(address) || address);
   const made = button('list-row ws-page', undefined, () => showTab('page'));
   made.append(
     Object.assign(el('img'), { src: picture, alt: '' }),

@@ -3,7 +3,7 @@ import { whileBusy } from '../../../controls/busy-button.ts';
 import { button, el } from '../../../shared/element.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
 import { stayAtEnd } from '../../../shared/stay-at-end.ts';
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import {
   backgroundCommands,

@@ -7,7 +7,7 @@ import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { localize } from '../../../words/bound-texts.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
@@ -27,7 +27,7 @@ const undoWords = { usual: 'activity_undo', insisting: 'activity_undo_force' } a
 /** The row is reused while its file is listed, so that a refresh neither folds it nor moves what the owner reads. */
 export function fileRow(file: WorkChange) {
   const name = writtenLtr(el('span', 'wd-name'));
-  name.dataset.tip = isolated(file.path);
+  name.dataset.tip = inOwnDirection(file.path);
   const facts = el('span', 'wd-facts');
   const undo = secondClickButton('ghost tiny-btn wd-undo', undoWords, (force) => undoFile(file.path, force));
   const fold = iconEl('chevron', 11);

@@ -1,6 +1,6 @@
 // What the agent can reach in a conversation that has no folder or files of its own.
 import { confines, EVERY_AGENT } from '../../../../shared/records/permission.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { t } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
 import { policy } from '../../ground/policy/index.ts';
@@ -15,6 +15,6 @@ export function openReach() {
   return {
     icon: 'lock',
     label: () => t('work_confined'),
-    detail: () => own.map(({ path }) => isolated(path)).join('\n'),
+    detail: () => own.map(({ path }) => inOwnDirection(path)).join('\n'),
   };
 }

@@ -5,7 +5,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { $, el } from '../../../shared/element.ts';
 import { localize, nameControl } from '../../../words/bound-texts.ts';
 import { joined } from '../../../words/figures.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
 import { onPolicyChanged } from '../../ground/policy/index.ts';
@@ -50,9 +50,9 @@ function placeName({ name, files }: WorkView): string {
 
 function placeTip({ folder, files, missing, copy }: WorkView): string {
   if (missing) return t('work_missing');
-  if (copy) return tf('work_in_copy', { folder: isolated(folder) });
+  if (copy) return tf('work_in_copy', { folder: inOwnDirection(folder) });
   const paths = [folder, ...files.map(({ path }) => path)].filter(Boolean);
-  return paths.map(isolated).join('\n') || openReach().detail();
+  return paths.map(inOwnDirection).join('\n') || openReach().detail();
 }
 
 function paintChangesChip() {

@@ -2,7 +2,7 @@
 import type { WorkAnswer, WorkView } from '../../../../shared/records/work.ts';
 import { $ } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { state } from '../../ground/window-state.ts';
 import { toggleComposerMenu, type PopItem } from '../composer/index.ts';
@@ -47,7 +47,7 @@ function row(icon: string, label: WordKey, detail: WordKey, run: () => unknown):
 const bringRow = ({ folder }: WorkView): PopItem => ({
   icon: 'arrowIn',
   label: () => t('work_copy_bring'),
-  detail: () => tf('work_copy_bring_desc', { folder: isolated(folder) }),
+  detail: () => tf('work_copy_bring_desc', { folder: inOwnDirection(folder) }),
   run: openChanges,
 });
 

@@ -3,7 +3,7 @@ import type { ConnectionInstance } from '../../../../shared/records/connection.t
 import type { Artifact } from '../../../../shared/records/media.ts';
 import type { RunSummary } from '../../../../shared/run-events.ts';
 import { listeners } from '../../../shared/listeners.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { sidePane } from '../../ground/layout/index.ts';
 import { stateOfVisit, onPlace, place } from '../../ground/place/index.ts';
 import { distinctArtifacts } from '../made/index.ts';
@@ -32,7 +32,7 @@ export function startSurroundings() {
 }
 
 async function look() {
-  const ours = qv2Here();
+  const ours = qv2OfOpenBusiness();
   clearTimeout(next);
   const own = ++newestLook;
   const { agentId, conversationId } = place;

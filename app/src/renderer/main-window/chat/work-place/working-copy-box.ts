@@ -5,7 +5,7 @@ import { button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { fileNames } from '../../../words/file-names.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
@@ -34,7 +34,7 @@ export function copyBox(folder: string) {
   buttons.append(bring, close.element);
   const element = el('section', 'wd-copy');
   element.append(
-    el('h3', '', () => tf('work_in_copy', { folder: isolated(folder) })),
+    el('h3', '', () => tf('work_in_copy', { folder: inOwnDirection(folder) })),
     facts,
     buttons,
   );
@@ -72,7 +72,9 @@ function factsOf(state: CopyState, ticked: Set<string>): HTMLElement[] {
     );
   }
   if (other.length) {
-    facts.push(el('p', 'wd-warning', () => tf('work_copy_other', { files: other.map(isolated).join(', ') })));
+    facts.push(
+      el('p', 'wd-warning', () => tf('work_copy_other', { files: other.map(inOwnDirection).join(', ') })),
+    );
   }
   if (left_out) facts.push(el('p', '', () => tf('work_copy_left_out', { files: fileNames(left_out) })));
   return facts;
@@ -101,7 +103,7 @@ async function bringBack(ticked: Set<string>) {
 /** `failed` is a path, ": " and the reason. */
 function notBroughtWords(failed: string) {
   const [path = '', ...reason] = failed.split(': ');
-  return `${isolated(path)}: ${friendlyError(reason.join(': '))}`;
+  return `${inOwnDirection(path)}: ${friendlyError(reason.join(': '))}`;
 }
 
 /** True if there is still work in the copy. Only `discard` throws it away. */

@@ -3,7 +3,7 @@ import { menuGroups, type DestinationRow } from '../../../commands.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { searchable } from '../../../words/searchable.ts';
@@ -184,7 +184,7 @@ function drawnLines() {
 async function refreshTimeClockFeature() {
   if (!destinations.has('btn-time-clock')) return;
   const here = stillHere('business');
-  const enabled = await qv2Here()
+  const enabled = await qv2OfOpenBusiness()
     .timeClockEnabled()
     .catch(() => false);
   if (!here() || enabled === timeClockEnabled) return;

@@ -5,7 +5,7 @@ import { iconButton } from '../../../controls/icon-button.ts';
 import { meter } from '../../../controls/meter.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { creditLevel } from '../../../shared/credit-level.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
@@ -52,7 +52,7 @@ async function askAndShow() {
     lookIfDue();
   }, freshFor);
   try {
-    const summary = await qv2Here().accountPlan();
+    const summary = await qv2OfOpenBusiness().accountPlan();
     showPlan(summary);
     return summary;
   } catch (failure) {

@@ -1,7 +1,7 @@
 // Asks before a request is repeated that may already be done. One dialog for all screens, panels and windows.
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { messageTime } from '../../../words/relative-time.ts';
 import { followPresses, pressBefore } from './pressed-names.ts';
@@ -15,7 +15,7 @@ export function startRepeatQuestion() {
       title: () => t('repeat_title'),
       body: () =>
         tf(button ? 'repeat_body' : 'repeat_body_unnamed', {
-          button: isolated(button),
+          button: inOwnDirection(button),
           time: messageTime(sentAt),
         }),
       cancel: () => t('repeat_check'),

@@ -1,6 +1,6 @@
 // Opens the agent that belongs beside a screen.
 import type { ScreenRow } from '../../../screens/registry.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { firstAgentId, loadSidebar } from '../../chat/agents/index.ts';
 import { loadIntoChat } from '../../chat/conversations/index.ts';
 import { place, stillHere } from '../../ground/place/index.ts';
@@ -33,7 +33,7 @@ async function screenAgent({ chatWith = [], makesMarketing }: ScreenRow) {
 }
 
 async function makeMarketingAgent() {
-  const made = await qv2Here()
+  const made = await qv2OfOpenBusiness()
     .marketingAgent()
     .catch(() => null);
   if (made && !listedAgents().some(({ id }) => id === made.id)) await loadSidebar({ quiet: true });

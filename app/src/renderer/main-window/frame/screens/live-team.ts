@@ -3,7 +3,7 @@ import type { PageRect } from '../../../../shared/page-rect.ts';
 import type { Screen } from '../../../screens/registry.ts';
 import { appInfo } from '../../../shared/app-info.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { agentById, renderSidebar } from '../../chat/agents/index.ts';
 import { catchUpWith } from '../../chat/conversations/index.ts';
 import { isOverlayOpen, placedPage } from '../../ground/layout/index.ts';
@@ -16,7 +16,7 @@ import { embedFailed, screens } from './screen-pane.ts';
 let takesKeys = false;
 
 const show = (rect?: PageRect) =>
-  qv2Here()
+  qv2OfOpenBusiness()
     .embedShow('team', rect)
     .catch((failure: unknown) => embedFailed('team', failure));
 
@@ -61,7 +61,7 @@ async function openFromCanvas(agentId: string, conversationId: string) {
 /** Adds an agent that the canvas shows but the sidebar doesn't. If it can't be read, it opens without a name. */
 async function addToList(agentId: string) {
   const { roster } = state;
-  const answer = await qv2Here()
+  const answer = await qv2OfOpenBusiness()
     .agentGet(agentId)
     .catch(() => undefined);
   const agent = answer && 'agent' in answer ? answer.agent : answer;

@@ -1,7 +1,7 @@
 // The data behind the settings' rows. It is read again at every opening, and its rows are locked until then.
 import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { listeners } from '../../../shared/listeners.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 
 export type ReadState = { is: 'waiting' | 'known' } | { is: 'failed'; failure: unknown };
 
@@ -26,7 +26,7 @@ let own: BusinessCalls | undefined;
  * The calls of the business that was open when the settings were opened. The rows are built only once and must not
  * switch between businesses.
  */
-export const ownCalls = () => (own ??= qv2Here());
+export const ownCalls = () => (own ??= qv2OfOpenBusiness());
 
 /** A value from the platform that any number of rows can share. */
 export function reading<Value>(read: () => Promise<Value>): Reading<Value> {
@@ -69,7 +69,7 @@ export function reading<Value>(read: () => Promise<Value>): Reading<Value> {
 
 /** Marks all values as outdated when the settings are opened: they may have changed elsewhere. */
 export function markAllOutdated() {
-  own = qv2Here();
+  own = qv2OfOpenBusiness();
   for (const one of all) one.doubt();
 }
 

@@ -5,7 +5,7 @@ import type { ConversationMessages } from '../../../../shared/records/chat.ts';
 import { KEEP_EV, type Followed, type RunEvent, type RunSettled } from '../../../../shared/run-events.ts';
 import { failedNote } from '../../../controls/load-notes.ts';
 import { el, type Words } from '../../../shared/element.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { failedBecause, friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { drawMessagesBeingSent, sendInto } from '../../chat/composer/index.ts';
@@ -30,7 +30,7 @@ export function visitSideConversation(
   { agentId, conversationId }: Omit<Followed, 'runId'>,
   { transcript, onActivity, retry }: SideSurroundings,
 ) {
-  const ours = qv2Here();
+  const ours = qv2OfOpenBusiness();
   const replies = makeReplyStream(transcript);
   const seen = new Set<string>();
   /** The rows that report a message that wasn't sent. They are removed when the next one is sent. */

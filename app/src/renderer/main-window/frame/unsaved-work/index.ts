@@ -16,7 +16,7 @@ import {
   onUnsavedWork,
   saveDrafts,
 } from '../../../shared/unsaved-work.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
 /** The kinds of unsaved work. The first that applies sets the title and the buttons. */
@@ -25,8 +25,8 @@ const STAY = { unsaved: 'unsaved_stay', uncopied: 'cancel', coming: 'coming_stay
 const LEAVE = { unsaved: 'unsaved_leave', uncopied: 'coming_leave', coming: 'coming_leave' } as const;
 
 function sentence(kind: (typeof KINDS)[number], names: string[]) {
-  if (names.length > 1) return tf(`${kind}_body_many`, { names: names.map(isolated).join(', ') });
-  return names.length && tf(`${kind}_body`, { name: isolated(names[0]!) });
+  if (names.length > 1) return tf(`${kind}_body_many`, { names: names.map(inOwnDirection).join(', ') });
+  return names.length && tf(`${kind}_body`, { name: inOwnDirection(names[0]!) });
 }
 
 export function startUnsavedWork() {

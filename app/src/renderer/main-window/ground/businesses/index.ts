@@ -4,7 +4,7 @@ import { lateWithWords } from '../../../words/late-words.ts';
 import type { ManagerOptions } from './manager/business-manager.ts';
 
 export { rereadBusinesses, startBusinesses, switchBusiness, switchesDone } from './business-list.ts';
-export { businessDisplayName, businesses, qv2Here } from './open-business.ts';
+export { businessDisplayName, businesses, qv2OfOpenBusiness } from './open-business.ts';
 
 const manager = lateWithWords(() => import('./manager/business-manager.ts'));
 

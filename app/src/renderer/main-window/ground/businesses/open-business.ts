@@ -15,7 +15,7 @@ export const businesses = {
  * The calls to the open business. Take this when a view is built or an action begins. All its calls then go to that
  * business, even if the owner opens another one meanwhile. Never take it again after a wait.
  */
-export const qv2Here = () => qv2In(businesses.selected);
+export const qv2OfOpenBusiness = () => qv2In(businesses.selected);
 
 export function businessDisplayName(business: Business | undefined): string {
   return business ? business.name.trim() || t('business_main') : '';

@@ -9,7 +9,7 @@ import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { joined } from '../../../words/figures.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { t } from '../../../words/lookup.ts';
 import { hideNotice, showNotice } from '../layout/index.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
@@ -49,7 +49,7 @@ export async function reauthorizeDevice(): Promise<void> {
 /** The device's name. Its id is needed only for support, so it is in the tooltip. */
 function deviceText(): string {
   if (!known.id) return '—';
-  const name = known.name ? isolated(known.name) : t('device_label');
+  const name = known.name ? inOwnDirection(known.name) : t('device_label');
   return known.revoked ? `${name} · ${t('device_revoked_title')}` : name;
 }
 

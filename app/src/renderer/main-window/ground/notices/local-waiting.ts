@@ -2,7 +2,7 @@
 import type { LocalWaiting } from '../../../../shared/records/approval.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { whenSignedIn } from '../sign-in/index.ts';
 
@@ -22,7 +22,7 @@ export const conversationWaitsHere = (id: string) =>
 /** Names the agent of the first waiting card. */
 export function localWaitingTitle(): string {
   const agent = known.head?.agent_name;
-  return agent ? tf('approval_waiting_title', { agent: isolated(agent) }) : t('input_request_title');
+  return agent ? tf('approval_waiting_title', { agent: inOwnDirection(agent) }) : t('input_request_title');
 }
 
 export function startLocalWaiting() {

@@ -3,7 +3,7 @@ import type { UpdateStatus } from '../../../../shared/records/update.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
 
 const changed = listeners();

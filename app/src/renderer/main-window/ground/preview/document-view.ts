@@ -3,7 +3,7 @@ import type { DocumentBlocks } from '../../../../shared/document-blocks.ts';
 import type { NotFetched } from '../../../../shared/records/media.ts';
 import { el } from '../../../shared/element.ts';
 import { late } from '../../../shared/late.ts';
-import { qv2Here } from '../businesses/index.ts';
+import { qv2OfOpenBusiness } from '../businesses/index.ts';
 import type { WordKey } from '../../../words/lookup.ts';
 import { fileCard } from './file-card.ts';
 import { loader } from './loading-light.ts';
@@ -47,7 +47,7 @@ export const forgetDocument = (url: string) => void readings.delete(url);
 function read(url: string, name: string) {
   const kept = readings.get(url);
   if (kept) return kept;
-  const reading = qv2Here()
+  const reading = qv2OfOpenBusiness()
     .previewDoc(url, name)
     .catch(() => undefined);
   readings.set(url, reading);

@@ -5,7 +5,7 @@ import { whileBusy } from '../../../controls/busy-button.ts';
 import { button, el } from '../../../shared/element.ts';
 import { fileNameOf } from '../../../shared/file-name.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { qv2Here } from '../businesses/index.ts';
+import { qv2OfOpenBusiness } from '../businesses/index.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { showPassingNotice } from '../layout/index.ts';
 
@@ -33,7 +33,7 @@ export function fileCard(url: string, title: string, small: boolean, whyNot?: Wo
 
 /** Saves the file to the downloads and opens it, or shows it there if it could be a program. True if it was saved. */
 export async function openFile(url: string, title = ''): Promise<boolean> {
-  const saved = await qv2Here()
+  const saved = await qv2OfOpenBusiness()
     .downloadArtifact({ url, title, save_as: false })
     .catch(() => undefined);
   if (!saved?.ok) {

@@ -7,7 +7,7 @@ import { literal } from '../../../controls/panel-parts.ts';
 import { panelRead } from '../../../controls/panel-read.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { fill, h } from '../../../shared/h.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { formatNumber, joined } from '../../../words/figures.ts';
 import { relTime } from '../../../words/relative-time.ts';
 import { runChannelText, runStatusText } from '../../../words/run-words.ts';
@@ -21,7 +21,7 @@ export { words } from './words.ts';
 type Tool = NonNullable<ActivityLogRun['tools']>[number];
 
 export async function openActivityLog() {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const { agentId, conversationId } = place;
   const body = openPanel('truth_title');
   if (!agentId || !conversationId) return body.append(h('p.empty', () => t('truth_no_conversation')));

@@ -10,7 +10,7 @@ import { nameControl } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import { fmtDate, relTime } from '../../../words/relative-time.ts';
 import { figure } from './business-parts.ts';
@@ -57,7 +57,7 @@ export function details(business: BusinessStanding, onSaved: () => void) {
     'span',
     () => [isNotSetUp(business), business.lead],
     () => {
-      const name = isolated(plainAgentName(business.lead?.name ?? ''));
+      const name = inOwnDirection(plainAgentName(business.lead?.name ?? ''));
       if (isNotSetUp(business))
         return button(
           'primary',

@@ -2,7 +2,7 @@
 import type { BusinessNumber, BusinessStanding } from '../../../../shared/records/business.ts';
 import { h } from '../../../shared/h.ts';
 import { joined } from '../../../words/figures.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import { businessDisplayName, businesses } from '../../ground/businesses/index.ts';
 import { amount, change } from './figures.ts';
@@ -18,8 +18,10 @@ export function figure(number: BusinessNumber, { app_ids }: BusinessStanding): H
   const moved = change(number);
   const name = () =>
     joined(
-      words.has(key) ? t(key, { table: table ? isolated(table) : '' }) : number.key.replaceAll('_', ' '),
-      (app_ids?.length ?? 0) > 1 && of ? isolated(of) : '',
+      words.has(key)
+        ? t(key, { table: table ? inOwnDirection(table) : '' })
+        : number.key.replaceAll('_', ' '),
+      (app_ids?.length ?? 0) > 1 && of ? inOwnDirection(of) : '',
     );
   return h(
     'span.biz-figure',

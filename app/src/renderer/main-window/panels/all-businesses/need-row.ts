@@ -6,7 +6,7 @@ import { fill, h } from '../../../shared/h.ts';
 import { nameControl } from '../../../shared/localized-nodes.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { relTime } from '../../../words/relative-time.ts';
 import { isDecidedHere, shortAtFirst, type Note } from '../../chat/cards/index.ts';
 import {
@@ -54,7 +54,7 @@ export function needRow(): LiveRow<BusinessWaitingItem> {
       fill(
         gist,
         item.type === 'access'
-          ? h('p', () => `${t('biz_t_access')}: ${isolated(words)}`)
+          ? h('p', () => `${t('biz_t_access')}: ${inOwnDirection(words)}`)
           : shortAtFirst(words, 200),
       );
       gist.querySelector('p')!.dataset.rowName = '';
@@ -63,7 +63,7 @@ export function needRow(): LiveRow<BusinessWaitingItem> {
         h('bdi.need-business', name),
         h('time', () => relTime(item.at)),
       );
-      nameControl(where, () => t('biz_open_in', { name: isolated(name()) }));
+      nameControl(where, () => t('biz_open_in', { name: inOwnDirection(name()) }));
     });
     paintStrip ??= begin();
     paintStrip();

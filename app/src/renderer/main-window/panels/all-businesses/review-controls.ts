@@ -12,7 +12,7 @@ import { localize } from '../../../shared/localized-nodes.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import { fmtDate, relTime } from '../../../words/relative-time.ts';
 import { reviewWords, runsOnItsOwn } from './standing.ts';
@@ -141,7 +141,7 @@ function reviewSaver(
   return { save, ask, endQuestion };
 }
 
-const leadName = ({ lead }: BusinessStanding) => isolated(plainAgentName(lead?.name ?? ''));
+const leadName = ({ lead }: BusinessStanding) => inOwnDirection(plainAgentName(lead?.name ?? ''));
 
 const reviewTime = {
   weekday: 'short',
@@ -157,6 +157,6 @@ const nextReview = ({ review }: BusinessStanding) =>
 function lastReview(business: BusinessStanding) {
   const { said, last_at } = business.review ?? {};
   const what = startOf(reviewWords(business), 220);
-  if (what) return t('biz_auto_last', { when: relTime(said?.at), what: isolated(what) });
+  if (what) return t('biz_auto_last', { when: relTime(said?.at), what: inOwnDirection(what) });
   return last_at ? t('biz_auto_last_quiet', { when: relTime(last_at) }) : t('biz_auto_never');
 }

@@ -7,7 +7,7 @@ import { panelList, panelRead } from '../../../controls/panel-read.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { closeWorkspace, openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { cardTitle } from './card-parts.ts';
 import { t } from './words.ts';
@@ -15,7 +15,7 @@ import { t } from './words.ts';
 export { words } from './words.ts';
 
 export function openAgentScreens() {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const list = panelList(screenRow, () => t('no_screens'));
   const { node, read } = panelRead({
     name: 'screens_title',

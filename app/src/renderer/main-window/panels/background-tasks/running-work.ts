@@ -7,7 +7,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { readTeam } from '../../chat/agents/index.ts';
 import { goToConversation } from '../../chat/conversations/index.ts';
 import { untilPanelLeaves } from '../../ground/layout/index.ts';
@@ -27,7 +27,7 @@ interface LiveRun extends RunSummary {
 const stopping = stateOfVisit('business', () => new Set<string>());
 
 export function runningWorkView() {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   /** The titles of conversations, by run id. */
   const topics = new Map<string, string>();
   let last: RunSummary[] = [];
@@ -94,7 +94,7 @@ export function runningWorkView() {
 }
 
 function runningCard({ id, agent_id, conversation_id, created_at, agentName }: LiveRun) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const { row, text, actions } = panelRow(iconEl('bolt', 16));
   const topicLine = h('.task-about', { dir: 'auto', 'data-row-name': '' });
   const stateLine = h('.panel-row-line');

@@ -6,7 +6,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { joined } from '../../../words/figures.ts';
 import { runStatusText } from '../../../words/run-words.ts';
@@ -57,7 +57,7 @@ function linesOf(task: AgentTask, failed: boolean) {
 }
 
 function runButton({ agent_id = '', id }: AgentTask) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const control = cardButton('play', 'run_now', async () => {
     if (await oneWrite(control, () => own.taskAction(agent_id, id, 'run-now'), asAction))
       finish(control, () => t('run_done'));
@@ -66,7 +66,7 @@ function runButton({ agent_id = '', id }: AgentTask) {
 }
 
 function pauseButton(task: AgentTask, onChange: () => void) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const isPaused = () => task.status === 'paused';
   const paint = () =>
     isPaused() ? relabel(control, 'play', 'activate') : relabel(control, 'pause', 'pause');
@@ -82,7 +82,7 @@ function pauseButton(task: AgentTask, onChange: () => void) {
 }
 
 function reactivateButton(task: AgentTask, failed: boolean, onDone: () => void) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const way = reactivationOf(task, failed);
   if (!way) return null;
   const control = button('primary', () => t(way.label), reactivate);

@@ -4,7 +4,7 @@ import type { AgentTask } from '../../../../shared/records/panel.ts';
 import { panelList, panelRead, type PanelRead } from '../../../controls/panel-read.ts';
 import { tabBar } from '../../../controls/tabs.ts';
 import { fill, h } from '../../../shared/h.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { readTeam } from '../../chat/agents/index.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { place } from '../../ground/place/index.ts';
@@ -41,7 +41,7 @@ export function openTasks(tab = tasksTab) {
 }
 
 function tasksView(tab: Exclude<TasksTab, 'running'>) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const ofFailed = tab === 'failed';
   const list = panelList<AgentTask>(
     () => taskCard(ofFailed),
@@ -56,7 +56,7 @@ function tasksView(tab: Exclude<TasksTab, 'running'>) {
 }
 
 async function tasksOfOpenAgent(): Promise<{ tasks?: AgentTask[] }> {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const team = await readTeam();
   const { agentId } = place;
   if (!agentId) return {};

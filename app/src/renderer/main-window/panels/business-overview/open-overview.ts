@@ -3,7 +3,7 @@ import './overview.css';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { listAgent } from '../../chat/agents/index.ts';
 import { selectAgent } from '../../chat/conversations/index.ts';
-import { businessDisplayName, businesses, qv2Here } from '../../ground/businesses/index.ts';
+import { businessDisplayName, businesses, qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
 import { openHierarchy } from '../team-structure/index.ts';
 import { createBusinessOverview } from './business-overview.ts';
@@ -12,7 +12,7 @@ import { fields, list } from './reading.ts';
 export { words } from './words.ts';
 
 export function openBusinessOverview() {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const business = businesses.items.find(({ id }) => id === businesses.selected);
   const body = openPanel('overview_title', { sub: businessDisplayName(business) });
   body.classList.add('overview-layout');

@@ -4,7 +4,7 @@ import { askingButton, panelCard } from '../../../controls/panel-card.ts';
 import { panelRead } from '../../../controls/panel-read.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { needsAttention } from '../../../shared/plugins-catalog.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { readTeam } from '../../chat/agents/index.ts';
 import { state } from '../../ground/window-state.ts';
@@ -15,7 +15,7 @@ export function accountRow(
   account: ConnectionInstance,
   readAgain: () => Promise<void>,
 ): LiveRow<ConnectionInstance> {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const { row, actions, show } = panelCard();
   const tag = h('span');
   row.querySelector('.card-standing')?.after(tag);
@@ -38,7 +38,7 @@ export function accountRow(
 }
 
 function accountGrants(instanceId: string) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const switches = h('div');
   const notEnabled = h('p.connector-note.bad', { role: 'alert' });
 

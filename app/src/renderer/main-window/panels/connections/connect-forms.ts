@@ -5,7 +5,7 @@ import { isRefusal } from '../../../controls/one-write.ts';
 import { panelForm } from '../../../controls/panel-form.ts';
 import { fill, h } from '../../../shared/h.ts';
 import type { CatalogEntry } from '../../../shared/plugins-catalog.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { failedBecause } from '../../../words/failure-sentences.ts';
 import { entryName } from './plugin-card.ts';
 import { t } from './words.ts';
@@ -18,7 +18,7 @@ const whyNotConnected = (refusal: 'token_refused' | 'mcp_refused') => (failure: 
     : failedBecause(`${t('connect_failed')}:`, failure);
 
 export function tokenForm(entry: CatalogEntry, opener: HTMLElement, readAgain: () => Promise<void>) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const token = h('input', { type: 'password', ...unremembered });
   const typed: Record<string, string> = {};
   const extraFields = Object.entries(entry.connect_fields ?? {}).map(([key, { label, placeholder }]) => {
@@ -51,7 +51,7 @@ export function tokenForm(entry: CatalogEntry, opener: HTMLElement, readAgain: (
 
 /** After a server was added, the form is replaced by the number of its tools. */
 export function mcpForm(afterVerified: () => Promise<void>) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const url = h('input', { type: 'url', required: true, placeholder: 'https://', ...unremembered });
   const label = h('input', { ...unremembered, dir: 'auto' });
   const token = h('input', { type: 'password', ...unremembered });

@@ -7,7 +7,7 @@ import { h } from '../../../shared/h.ts';
 import { nearEnd } from '../../../shared/long-list.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { pluginsCatalog, type CatalogEntry, type Category } from '../../../shared/plugins-catalog.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { destinations, openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
@@ -35,7 +35,7 @@ const unfiltered = { tab: 'all' as Tab, category: 'all' as Category | 'all', que
 const pluginPreferences = { ...unfiltered };
 
 export function openPlugins() {
-  const ours = qv2Here();
+  const ours = qv2OfOpenBusiness();
   const body = openPanel('plugins_title', { view: 'connections_title' });
   const left = new AbortController();
   const partial = h('p.plugins-partial', { role: 'status', hidden: true }, () => t('connections_partial'));

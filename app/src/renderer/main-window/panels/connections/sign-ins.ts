@@ -1,7 +1,7 @@
 // Sign-ins started from the catalogue, by service. They continue when the dialog or the panel is closed. Has no view.
 import type { OAuthAttempt } from '../../../../shared/records/connection.ts';
 import { listeners } from '../../../shared/listeners.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { failedBecause } from '../../../words/failure-sentences.ts';
 import { cancelSignIn, checkSignIn, isUnderWay, signInWords, whenConnected } from '../../chat/cards/index.ts';
 import { stateOfVisit } from '../../ground/place/index.ts';
@@ -42,7 +42,7 @@ export async function startSignInAt(provider: string, service: string, input: st
 
   set(provider, { isStarting: true });
   try {
-    follow(await qv2Here().connectOauth(provider, input));
+    follow(await qv2OfOpenBusiness().connectOauth(provider, input));
   } catch (failure) {
     set(provider, { words: () => failedBecause(`${t('connect_failed')}:`, failure), isBad: true }, held);
   }

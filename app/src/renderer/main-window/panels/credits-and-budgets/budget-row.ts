@@ -5,7 +5,7 @@ import { actionButton, panelCard } from '../../../controls/panel-card.ts';
 import { panelForm } from '../../../controls/panel-form.ts';
 import { saveOver } from '../../../controls/save-over.ts';
 import { h, type Props } from '../../../shared/h.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { formatNumber, readAmount } from '../../../words/figures.ts';
 import { panelCopy } from '../../ground/panel-copy.ts';
@@ -30,7 +30,7 @@ const capOf = (use?: Budget) => ({ cap: String(use?.limit ?? '') });
 const LEAST_FILL = 2;
 
 export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promise<void>): LiveRow<Budgeted> {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const bar = meter(() => t('budget_bar', { name }));
   const cap = wholeNumber({
     placeholder: () => t('budget_placeholder'),

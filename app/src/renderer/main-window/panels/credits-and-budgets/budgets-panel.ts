@@ -10,7 +10,7 @@ import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { fmtDate } from '../../../words/relative-time.ts';
 import { managerDisplayName } from '../../chat/agents/index.ts';
-import { businesses, qv2Here } from '../../ground/businesses/index.ts';
+import { businesses, qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { panelCopy } from '../../ground/panel-copy.ts';
 import { state } from '../../ground/window-state.ts';
@@ -25,7 +25,7 @@ const USUAL_WARNING = 80;
 export const openBudgets = () => openWithRoster('budgets_title', showBudgets);
 
 function showBudgets() {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const body = openPanel('budgets_title');
   const readAgain = (): Promise<void> => reading.read();
   const list = panelList<Budgeted>((budgeted) => budgetRow(budgeted, readAgain), '');
@@ -99,7 +99,7 @@ function thresholdForm(readAgain: () => Promise<void>) {
       return !hasCap && [percent.field, () => t('budget_warn_needs_one')];
     },
     async send() {
-      const own = qv2Here();
+      const own = qv2OfOpenBusiness();
       const id = businesses.selected;
       // read again now, because saving an old cap would undo a change made since
       let carrier: ReturnType<typeof carrierOf>;

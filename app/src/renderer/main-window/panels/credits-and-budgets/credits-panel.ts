@@ -8,7 +8,7 @@ import { panelRead } from '../../../controls/panel-read.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { button, type Words } from '../../../shared/element.ts';
 import { fill, h, type Child } from '../../../shared/h.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { formatNumber, joined } from '../../../words/figures.ts';
 import { relTime } from '../../../words/relative-time.ts';
 import { runChannelText, runStatusText } from '../../../words/run-words.ts';
@@ -26,7 +26,7 @@ type AgentUse = NonNullable<SpendLog['by_agent']>[number];
 type RunUse = NonNullable<SpendLog['runs']>[number];
 
 export function openCredits(accountPlanName: (plan: string) => string) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const body = openPanel('credits_title');
   const figures = h('div');
   const { node, read, readAnew } = panelRead({

@@ -5,7 +5,7 @@ import { panelForm, sendAndClear } from '../../../controls/panel-form.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
 import { h } from '../../../shared/h.ts';
 import { localize, nameControl } from '../../../shared/localized-nodes.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { joined } from '../../../words/figures.ts';
 import { runStatusText } from '../../../words/run-words.ts';
@@ -19,7 +19,7 @@ const inOrder = ({ steps = [] }: Pick<Flow, 'steps'>) =>
   steps.toSorted((one, other) => (one.idx ?? 0) - (other.idx ?? 0));
 
 export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Flow> {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   let steps: FlowStep[] = [];
   let lastMove: Promise<unknown> = Promise.resolve();
   const list = h('ol.flow-steps');

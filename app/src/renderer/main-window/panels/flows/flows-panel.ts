@@ -8,8 +8,8 @@ import { focusFirstField, panelForm } from '../../../controls/panel-form.ts';
 import { panelList, panelRead } from '../../../controls/panel-read.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { panelPartCopy } from '../../ground/panel-copy.ts';
 import { agentName, place } from '../../ground/place/index.ts';
@@ -22,7 +22,7 @@ export { words } from './words.ts';
 export const openFlows = () => openWithRoster('flows_title', showFlows);
 
 function showFlows() {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const body = openPanel('flows_title');
   const readAgain = (): Promise<void> => reading.read();
   const add = button('', () => t('new_flow'), openComposer);
@@ -60,7 +60,7 @@ function showFlows() {
 }
 
 function flowComposer(opener: HTMLElement, readAgain: () => Promise<void>) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const { agentId } = place;
   const title = h('input', { dir: 'auto' });
   const objective = h('textarea', { dir: 'auto', rows: 2 });
@@ -69,7 +69,7 @@ function flowComposer(opener: HTMLElement, readAgain: () => Promise<void>) {
     className: 'flow-composer',
     heading: () => {
       const agent = agentName(agentId);
-      return agent ? t('new_flow_for', { agent: isolated(agent) }) : t('new_flow');
+      return agent ? t('new_flow_for', { agent: inOwnDirection(agent) }) : t('new_flow');
     },
     fields: [
       labelled(() => t('flow_title'), title),

@@ -9,9 +9,9 @@ import { panelList, panelRead } from '../../../controls/panel-read.ts';
 import type { CopyPlace } from '../../../controls/working-copy.ts';
 import type { Words } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { joined } from '../../../words/figures.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { panelCopy, panelPartCopy } from '../../ground/panel-copy.ts';
 import { agentName, place } from '../../ground/place/index.ts';
@@ -24,7 +24,7 @@ export { words } from './words.ts';
 export const openGoals = () => openWithRoster('goals_title', showGoals);
 
 function showGoals() {
-  const ours = qv2Here();
+  const ours = qv2OfOpenBusiness();
   const { agentId } = place;
   const name = agentName();
   const body = openPanel('goals_title', { sub: name });
@@ -37,7 +37,7 @@ function showGoals() {
     panelCopy('goals_title', 'goal'),
   );
   const own = goalSection(
-    () => joined(t('agent_goals'), name && isolated(name)),
+    () => joined(t('agent_goals'), name && inOwnDirection(name)),
     () => t('no_agent_goals'),
     agentLayer(ours, agentId),
     readAgain,

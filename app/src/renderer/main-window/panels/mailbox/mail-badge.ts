@@ -1,6 +1,6 @@
 // The number of unread emails in the whole business, shown in the sidebar.
 import type { MailboxListing } from '../../../../shared/records/panel.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { onPlace } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 
@@ -30,7 +30,7 @@ export const lowerMailBadge = () => paintMailBadge({ unread: unread - 1 });
 /** If reading fails, the number stays as it was. */
 export async function refreshMailBadge() {
   const asked = ++changes;
-  const listing = await qv2Here()
+  const listing = await qv2OfOpenBusiness()
     .listMailbox('', { folder: 'unread' })
     .catch(() => null);
   if (listing && asked === changes) paintMailBadge(listing.counts);

@@ -4,7 +4,7 @@ import { toast } from '../../../controls/toast.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { mailButton, type Reading } from './mail-parts.ts';
 import type { MailFields } from './mail-prefill.ts';
@@ -136,7 +136,7 @@ async function sendMail(compose: Compose) {
   Object.assign(compose, { isSending: true, failure: undefined });
   mailEvents.changed.tell();
   try {
-    const send = () => qv2Here().sendMail(compose.agentId, { ...compose.fields });
+    const send = () => qv2OfOpenBusiness().sendMail(compose.agentId, { ...compose.fields });
     await compose.copy.send(async () => {
       await send();
       compose.copy.end();

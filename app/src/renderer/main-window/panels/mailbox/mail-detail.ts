@@ -4,7 +4,7 @@ import { whileBusy } from '../../../controls/busy-button.ts';
 import { oneWrite } from '../../../controls/one-write.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { nameControl } from '../../../shared/localized-nodes.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { mailAvatar, mailButton, mailGlyph, type Reading } from './mail-parts.ts';
 import { changeMail, mailChoice, mailEvents, mailState, startWriting } from './mail-state.ts';
 import { attachedNames, mailFullDate, mailIsolate, mailSubject, mailText, senderOf } from './mail-text.ts';
@@ -121,7 +121,7 @@ function mailHead(mail: MailMessage) {
 
 async function archiveMail({ id }: MailMessage) {
   const own = mailState();
-  await qv2Here().updateMail(id, { is_archived: true });
+  await qv2OfOpenBusiness().updateMail(id, { is_archived: true });
   if (own !== mailState()) return;
   changeMail({
     messages: own.messages.filter((mail) => mail.id !== id),

@@ -2,7 +2,7 @@
 import type { MailMessage } from '../../../../shared/records/panel.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { relTime } from '../../../words/relative-time.ts';
 import { lowerMailBadge } from './mail-badge.ts';
@@ -103,7 +103,7 @@ async function markRead(mail: MailMessage) {
   const isArchived = mailChoice.folder === 'archived';
   mail.is_read = true;
   try {
-    await qv2Here().updateMail(mail.id, { is_read: true });
+    await qv2OfOpenBusiness().updateMail(mail.id, { is_read: true });
   } catch {
     mail.is_read = false;
     return mailEvents.changed.tell();

@@ -1,7 +1,7 @@
 // The texts shown for an email: its body, its sender and its recipients.
 import type { MailMessage } from '../../../../shared/records/panel.ts';
 import { serverDate } from '../../../shared/platform-time.ts';
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import { fmtDate } from '../../../words/relative-time.ts';
 import { stateOfVisit } from '../../ground/place/index.ts';
 import { htmlAsText } from './html-text.ts';

@@ -7,7 +7,7 @@ import { toast } from '../../../controls/toast.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
 import { paintMailBadge, refreshMailBadge } from './mail-badge.ts';
 import { FLASH_MS, mailComposer } from './mail-composer.ts';
@@ -29,7 +29,7 @@ import { t } from './words.ts';
 export { words } from './words.ts';
 
 export function openMailbox() {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const body = openPanel('mailbox_title');
   if (!hasDraft()) Object.assign(mailState(), { openId: '', compose: null });
 

@@ -1,6 +1,6 @@
 // Lets the agent reply to an email: opens its chat with a request in the message box, for the owner to send.
 import type { MailMessage } from '../../../../shared/records/panel.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { agentById, firstAgentId, listAgent } from '../../chat/agents/index.ts';
 import { boxDraft, editBox } from '../../chat/composer/index.ts';
 import { goToConversation } from '../../chat/conversations/index.ts';
@@ -21,7 +21,7 @@ export async function replyThroughAgent(mail: MailMessage) {
 /** Adds the agent to the sidebar's list, which has the name for the chat. Without a name, the chat still works. */
 async function nameAgent(agentId: string) {
   const here = stillHere('business');
-  const answer = await qv2Here()
+  const answer = await qv2OfOpenBusiness()
     .agentGet(agentId)
     .catch(() => null);
   const agent = answer && 'agent' in answer ? answer.agent : answer;

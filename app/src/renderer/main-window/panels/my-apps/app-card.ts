@@ -5,7 +5,7 @@ import { $, button } from '../../../shared/element.ts';
 import { fill, h, type Child } from '../../../shared/h.ts';
 import { localize, nameControl } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import type { WordKey } from '../../../words/lookup.ts';
 import { relTime } from '../../../words/relative-time.ts';
 import { boxDraft, editBox } from '../../chat/composer/index.ts';
@@ -53,7 +53,7 @@ export function appCard(app: AppRecord, { appDomain, act, watchPicture }: Surrou
 
   const address = isPublished && publicAddress(app, appDomain);
   const link = address ? addressLine(address, act) : undefined;
-  const sharer = isolated(app.shared_by_name || app.shared_by_email || '');
+  const sharer = inOwnDirection(app.shared_by_name || app.shared_by_email || '');
   const node = h(
     'li.app-card',
     { ariaLabel: name, dataset: { card: app.id } },

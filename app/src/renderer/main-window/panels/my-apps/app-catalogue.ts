@@ -1,7 +1,7 @@
 // The apps of the open business, shared by the panel and the sidebar.
 import type { AppRecord } from '../../../../shared/records/panel.ts';
 import { listeners } from '../../../shared/listeners.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { stateOfVisit } from '../../ground/place/index.ts';
 
 interface Catalogue {
@@ -20,7 +20,7 @@ export const onAppCatalogue = changed.add;
 export function readApps(): Promise<AppRecord[]> {
   const held = appCatalogue();
   if (held.reading) return held.reading;
-  const reading = (held.reading = qv2Here().listApps());
+  const reading = (held.reading = qv2OfOpenBusiness().listApps());
   function end(outcome: Catalogue) {
     Object.assign(held, outcome, { reading: undefined });
     changed.tell();

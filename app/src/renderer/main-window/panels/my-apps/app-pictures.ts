@@ -1,6 +1,6 @@
 // Loads an app's picture once, when its card comes near the visible part of the panel.
 import { h } from '../../../shared/h.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 
 export function watchPictures(panel: HTMLElement) {
   const appOf = new WeakMap<Element, string>();
@@ -27,7 +27,7 @@ export function watchPictures(panel: HTMLElement) {
 
 /** If there is no picture, the card keeps its icon and name. */
 async function showPicture(area: Element, appId: string) {
-  const answer = await qv2Here()
+  const answer = await qv2OfOpenBusiness()
     .appThumbnail(appId)
     .catch(() => undefined);
   if (answer?.status !== 'ok') return;

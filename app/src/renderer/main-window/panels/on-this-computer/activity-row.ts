@@ -13,7 +13,7 @@ import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { t } from '../../../words/lookup.ts';
 import { agentName } from '../../ground/place/index.ts';
 import { rowTitle } from './row-title.ts';
@@ -67,7 +67,7 @@ export function activityRow(first: ListedActivity, onChanged: () => void): LiveR
 
 function whoAndWhat({ agent_id = '', agent_name, kind }: ListedActivity) {
   const who = agent_name || (agent_id && (agentName(agent_id) || agent_id));
-  return who ? `${isolated(who)} · ${kindPhrase(kind)}` : kindPhrase(kind);
+  return who ? `${inOwnDirection(who)} · ${kindPhrase(kind)}` : kindPhrase(kind);
 }
 
 function subjectLine(kind: string, subject: string) {

@@ -8,7 +8,7 @@ import { framePainted } from '../../../shared/frame-painted.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { openPanel, untilPanelLeaves } from '../../ground/layout/index.ts';
 import { agentName, place } from '../../ground/place/index.ts';
@@ -111,7 +111,7 @@ function filterTabs(onChosen: () => unknown): HTMLElement {
   const tabs = el('div', 'segmented');
   tabs.role = 'group';
   const onlyOne = () =>
-    tf('activity_filter_agent', { agent: isolated(agentName() || t('activity_open_agent')) });
+    tf('activity_filter_agent', { agent: inOwnDirection(agentName() || t('activity_open_agent')) });
   const all = button(
     '',
     () => t('activity_filter_all'),

@@ -5,7 +5,7 @@ import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { literal } from '../../../controls/panel-parts.ts';
 import { el } from '../../../shared/element.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { messageTime } from '../../../words/relative-time.ts';
 import { lostText } from './restore-words.ts';
@@ -42,7 +42,7 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
   path.append(literal(withUnseenSpelled(folder)));
   const agrees = await confirmDialog({
     title: () => t('restore_ask_title'),
-    body: () => tf('restore_ask_body', { time: isolated(messageTime(Date.parse(at))) }),
+    body: () => tf('restore_ask_body', { time: inOwnDirection(messageTime(Date.parse(at))) }),
     content: [path, lists],
     confirm: () => t('restore_point_confirm'),
     danger: true,

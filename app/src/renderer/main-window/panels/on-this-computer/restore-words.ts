@@ -7,7 +7,7 @@ import type {
   Uncovered,
 } from '../../../../shared/records/restore.ts';
 import { fileNames } from '../../../words/file-names.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
 export function resultText(result: RestoreResult): string {
@@ -37,7 +37,10 @@ export const lostText = (lost?: Uncovered) =>
   );
 
 export const inUseText = (files: InUse) =>
-  tf('restore_refused_in_use', { programs: isolated(files.programs.join(', ')), files: fileNames(files) });
+  tf('restore_refused_in_use', {
+    programs: inOwnDirection(files.programs.join(', ')),
+    files: fileNames(files),
+  });
 
 export const countsText = ({ came_back, removed }: RestoreCounts) =>
   tf('restore_point_done', { restored: came_back, removed });

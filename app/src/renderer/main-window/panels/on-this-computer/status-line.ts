@@ -2,7 +2,7 @@
 // here; an unknown text is shown as stored.
 import type { ListedActivity } from '../../../../shared/records/activity.ts';
 import { SYSTEM_CODE, friendlyError } from '../../../words/failure-sentences.ts';
-import { isolate, isolated } from '../../../words/isolated.ts';
+import { isolate, inOwnDirection } from '../../../words/isolate.ts';
 import { isWordKey, t, tf, type WordKey } from '../../../words/lookup.ts';
 import { countsText, failedText } from './restore-words.ts';
 
@@ -107,5 +107,5 @@ function inWords(stored: string, wording: Wording): string {
     const found = typeof form === 'string' ? form === stored && [] : form.exec(stored);
     if (found) return tf(key, { what: isolate(found[1] ?? '') });
   }
-  return stored && isolated(stored);
+  return stored && inOwnDirection(stored);
 }

@@ -4,7 +4,7 @@ import { onOff } from '../../../controls/on-off.ts';
 import { settingRow } from '../../../controls/setting-row.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
 const capabilityNames = ['command_guard', 'sandbox', 'checkpoints', 'multi_step'] as const;
@@ -68,7 +68,7 @@ function notesOf({ enabled, locked, supported, available, unavailable_reason = '
   if (supported === false) {
     notes.push(el('p', 'set-status muted', () => t('capability_windows_only')));
   } else if (enabled && available === false) {
-    const reason = isolated(unavailable_reason);
+    const reason = inOwnDirection(unavailable_reason);
     notes.push(el('p', 'set-status warn', () => tf('capability_unavailable', { reason })));
   }
   if (locked) notes.push(el('p', 'set-status muted', () => t('capability_locked')));

@@ -5,10 +5,10 @@ import { focusFirstField } from '../../../controls/panel-form.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { joined } from '../../../words/figures.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { state } from '../../ground/window-state.ts';
 import { runSkillForm, skillForm } from './skill-forms.ts';
 import { recipeOf } from './skill-rules.ts';
@@ -21,7 +21,7 @@ export function skillCard(
   toolNames: () => SkillList,
   readAgain: () => Promise<void>,
 ): LiveRow<Skill> {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const recipe = h('p.panel-row-line');
   const { row, actions, show } = panelCard(recipe);
   let running: ReturnType<typeof runSkillForm> | undefined;
@@ -79,7 +79,7 @@ export function skillCard(
     });
     const { steps: n, names } = recipeOf(skill, toolNames());
     localize(recipe, () =>
-      n ? joined(t(n === 1 ? 'skill_one_step' : 'steps_done', { n }), ...names.map(isolated)) : '',
+      n ? joined(t(n === 1 ? 'skill_one_step' : 'steps_done', { n }), ...names.map(inOwnDirection)) : '',
     );
     running?.follow(skill);
     sharing?.show(skill.granted_agent_ids ?? []);

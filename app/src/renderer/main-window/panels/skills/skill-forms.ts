@@ -7,7 +7,7 @@ import { panelForm } from '../../../controls/panel-form.ts';
 import { saveOver } from '../../../controls/save-over.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { panelCopy, panelPartCopy } from '../../ground/panel-copy.ts';
 import { place } from '../../ground/place/index.ts';
@@ -17,7 +17,7 @@ import { t } from './words.ts';
 
 /** Without `edited` the form creates a new skill. */
 export function skillForm(opener: HTMLElement, readAgain: () => Promise<void>, edited?: () => Skill) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const skill = edited?.();
   const before = fieldsOf(skill);
   const title = h('input', { dir: 'auto', value: before.title });
@@ -81,7 +81,7 @@ const written = (typed: Values, skill?: Skill) => ({
 
 /** A form that starts one run. `follow` updates its inputs if the skill was edited meanwhile. */
 export function runSkillForm(skill: Skill, opener: HTMLElement) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const picker = agentPicker();
   const inputs = h('div');
   const fields = rowsById<{ id: string; description?: string }>(inputs, ({ id, description }) => ({

@@ -4,7 +4,7 @@ import { focusFirstField } from '../../../controls/panel-form.ts';
 import { panelList, panelRead } from '../../../controls/panel-read.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { openWithRoster } from '../wait-for-roster/index.ts';
 import { skillCard } from './skill-card.ts';
@@ -16,7 +16,7 @@ export { words } from './words.ts';
 export const openSkills = () => openWithRoster('skills_title', showSkills);
 
 function showSkills() {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const body = openPanel('skills_title');
   const readAgain = (): Promise<void> => reading.read();
   let skillToolNames: SkillList = {};

@@ -8,10 +8,10 @@ import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { h } from '../../../shared/h.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { failureTitle, friendlyError } from '../../../words/failure-sentences.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { dropAgent, loadSidebar, readTeam } from '../../chat/agents/index.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { place, stillHere } from '../../ground/place/index.ts';
 import { canDrop, placedAgents, type PlacedAgent } from './reporting-lines.ts';
 import { DRAGGED_AGENT, nameOf, treeNode, type Chart } from './tree-node.ts';
@@ -21,7 +21,7 @@ export { words } from './words.ts';
 
 export function openHierarchy() {
   const here = stillHere('business');
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   /** The agents as stored by the platform. */
   let stored: Agent[] = [];
   /** Moves that aren't confirmed yet, oldest first. They are sent one after the other, so that the last one wins. */
@@ -64,7 +64,7 @@ export function openHierarchy() {
       stored = moved(stored, agentId, managerId);
       if (here()) void loadSidebar({ quiet: true });
     } catch (failure) {
-      const title = () => failureTitle(t('move_refused', { name: isolated(nameOf(agent)) }), failure);
+      const title = () => failureTitle(t('move_refused', { name: inOwnDirection(nameOf(agent)) }), failure);
       if (here()) void alertDialog({ title, body: () => friendlyError(failure) });
     }
     moves.delete(move);
@@ -88,7 +88,7 @@ export function openHierarchy() {
 
 /** Reads the whole business through one agent: the answer for any agent's team lists them all. */
 async function readAgents(): Promise<Agent[]> {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const team = await readTeam();
   const seed = team.find(({ id }) => id === place.agentId) ?? team[0];
   if (!seed) return [];

@@ -10,7 +10,7 @@ import { plainAgentName } from '../../../shared/agent-name.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { agentFace, listAgent, openCreateAgent, roleLabel } from '../../chat/agents/index.ts';
 import { selectAgent } from '../../chat/conversations/index.ts';
 import { canDrop, placedAgents, type PlacedAgent } from './reporting-lines.ts';
@@ -102,7 +102,7 @@ export function treeNode(first: PlacedAgent, chart: Chart): LiveRow<PlacedAgent>
   async function askToArchive() {
     if (isUnderWay(archive)) return;
     const isSure = await confirmDialog({
-      title: () => t('archive_confirm', { name: isolated(nameOf(agent)) }),
+      title: () => t('archive_confirm', { name: inOwnDirection(nameOf(agent)) }),
       body: () => t('archive_hint'),
       confirm: () => t('archive_agent'),
       danger: true,

@@ -6,8 +6,8 @@ import type { CopyPlace } from '../../../controls/working-copy.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { BLANK_WATCH, WATCH_PRESETS, watchTrigger, type TypedWatch } from './watches.ts';
 import { t } from './words.ts';
 
@@ -138,7 +138,7 @@ function connectedServices(service: HTMLInputElement) {
   const suggestions = h('datalist', { id: `services-${crypto.randomUUID()}` });
   const note = h('p.panel-hint.watch-services');
   service.setAttribute('list', suggestions.id);
-  qv2Here()
+  qv2OfOpenBusiness()
     .listConnectors()
     .then(
       ({ connectors, incomplete }) => {
@@ -148,7 +148,7 @@ function connectedServices(service: HTMLInputElement) {
         );
         const named = connected
           .slice(0, MOST_SERVICES_NAMED)
-          .map(({ provider, label }) => isolated(label || provider));
+          .map(({ provider, label }) => inOwnDirection(label || provider));
         if (named.length) localize(note, () => `${t('watch_connected')}: ${named.join(', ')}`);
         else if (!incomplete) localize(note, () => t('watch_none_connected'));
       },

@@ -9,10 +9,10 @@ import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { joined } from '../../../words/figures.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { runStatusText } from '../../../words/run-words.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { panelPartCopy } from '../../ground/panel-copy.ts';
@@ -28,7 +28,7 @@ const COPIED_MS = 1500;
 export const openTriggers = () => openWithRoster('triggers_title', showTriggers);
 
 async function showTriggers() {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const { agentId } = place;
   const body = openPanel('triggers_title');
   if (!agentId) return body.append(h('p.empty', () => t('no_agents_yet')));
@@ -49,7 +49,9 @@ async function showTriggers() {
     );
     return add;
   }
-  const hint = h('p', () => joined(t('triggers_hint'), agentName(agentId) && isolated(agentName(agentId))));
+  const hint = h('p', () =>
+    joined(t('triggers_hint'), agentName(agentId) && inOwnDirection(agentName(agentId))),
+  );
   const list = panelList<Trigger>(
     ({ id }) => triggerCard(agentId, id, readAgain),
     () => t('no_triggers'),
@@ -70,7 +72,7 @@ async function showTriggers() {
 }
 
 function triggerCard(agentId: string, id: string, readAgain: () => Promise<void>): LiveRow<Trigger> {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const url = literal('');
   const address = h(
     '.trigger-address',

@@ -4,7 +4,7 @@ import { makeDialog } from '../../../controls/dialogs.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import { onOverlays, topOverlay } from '../../ground/layout/index.ts';
 import { alertLine, downloadButton, markBusy, notesPart, progressPart, say } from './parts.ts';
 import { failedBecause, isUnderWay, runUpdateNow, updateNowBusy, updateNowError } from './update-now.ts';

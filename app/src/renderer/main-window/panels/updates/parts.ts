@@ -5,7 +5,7 @@ import { button, el } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import { percentOf, updateProgressLine } from './update-now.ts';
 import { t } from './words.ts';

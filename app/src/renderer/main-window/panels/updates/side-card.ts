@@ -6,7 +6,7 @@ import { $, button, el } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { nameControl } from '../../../shared/localized-nodes.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import { alertLine, markBusy, notesPart, progressPart, say } from './parts.ts';
 import { isUnderWay, runUpdateNow, updateNowBusy, updateNowError } from './update-now.ts';
 import { openUpdates } from './updates-panel.ts';

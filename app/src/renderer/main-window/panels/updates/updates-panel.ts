@@ -8,7 +8,7 @@ import { h } from '../../../shared/h.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { mayDropWork } from '../../../shared/unsaved-work.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import { openPanel, untilPanelLeaves } from '../../ground/layout/index.ts';
 import {
   refreshUpdateState,

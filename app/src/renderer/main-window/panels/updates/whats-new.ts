@@ -3,7 +3,7 @@ import { iconButton } from '../../../controls/icon-button.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import { openUpdates } from './updates-panel.ts';
 import { t } from './words.ts';
 

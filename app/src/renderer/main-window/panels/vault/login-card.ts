@@ -9,14 +9,14 @@ import { fill, h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import { readTeam } from '../../chat/agents/index.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { agentsOf, flawOf, handlesOf, loginsOf, type VaultLogin } from './login-rules.ts';
 import { t } from './words.ts';
 
-export const readLogins = async (own = qv2Here()) => loginsOf((await own.listSecrets()).secrets);
+export const readLogins = async (own = qv2OfOpenBusiness()) => loginsOf((await own.listSecrets()).secrets);
 
 export const namesOf = (secrets: CloudSecret[]) => secrets.map(({ name }) => isolate(name)).join(', ');
 
@@ -30,7 +30,7 @@ export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): Li
 
   /** Starts from the platform's current grants, because the key vault changes the same secrets. */
   async function share(agentId: string, isWanted: boolean) {
-    const own = qv2Here();
+    const own = qv2OfOpenBusiness();
     let latest: VaultLogin | undefined;
     try {
       latest = (await readLogins(own)).find(({ id }) => id === login.id);
@@ -49,7 +49,7 @@ export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): Li
   }
 
   async function remove() {
-    const own = qv2Here();
+    const own = qv2OfOpenBusiness();
     const failed: { secret: CloudSecret; failure: unknown }[] = [];
     fill(notDeleted);
     for (const secret of login.secrets)

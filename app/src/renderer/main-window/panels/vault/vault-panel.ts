@@ -6,8 +6,8 @@ import { panelForm, sendAndClear } from '../../../controls/panel-form.ts';
 import { literal, panelSection } from '../../../controls/panel-parts.ts';
 import { panelList, panelRead } from '../../../controls/panel-read.ts';
 import { fill, h } from '../../../shared/h.ts';
-import { isolate } from '../../../words/isolated.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { isolate } from '../../../words/isolate.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
 import { panelCopy } from '../../ground/panel-copy.ts';
 import { loginCard, namesOf, readLogins } from './login-card.ts';
@@ -58,7 +58,7 @@ function loginForm(readAgain: () => Promise<void>) {
 
   async function send() {
     const [namespace, name, secret] = [namespaceOf(site.value), user.value.trim(), password.value];
-    const own = qv2Here();
+    const own = qv2OfOpenBusiness();
     if (!(await mayBeWritten(own, namespace, left.signal))) return false;
     try {
       await sendAndClear([site, user, password], async () => {

@@ -6,7 +6,7 @@ import { replaceRows } from '../../../shared/replace-rows.ts';
 import { serviceName } from '../../../shared/service-names.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { localize } from '../../../words/bound-texts.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { lookupLanguage, t, tf } from '../../../words/lookup.ts';
 import {
   busyCardButton,
@@ -92,7 +92,8 @@ export function requestGroupCard(service: string): Item<RequestGroup> {
       const words = () => (n === 1 ? t('req_share_with_one') : tf('req_share_with', { n }));
       return [cardButton('primary', words, () => shareWithGroup(step, group))];
     }
-    const connect = () => tf(renew ? 'request_reconnect' : 'request_connect', { label: isolated(name) });
+    const connect = () =>
+      tf(renew ? 'request_reconnect' : 'request_connect', { label: inOwnDirection(name) });
     return [
       cardButton('primary', connect, () => connectRequestGroup(step, group)),
       cardButton(
@@ -122,5 +123,5 @@ function agentChip(request: WaitingRequest) {
 /** A reason in a language that the owner can read; empty if there is none. */
 function reasonLine(group: RequestGroup): string {
   const request = group.find(({ reason }) => reasonFits(reason, lookupLanguage()));
-  return request ? `${isolated(requestAgentName(request))}: ${request.reason}` : '';
+  return request ? `${inOwnDirection(requestAgentName(request))}: ${request.reason}` : '';
 }

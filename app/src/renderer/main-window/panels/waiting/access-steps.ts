@@ -8,7 +8,7 @@ import { serviceKey, serviceName } from '../../../shared/service-names.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isUnderWay, loadRequests, signInWords, whenConnected, type Note } from '../../chat/cards/index.ts';
 import { followContinuedRun } from '../../chat/run/index.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { tellingAfterLeave } from '../../ground/layout/index.ts';
 import { stateOfVisit, place } from '../../ground/place/index.ts';
 import type { RequestGroup } from './access-groups.ts';
@@ -61,7 +61,7 @@ export async function resumeSignIns() {
 export async function connectRequestGroup(step: AccessStep, [lead]: RequestGroup) {
   change(step, { busy: true, note: undefined });
   try {
-    const attempt = await qv2Here().oauthStart({
+    const attempt = await qv2OfOpenBusiness().oauthStart({
       provider: lead.target ?? '',
       requestId: lead.id,
       agentId: lead.agent_id,
@@ -110,7 +110,7 @@ async function decideEach(
   decide: (own: BusinessCalls, request: WaitingRequest) => Promise<RequestDecided>,
 ): Promise<boolean> {
   const held = whatWaits();
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const failures: unknown[] = [];
   const tellAfterLeave = tellingAfterLeave();
   change(step, { busy: true, note: undefined });

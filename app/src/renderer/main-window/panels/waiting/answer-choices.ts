@@ -2,7 +2,7 @@
 import type { WaitingQuestion } from '../../../../shared/records/waiting.ts';
 import { answerQuestion, choiceButton } from '../../chat/cards/index.ts';
 import { sendInto } from '../../chat/composer/index.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { place } from '../../ground/place/index.ts';
 import { answersOf } from './answer-order.ts';
 import { controlRow } from './waiting-row.ts';
@@ -45,7 +45,7 @@ export async function answerInConversation(
   answer: string,
   open: () => Promise<unknown>,
 ): Promise<boolean> {
-  const calls = qv2Here();
+  const calls = qv2OfOpenBusiness();
   const isThere = () => place.agentId === agent_id && ['', place.conversationId].includes(conversation_id);
   const opening = open();
   // checked before waiting; false if another business must be opened first

@@ -7,7 +7,7 @@ import type {
 } from '../../../../shared/records/waiting.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import {
   approvalId,
@@ -92,7 +92,7 @@ export function isAllRead(): boolean {
 
 /** Reads what waits. Approvals only until the main process has sent its own, longer list. Never throws. */
 export async function readWhatWaits(): Promise<void> {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const held = whatWaits();
   held.failure = undefined;
   const readings = await Promise.allSettled([

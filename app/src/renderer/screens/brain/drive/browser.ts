@@ -4,7 +4,7 @@ import { loadingNote } from '../../../controls/load-notes.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { joined } from '../../../words/figures.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { fill, fmtDate, h } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import { sizeText } from '../notebook/source-facts.ts';
@@ -103,7 +103,10 @@ export function driveBrowser(
         const isAll = await choice.gather(id, (wanted) => routes.listDrive(wanted));
         if (!isAll && choice.ids().length === before) ctx.toast(t('drive_full', { max: most }));
         else if (!isAll)
-          leftOut = t('drive_left_out', { folder: isolated(name), file: isolated(choice.lastName()) });
+          leftOut = t('drive_left_out', {
+            folder: inOwnDirection(name),
+            file: inOwnDirection(choice.lastName()),
+          });
       } finally {
         showChoice(leftOut);
       }

@@ -7,7 +7,7 @@ import { isComposing } from '../../../shared/keys.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { keptRows } from '../kept-rows.ts';
 import { joined } from '../../../words/figures.ts';
-import { isolated } from '../../../words/isolated.ts';
+import { inOwnDirection } from '../../../words/isolate.ts';
 import { fill, h, takeFilesIn } from '../../host/index.ts';
 import { formatTime, icon } from '../../kits/social/index.ts';
 import { importVersion } from '../item-fields/import-version.ts';
@@ -274,7 +274,7 @@ export function reviewPlayer(review: Review) {
     );
     const source = version && named('review.uploadedBy', version.source, '');
     label.textContent = version
-      ? joined(t('version', { n: version.number }), source, version.note && isolated(version.note))
+      ? joined(t('version', { n: version.number }), source, version.note && inOwnDirection(version.note))
       : '';
     failed.hidden = !broken;
     failed.textContent = broken ? t('review.versionFailed', { n: broken.filename, e: broken.error }) : '';

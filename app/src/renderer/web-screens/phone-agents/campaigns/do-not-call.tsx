@@ -1,5 +1,5 @@
 import { useRef } from 'react';
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import {
   formatDateOrDash,
   Icon,

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import { ToneBadge, useAsShown, useConfirmDialog, useOneAction, type Tone } from '../../kit/index.ts';
 import { useI18n, useLivePoll, useRead, useScreen } from '../../runtime/index.ts';
 import { asRecord, asText } from '../../../screens/host/index.ts';

@@ -1,4 +1,4 @@
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import { formatCount } from '../../kit/index.ts';
 import { dateFormatter } from '../../runtime/formatters.ts';
 import type { Speech } from '../../runtime/index.ts';

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import {
   ErrorLine,
   Ltr,

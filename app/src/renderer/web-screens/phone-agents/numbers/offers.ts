@@ -1,5 +1,5 @@
 // Describes numbers that can be bought, and the prices of numbers and calls.
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { formatRateCents, formatUsdCents } from './money.ts';
 import type { CallRate, NumberOffer, OutgoingRates } from './records.ts';

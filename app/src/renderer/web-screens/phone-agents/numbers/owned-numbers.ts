@@ -1,6 +1,6 @@
 // Describes the account's own numbers: their status, and what paying for or releasing one means.
 import { asNumber, asRecord } from '../../../screens/host/index.ts';
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { errorCode, phoneCodeText } from '../errors.ts';
 import { formatUsdCents } from './money.ts';

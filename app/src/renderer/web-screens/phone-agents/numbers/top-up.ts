@@ -1,6 +1,6 @@
 // Automatic top-up of the call balance: allowed amounts, and why a top-up failed.
 import { asText } from '../../../screens/host/index.ts';
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { formatUsdBound, formatUsdCents, parseUsdAmount } from './money.ts';
 import type { AutoTopUp, SavedCard, TopUpAttempt } from './records.ts';

@@ -1,7 +1,7 @@
 // Labels for movements of the call balance, and sentences for errors with payments.
 import { asRecord, asText } from '../../../screens/host/index.ts';
 import { joined } from '../../../words/figures.ts';
-import { isolate } from '../../../words/isolated.ts';
+import { isolate } from '../../../words/isolate.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { errorCode, phoneCodeText } from '../errors.ts';
 import { NOT_OPENED } from './checkout.ts';

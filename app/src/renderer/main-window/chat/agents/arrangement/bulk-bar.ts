@@ -1,7 +1,7 @@
 // Picking several agents in the list, and the bar that pauses or activates them together.
 import { iconButton } from '../../../../controls/icon-button.ts';
 import { $, button, el } from '../../../../shared/element.ts';
-import { qv2Here } from '../../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { formatNumber } from '../../../../words/figures.ts';
 import { t, tf } from '../../../../words/lookup.ts';
 import { stateOfVisit, onPlace, stillHere } from '../../../ground/place/index.ts';
@@ -82,7 +82,7 @@ function clearPicks() {
 }
 
 async function setStatus(status: 'paused' | 'active') {
-  const ours = qv2Here();
+  const ours = qv2OfOpenBusiness();
   const own = picking();
   if (own.isSending) return;
   const here = stillHere('business');

@@ -3,7 +3,7 @@
 import type { BusinessCalls } from '../../../../../shared/channels.ts';
 import type { LayoutChange } from '../../../../../shared/records/sidebar-layout.ts';
 import { t } from '../../../../words/lookup.ts';
-import { qv2Here } from '../../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { sayAside } from '../../run/index.ts';
 import { keepLayout, type LayoutKeeper } from './layout-saving.ts';
 
@@ -29,7 +29,7 @@ export const sideChanged = (change: LayoutChange) => openKeeper().change(change)
 export const loadSidebarLayout = () => openKeeper().load();
 
 function openKeeper() {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const keeper =
     keepers.get(own) ??
     keepLayout({

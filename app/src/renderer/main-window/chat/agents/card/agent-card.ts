@@ -5,7 +5,7 @@ import type { Agent } from '../../../../../shared/records/basics.ts';
 import { iconButton } from '../../../../controls/icon-button.ts';
 import { loadingNote } from '../../../../controls/load-notes.ts';
 import { $, el } from '../../../../shared/element.ts';
-import { qv2Here } from '../../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { t } from '../../../../words/lookup.ts';
 import { isChatShown, isOverlayOpen, onMainArea, showChat } from '../../../ground/layout/index.ts';
 import { onPlace, place, stillHere } from '../../../ground/place/index.ts';
@@ -33,7 +33,7 @@ export const toggleAgentDrawer = () => (shown ? closeAgentDrawer() : openAgentDr
 
 /** Reads everything afresh each time. A section whose read fails is left out. */
 async function openAgentDrawer() {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const { agentId } = place;
   if (!agentId) return;
   const body = showDrawer();

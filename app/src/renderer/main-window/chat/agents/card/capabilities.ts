@@ -5,13 +5,13 @@ import { whileBusy } from '../../../../controls/busy-button.ts';
 import { makeToggle } from '../../../../controls/fields.ts';
 import { el } from '../../../../shared/element.ts';
 import { inOwnersLanguage } from '../../../../words/in-owners-language.ts';
-import { qv2Here } from '../../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { alertRefusal, section } from './section.ts';
 
 type Capability = NonNullable<AgentCapabilities['capabilities']>[number];
 
 export function capabilitiesSection(agentId: string, answer: AgentCapabilities): HTMLElement | null {
-  const ours = qv2Here();
+  const ours = qv2OfOpenBusiness();
   const send = (changes: AgentChanges) => ours.updateAgent(agentId, changes);
 
   function capabilityRows(capability: Capability) {

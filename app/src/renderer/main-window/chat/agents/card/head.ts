@@ -3,7 +3,7 @@ import type { Agent } from '../../../../../shared/records/basics.ts';
 import { oneWrite } from '../../../../controls/one-write.ts';
 import { ownDirection } from '../../../../controls/row-parts.ts';
 import { button, el } from '../../../../shared/element.ts';
-import { qv2Here } from '../../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { localize } from '../../../../words/bound-texts.ts';
 import { t } from '../../../../words/lookup.ts';
 import { agentFace } from '../agent-face.ts';
@@ -44,7 +44,7 @@ export function headSection(agent: Agent): HTMLElement {
 
 /** Updates only itself and the badge: redrawing the card would lose a persona that is being typed. */
 function runControl(agent: Agent, badge: HTMLElement) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const isPaused = () => agent.status === 'paused';
   const control = button('', undefined, () => oneWrite(control, flip, { marks: false }));
 

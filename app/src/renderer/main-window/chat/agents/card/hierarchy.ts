@@ -4,7 +4,7 @@ import type { Agent } from '../../../../../shared/records/basics.ts';
 import { labelled } from '../../../../controls/fields.ts';
 import { button, el } from '../../../../shared/element.ts';
 import { t } from '../../../../words/lookup.ts';
-import { qv2Here } from '../../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { selectAgent } from '../../conversations/index.ts';
 import { roleLabel } from '../agent-names.ts';
 import { loadSidebar } from '../roster.ts';
@@ -26,7 +26,7 @@ export function hierarchySection(agentId: string, hierarchy: AgentTeam): HTMLEle
 }
 
 function managerChoice(agentId: string, { all_agents, manager_agent_id }: AgentTeam) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const choice = el('select', 'styled-select');
   const others = (all_agents ?? []).filter(({ id }) => id !== agentId);
   choice.append(

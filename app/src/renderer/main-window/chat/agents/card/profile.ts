@@ -15,7 +15,7 @@ import { oneWrite } from '../../../../controls/one-write.ts';
 import { saveOver } from '../../../../controls/save-over.ts';
 import { plainAgentName } from '../../../../shared/agent-name.ts';
 import { button, el } from '../../../../shared/element.ts';
-import { qv2Here } from '../../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { localize } from '../../../../words/bound-texts.ts';
 import { t } from '../../../../words/lookup.ts';
 import { panelCopy } from '../../../ground/panel-copy.ts';
@@ -27,7 +27,7 @@ const savedShownMs = 1600;
 
 /** `onSaved` is called after `agent` has been updated. */
 export function profileSection(agent: Agent, onSaved: () => void): HTMLElement {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   const { name, role, persona } = fieldsOf(agent);
 
   const control = button(

@@ -4,7 +4,7 @@ import type { AgentProposal } from '../../../../../shared/records/agent.ts';
 import { iconEl } from '../../../../look/icons.ts';
 import { fill, h } from '../../../../shared/h.ts';
 import { localize } from '../../../../shared/localized-nodes.ts';
-import { qv2Here } from '../../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { enterPresses, type formDialog } from '../form-dialog.ts';
 import { t } from './words.ts';
 
@@ -12,7 +12,7 @@ type Form = Pick<ReturnType<typeof formDialog>, 'say' | 'action'>;
 type Proposed = NonNullable<Extract<AgentProposal, { mode: 'ready' }>['agent']>;
 
 export function createWizard({ say, action }: Form, name: HTMLInputElement, role: HTMLTextAreaElement) {
-  const own = qv2Here();
+  const own = qv2OfOpenBusiness();
   let asked: { question: string; field: HTMLInputElement }[] = [];
   let persona = '';
 

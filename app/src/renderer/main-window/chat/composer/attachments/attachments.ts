@@ -6,7 +6,7 @@ import { listeners } from '../../../../shared/listeners.ts';
 import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { t, tf } from '../../../../words/lookup.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
-import { qv2Here } from '../../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { stateOfVisit, place } from '../../../ground/place/index.ts';
 import { boxDraft } from '../box.ts';
 import { editLater, keepInBox } from '../drafts.ts';
@@ -36,7 +36,7 @@ export const addFiles = (files: Iterable<File>) => addFilesLater()(files);
  */
 export function addFilesLater(): (files: Iterable<File>) => void {
   const { agentId } = place;
-  const [own, ownLine, edit] = [qv2Here(), line(), editLater()];
+  const [own, ownLine, edit] = [qv2OfOpenBusiness(), line(), editLater()];
   return (files) => {
     for (const file of agentId ? files : []) {
       const kind = file.type.startsWith('image/') ? 'image' : 'file';

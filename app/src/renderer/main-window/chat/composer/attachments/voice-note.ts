@@ -5,7 +5,7 @@ import { $, el } from '../../../../shared/element.ts';
 import { microphoneProblem, openMicrophone } from '../../../../shared/microphone.ts';
 import { minutesAndSeconds } from '../../../../shared/platform-time.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../../../../shared/unsaved-work.ts';
-import { qv2Here } from '../../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { nameControl } from '../../../../words/bound-texts.ts';
 import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { t } from '../../../../words/lookup.ts';
@@ -83,7 +83,7 @@ async function record(here: () => boolean): Promise<Blob | undefined> {
 
 /** Writes the words into the draft in which recording began. If that fails, the recording is kept for another try. */
 function writer(here: () => boolean) {
-  const [{ agentId }, own, edit] = [place, qv2Here(), editLater()];
+  const [{ agentId }, own, edit] = [place, qv2OfOpenBusiness(), editLater()];
   const notice = `voice ${crypto.randomUUID()}`;
   const work: UnsavedWork = { name: () => t('voice_note'), waits: true };
 

@@ -1,5 +1,5 @@
 // The lists for "@" and "/". The window's own rows show at once. The platform's are added when typing has paused.
-import { qv2Here } from '../../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { lookupLanguage, t } from '../../../../words/lookup.ts';
 import { searchable } from '../../../../words/searchable.ts';
 import { place } from '../../../ground/place/index.ts';
@@ -58,7 +58,7 @@ function teammatesAndFiles(wanted: string): PopItem[] {
 }
 
 async function documentsAndContacts(wanted: string): Promise<PopItem[]> {
-  const { docs, contacts } = await qv2Here().composerMentions(wanted, place.agentId);
+  const { docs, contacts } = await qv2OfOpenBusiness().composerMentions(wanted, place.agentId);
   return [
     ...docs.map(({ title, notebook }): PopItem => {
       return { group: 'composer_group_brain', icon: 'layers', detail: notebook, ...named(title) };
@@ -70,7 +70,7 @@ async function documentsAndContacts(wanted: string): Promise<PopItem[]> {
 }
 
 async function abilitiesAndServices(wanted: string): Promise<PopItem[]> {
-  const { abilities, services } = await qv2Here().composerSkills(place.agentId, lookupLanguage());
+  const { abilities, services } = await qv2OfOpenBusiness().composerSkills(place.agentId, lookupLanguage());
   const matches = (...texts: string[]) => texts.some((text) => searchable(text).includes(searchable(wanted)));
   return [
     ...abilities

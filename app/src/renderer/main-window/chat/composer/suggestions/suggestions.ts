@@ -2,7 +2,7 @@
 import './suggestions.css';
 import { el } from '../../../../shared/element.ts';
 import { isComposing } from '../../../../shared/keys.ts';
-import { qv2Here } from '../../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { makeGhostLayer } from './ghost-layer.ts';
 
 export interface GhostOptions {
@@ -73,7 +73,7 @@ export function attachComposerGhost(
     asked = question;
 
     async function ask() {
-      const answer = await qv2Here()
+      const answer = await qv2OfOpenBusiness()
         .composerSuggest(agent, text, lang(), recent(), surface)
         .catch(() => undefined);
       const first: unknown = answer?.suggestions?.[0];

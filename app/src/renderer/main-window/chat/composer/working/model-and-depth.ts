@@ -1,7 +1,7 @@
 // The open agent's model and thinking depth. The platform stores both for each agent.
 import type { Depth, ModelChoice } from '../../../../../shared/records/agent.ts';
 import { listeners } from '../../../../shared/listeners.ts';
-import { qv2Here } from '../../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { lookupLanguage, t, type WordKey } from '../../../../words/lookup.ts';
 import { stateOfVisit, onPlace, place, stillHere } from '../../../ground/place/index.ts';
@@ -34,7 +34,7 @@ export function ownModel() {
 
 /** If the read fails, the known values stay. */
 export async function refreshModel() {
-  const ours = qv2Here();
+  const ours = qv2OfOpenBusiness();
   const { agentId } = place;
   if (!agentId) return;
   const own = known();
@@ -48,12 +48,12 @@ export async function refreshModel() {
 
 export const chooseModel = (model: string) =>
   choose('composer_model_set', async () => ({
-    current: (await qv2Here().composerSetModel(place.agentId, model)).current,
+    current: (await qv2OfOpenBusiness().composerSetModel(place.agentId, model)).current,
   }));
 
 export const chooseDepth = (depth: Depth) =>
   choose('composer_depth_set', async () => ({
-    depth: (await qv2Here().composerSetDepth(place.agentId, depth)).depth ?? depth,
+    depth: (await qv2OfOpenBusiness().composerSetDepth(place.agentId, depth)).depth ?? depth,
   }));
 
 async function choose(doneWords: WordKey, change: () => Promise<ModelChoice>) {

@@ -2,7 +2,7 @@
 import type { ConversationUsage } from '../../../../../shared/records/chat.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { isUnderWay, once } from '../../../../shared/under-way.ts';
-import { qv2Here } from '../../../ground/businesses/index.ts';
+import { qv2OfOpenBusiness } from '../../../ground/businesses/index.ts';
 import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { t } from '../../../../words/lookup.ts';
 import { isOpen, stateOfVisit, onPlace, place } from '../../../ground/place/index.ts';
@@ -45,7 +45,7 @@ export async function refreshUsage() {
   if (!place.conversationId) return;
   const own = visit();
   const reading = ++own.readings;
-  const usage = await qv2Here()
+  const usage = await qv2OfOpenBusiness()
     .composerUsage(place.agentId, place.conversationId)
     .catch(() => undefined);
   if (reading === own.readings) own.usage = usage;
@@ -65,7 +65,7 @@ async function beginNew() {
   const stillWanted = () => isOpen(agentId, conversationId) && !state.run.busy;
   setActivity(() => t('composer_meter_continuing'));
   try {
-    const { conversation_id } = await qv2Here().composerContinueNew(agentId, conversationId);
+    const { conversation_id } = await qv2OfOpenBusiness().composerContinueNew(agentId, conversationId);
     if (!conversation_id) throw new Error('continue-new -> no conversation');
     if (!stillWanted()) return;
     await openConversation(conversation_id);

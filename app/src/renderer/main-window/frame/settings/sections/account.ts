@@ -1,7 +1,7 @@
 import { oneWrite } from '../../../../controls/one-write.ts';
 import { button } from '../../../../shared/element.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
-import { isolate } from '../../../../words/isolated.ts';
+import { isolate } from '../../../../words/isolate.ts';
 import { t } from '../../../../words/lookup.ts';
 import { device, deviceLine, onDeviceChanged, reauthorizeDevice } from '../../../ground/device/index.ts';
 import { renameOwner, signOut } from '../../../ground/sign-in/index.ts';

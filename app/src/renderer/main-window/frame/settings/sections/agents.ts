@@ -5,7 +5,7 @@ import { oneWrite } from '../../../../controls/one-write.ts';
 import { el } from '../../../../shared/element.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { replaceRows } from '../../../../shared/replace-rows.ts';
-import { isolate } from '../../../../words/isolated.ts';
+import { isolate } from '../../../../words/isolate.ts';
 import { isWordKey, t, tf } from '../../../../words/lookup.ts';
 import { onPolicyChanged, policy, refreshPolicy, takePolicy } from '../../../ground/policy/index.ts';
 import { capabilitySwitches } from '../../../panels/permissions/index.ts';

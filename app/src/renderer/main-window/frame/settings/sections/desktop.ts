@@ -1,5 +1,5 @@
 import { qv2 } from '../../../../shared/qv2.ts';
-import { isolate } from '../../../../words/isolated.ts';
+import { isolate } from '../../../../words/isolate.ts';
 import { refreshAppInfo, versionText } from '../../../ground/device/index.ts';
 import { resetLayout } from '../../../ground/layout/index.ts';
 import {

@@ -8,7 +8,7 @@ import { isComposing } from '../../../../shared/keys.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { replaceRows } from '../../../../shared/replace-rows.ts';
 import { localize } from '../../../../words/bound-texts.ts';
-import { isolate, isolated } from '../../../../words/isolated.ts';
+import { isolate, inOwnDirection } from '../../../../words/isolate.ts';
 import { t, tf, type WordKey } from '../../../../words/lookup.ts';
 import { isSettingsOpen } from '../leave.ts';
 import { reading } from '../read-state.ts';
@@ -52,7 +52,7 @@ export function localAiRows(): Row[] {
       row: element,
       description,
       slot,
-    } = settingRow(() => isolated(maker ? `${name} · ${maker}` : name), about);
+    } = settingRow(() => inOwnDirection(maker ? `${name} · ${maker}` : name), about);
     element.dataset.entry = `program ${id}`;
     description.hidden = !custom && signed_in === null;
     if (custom) slot.append(action('remove', remove));

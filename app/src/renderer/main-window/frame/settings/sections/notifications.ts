@@ -6,7 +6,7 @@ import type {
 import type { SettingRow } from '../../../../controls/setting-row.ts';
 import { button, el } from '../../../../shared/element.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
-import { isolate } from '../../../../words/isolated.ts';
+import { isolate } from '../../../../words/isolate.ts';
 import { t, tf } from '../../../../words/lookup.ts';
 import { onThisSystem } from '../../../../words/system-words.ts';
 import { openVerifyModal } from '../../../chat/agents/index.ts';

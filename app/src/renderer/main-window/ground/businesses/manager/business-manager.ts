@@ -9,7 +9,7 @@ import { fill, h } from '../../../../shared/h.ts';
 import { localize } from '../../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { rowsById } from '../../../../shared/rows-by-id.ts';
-import { isolated } from '../../../../words/isolated.ts';
+import { inOwnDirection } from '../../../../words/isolate.ts';
 import { stillHere } from '../../place/index.ts';
 import { state } from '../../window-state.ts';
 import { takeBusiness } from '../business-list.ts';
@@ -99,7 +99,9 @@ function moveForm(onMoved: ManagerOptions['onMoved']) {
     check: () => !agent.value && [agent, () => t('manage_needs_agent')],
     async send() {
       const here = stillHere('business');
-      const [name, business] = [agent, target].map((field) => isolated(field.selectedOptions[0]?.text ?? ''));
+      const [name, business] = [agent, target].map((field) =>
+        inOwnDirection(field.selectedOptions[0]?.text ?? ''),
+      );
       const agentId = agent.value;
       fill(done);
       await qv2.businessMove(agentId, target.value);
@@ -127,7 +129,7 @@ function moveForm(onMoved: ManagerOptions['onMoved']) {
       : agents.length
         ? 'manage_move_hint'
         : 'manage_no_agents';
-    fill(hint, () => t(key, { business: isolated(businessDisplayName(open)) }));
+    fill(hint, () => t(key, { business: inOwnDirection(businessDisplayName(open)) }));
   }
   const heading = h('h3', () => t('manage_move_title'));
   return { node: h('section', heading, hint, form, done), paint, kept };

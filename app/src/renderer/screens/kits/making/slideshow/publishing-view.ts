@@ -1,7 +1,7 @@
 // The boxes with which a saved slideshow is published on TikTok and Instagram.
 import { asText, fmtDate, h, IN_WORDS } from '../../../host/index.ts';
 import { joined } from '../../../../words/figures.ts';
-import { isolated } from '../../../../words/isolated.ts';
+import { inOwnDirection } from '../../../../words/isolate.ts';
 import { button, field, input, select, textarea } from '../elements.ts';
 import { livePart } from '../live-part.ts';
 import type { Maker } from './maker.ts';
@@ -50,7 +50,7 @@ export function publishingView(maker: Maker) {
 
   function tikTokAccount() {
     const username = asText(state.connection?.username).replace(/^@/, '');
-    return username && h('p.ns-faint', t('cr_gr_tk_account', { username: isolated(`@${username}`) }));
+    return username && h('p.ns-faint', t('cr_gr_tk_account', { username: inOwnDirection(`@${username}`) }));
   }
 
   function tikTokBox(show: Slideshow) {

@@ -3,7 +3,7 @@ import { button } from '../../../../shared/element.ts';
 import { keptRows } from '../../kept-rows.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
 import { joined } from '../../../../words/figures.ts';
-import { isolated } from '../../../../words/isolated.ts';
+import { inOwnDirection } from '../../../../words/isolate.ts';
 import { badge, fill, h } from '../../../host/index.ts';
 import { ownTime } from '../../post-time.ts';
 import type { Round } from '../../records.ts';
@@ -45,7 +45,7 @@ function describe({ number, source, created, note, fixed, comments, open, isAppr
       h('span', { 'data-row-name': '' }, t('rounds.round', { n: number })),
       isApproved && badge(t('rounds.approved'), 'ok'),
     ),
-    h('.panel-row-line', joined(named('rounds.by', source, ''), time && isolated(time))),
+    h('.panel-row-line', joined(named('rounds.by', source, ''), time && inOwnDirection(time))),
     note && h('.panel-row-line', { dir: 'auto' }, note),
     h(
       '.panel-row-line',

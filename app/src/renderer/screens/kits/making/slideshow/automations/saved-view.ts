@@ -4,7 +4,7 @@ import { firstRows, grownList } from '../../../../../shared/long-list.ts';
 import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
 import { networkLabel } from '../../../../../shared/network-names.ts';
 import { formatNumber, joined } from '../../../../../words/figures.ts';
-import { isolated } from '../../../../../words/isolated.ts';
+import { inOwnDirection } from '../../../../../words/isolate.ts';
 import { button } from '../../elements.ts';
 import { livePart } from '../../live-part.ts';
 import { nameOf } from '../vocabulary.ts';
@@ -45,7 +45,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
 
   function destination(id: string) {
     const account = state.readiness?.accounts.find((one) => one.id === id);
-    return account ? `${isolated(account.name)} (${networkLabel(account.platform)})` : id;
+    return account ? `${inOwnDirection(account.name)} (${networkLabel(account.platform)})` : id;
   }
 
   function textsOf(item: Automation) {

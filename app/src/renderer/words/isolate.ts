@@ -1,7 +1,7 @@
 import { languageOf } from '../../shared/languages.ts';
 
 /** Isolates a name, so that it keeps its own direction in a sentence of the other direction. */
-export function isolated(value: string): string {
+export function inOwnDirection(value: string): string {
   return `\u2068${value.trim()}\u2069`;
 }
 
