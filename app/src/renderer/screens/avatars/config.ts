@@ -34,7 +34,7 @@ export function isSameConfig(one: Config, other: Config): boolean {
 }
 
 /** Whether `kept` has all fields of `sent` with the same values. It may have more. */
-export const holds = (kept: Config, sent: Config) =>
+export const includesAll = (kept: Config, sent: Config) =>
   Object.keys(sent).every((key) => same(kept[key], sent[key]));
 
 /** The fields that differ, or that only one side has, in alphabetical order. */

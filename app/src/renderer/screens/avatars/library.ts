@@ -94,7 +94,7 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
     },
     rowOf: (id: string) => memory.avatars.find((avatar) => avatar.id === id),
     /** Puts an avatar that was just saved at the head of the list. */
-    put(avatar: Avatar) {
+    putFirst(avatar: Avatar) {
       memory.avatars = [avatar, ...memory.avatars.filter(({ id }) => id !== avatar.id)];
     },
   };

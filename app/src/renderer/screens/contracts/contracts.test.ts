@@ -15,7 +15,7 @@ import {
 } from './editor/state.ts';
 import { codeOf, errorWords } from './errors.ts';
 import { moved, placedBox, resized } from './pages/geometry.ts';
-import { answers, progress, statusFacts } from './readings.ts';
+import { answers, progress, statusFacts } from './contract-facts.ts';
 import { readContract, withoutPeople, type Field, type Recipient, type Spec } from './records.ts';
 
 beforeEach(() => void vi.useFakeTimers({ now: Date.parse('2026-03-10T12:00:00Z') }));

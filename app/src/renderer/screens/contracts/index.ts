@@ -11,7 +11,7 @@ import { libraryViews } from './libraries/index.ts';
 import { listView } from './list/index.ts';
 import { errNote, loading, muted, type View } from './parts.ts';
 import type { Tab } from './shell-state.ts';
-import { openShell, shellOfPart, type Shell } from './shell.ts';
+import { openShell, shellForView, type Shell } from './shell.ts';
 import { templatesView } from './templates/index.ts';
 import { t, words as ownWords } from './words.ts';
 
@@ -24,7 +24,7 @@ const tabViews: Record<Tab, (shell: Shell) => View> = {
 };
 
 function tabView(screen: Shell, tab: Tab): View {
-  const { shell, leave } = shellOfPart(screen, () => tabName(tab));
+  const { shell, leave } = shellForView(screen, () => tabName(tab));
   const view = tabViews[tab](shell);
   return {
     ...view,

@@ -4,7 +4,7 @@ import { codeOf, mayHaveBeenDone } from './errors.ts';
 import type { Contract } from './records.ts';
 import type { contractsApi } from './routes.ts';
 import type { ShellState } from './shell-state.ts';
-import { isActive } from './tables.ts';
+import { isActive } from './code-names.ts';
 
 export interface OpenOptions {
   /** Also requests the signing links that are missing. */
@@ -61,7 +61,7 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
   }
 
   /** Whether a draft was sent to its signers by now: by a request whose answer was lost, or from elsewhere. */
-  async function hasLeft(id: string) {
+  async function wasSent(id: string) {
     const now = await api.contract(id).catch(() => undefined);
     return !!now && now.status !== 'draft';
   }
@@ -84,7 +84,7 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
       if (answer.workspace_id === state.wid) links = answer.links;
     } catch (failure) {
       const mayHaveLeft = mayHaveBeenDone(failure) || codeOf(failure) === 'draft_changed_reload';
-      if (!mayHaveLeft || !(await hasLeft(id))) return own.fail(failure);
+      if (!mayHaveLeft || !(await wasSent(id))) return own.fail(failure);
     }
     state.sendConfirm = false;
     whenSent();
@@ -125,5 +125,5 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
     state.detail = undefined;
   }
 
-  return { beginOpening, openDetail, hasLeft, send, refreshDetail, close, linkOf, keepLink };
+  return { beginOpening, openDetail, wasSent, send, refreshDetail, close, linkOf, keepLink };
 }

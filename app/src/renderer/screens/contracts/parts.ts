@@ -3,7 +3,7 @@ import { rowsById, type LiveRow } from '../../shared/rows-by-id.ts';
 import { button, h, input, note, type Child } from '../kits/making/index.ts';
 import { errorWords } from './errors.ts';
 import type { ShellState } from './shell-state.ts';
-import { statusLabel } from './tables.ts';
+import { statusLabel } from './code-names.ts';
 import { t } from './words.ts';
 
 /** A view in the screen's body. It is built once; `update` then shows the current state. */
@@ -121,7 +121,10 @@ export function textInput(value: string, onInput: (value: string) => unknown, at
 }
 
 /** Sets the value of a box, unless the owner is writing in it. */
-export function follow(box: HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement, value: string) {
+export function setUnlessFocused(
+  box: HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement,
+  value: string,
+) {
   if (document.activeElement !== box && box.value !== value) box.value = value;
 }
 

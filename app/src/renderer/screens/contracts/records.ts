@@ -59,13 +59,13 @@ export type InputRule =
 
 /**
  * A field that a signer fills in. `editor/inspector.ts` sets its properties. For comparing two versions of a template,
- * `COMPARE` in `tables.ts` has their names, and `templates/compare.ts` says which values can be shown.
+ * `COMPARE` in `code-names.ts` has their names, and `templates/compare.ts` says which values can be shown.
  */
 export interface Field extends Placed {
   id: string;
   /** Empty if nobody is to fill it yet. */
   recipient_id: string;
-  /** One of `FIELD_TYPES` in `tables.ts`, where a new type begins. */
+  /** One of `FIELD_TYPES` in `code-names.ts`, where a new type begins. */
   type: string;
   label: string;
   required: boolean;

@@ -253,7 +253,7 @@ export function contractsApi(ctx: MakingContext) {
    * Saves over the revision that the owner has seen. If the answer is lost, `now` reads the record to see whether it
    * was saved. Without that, the next save would be refused.
    */
-  function putOver(path: string, body: object, now: () => Promise<unknown>) {
+  function saveOverRevision(path: string, body: object, now: () => Promise<unknown> = () => get(path)) {
     const { revision, ...sent } = asRecord(structuredClone(body)); // the owner may go on typing in the form
     return orFound(
       BASE + path,
@@ -264,7 +264,6 @@ export function contractsApi(ctx: MakingContext) {
       },
     );
   }
-  const putOverSame = (path: string, body: object) => putOver(path, body, () => get(path));
 
   return {
     // the account
@@ -368,7 +367,7 @@ export function contractsApi(ctx: MakingContext) {
     setReminders: (of: string, days: number) => put(contract(of, '/reminder-schedule'), { days }),
     tracking: async (of: string) => readTracking(await get(contract(of, '/lifecycle'))),
     saveTracking: async (of: string, settings: TrackingSettings, revision: number) =>
-      readTracking(await putOverSame(contract(of, '/lifecycle'), { settings, revision })),
+      readTracking(await saveOverRevision(contract(of, '/lifecycle'), { settings, revision })),
     async analyze(of: string, question: string) {
       const answer = asRecord(await ask(contract(of, '/analysis'), { question }));
       return {
@@ -410,7 +409,9 @@ export function contractsApi(ctx: MakingContext) {
     defaultsRevision: async (wid: string) =>
       asNumber(asRecord(await get(space(wid, '/delivery-defaults'))).revision),
     async saveDefaults(wid: string, revision: number, defaults: DeliveryDefaults) {
-      const answer = asRecord(await putOverSame(space(wid, '/delivery-defaults'), { revision, defaults }));
+      const answer = asRecord(
+        await saveOverRevision(space(wid, '/delivery-defaults'), { revision, defaults }),
+      );
       return {
         defaults: asRecord(answer.defaults) as DeliveryDefaults,
         revision: asNumber(answer.revision),
@@ -438,7 +439,7 @@ export function contractsApi(ctx: MakingContext) {
     // templates
     createTemplate: (wid: string, name: string, spec: Spec) => post(space(wid, '/templates'), { name, spec }),
     updateTemplate: (of: string, body: { revision: number; [content: string]: unknown }) =>
-      putOver(template(of), body, () => get(template(of, `/versions/${body.revision + 1}`))),
+      saveOverRevision(template(of), body, () => get(template(of, `/versions/${body.revision + 1}`))),
     archiveTemplate: (of: string, archived: boolean) => set(template(of, '/archive'), { archived }),
     async inventory(of: string) {
       const answer = asRecord(await get(template(of, '/inventory')));
@@ -467,7 +468,7 @@ export function contractsApi(ctx: MakingContext) {
       asRecord(asRecord(await get(template(of, `/versions/${revision}`))).spec),
     intake: async (of: string) => readIntake(await get(template(of, '/intake'))),
     saveIntake: async (of: string, body: object) =>
-      readIntake(await putOverSame(template(of, '/intake'), body)),
+      readIntake(await saveOverRevision(template(of, '/intake'), body)),
     async previewRows(of: string, entries: Entry[]) {
       const answer = await ask(template(of, '/bulk-preview'), { entries });
       return { rows: readRows(answer), revision: asNumber(asRecord(answer).template_revision) };
@@ -488,7 +489,7 @@ export function contractsApi(ctx: MakingContext) {
     addToLibrary: async (wid: string, kind: string, name: string, payload: object) =>
       readLibraryItem(await post(space(wid, `/assets/${kind}`), { name, payload })),
     changeContact: (wid: string, of: string, body: object) =>
-      putOver(space(wid, `/assets/contact/${id(of)}`), body, async () =>
+      saveOverRevision(space(wid, `/assets/contact/${id(of)}`), body, async () =>
         asList(await get(space(wid, '/assets/contact'))).find((one) => asRecord(one).id === of),
       ),
     deleteFromLibrary: (wid: string, kind: string, { id: of, revision }: LibraryItem) =>
@@ -499,7 +500,7 @@ export function contractsApi(ctx: MakingContext) {
       listOf(readClause)(await get(space(wid, `/clauses/${id(of)}/versions`))),
     saveClause: (wid: string, clause: Clause) =>
       clause.id
-        ? putOver(
+        ? saveOverRevision(
             space(wid, `/clauses/${id(clause.id)}`),
             clause,
             async () => asList(await get(space(wid, `/clauses/${id(clause.id)}/versions`)))[0],
@@ -514,7 +515,7 @@ export function contractsApi(ctx: MakingContext) {
     saveOptionList: async (wid: string, of: string, body: object) =>
       readOptionList(
         await (of
-          ? putOverSame(space(wid, `/option-lists/${id(of)}`), body)
+          ? saveOverRevision(space(wid, `/option-lists/${id(of)}`), body)
           : post(space(wid, '/option-lists'), body)),
       ),
     importOptions: async (wid: string, file: File, fields: Record<string, string>) =>

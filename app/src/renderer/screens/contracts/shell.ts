@@ -1,7 +1,7 @@
 // What all views of the screen share: its state, the owner's rights, and the ways from view to view.
 import { reportLateFailure } from '../../controls/unfinished.ts';
 import { download, makingPart, toast, type MakingContext } from '../kits/making/index.ts';
-import { editorPlace } from './editor/editor-place.ts';
+import { storedEditor } from './editor/stored-editor.ts';
 import { errorWords } from './errors.ts';
 import { PAGE } from './list/query.ts';
 import { openedContract } from './opened-contract.ts';
@@ -23,7 +23,7 @@ const rights: Record<string, { edit?: true; send?: true; admin?: true }> = {
 /** `draw` makes the screen show the current state. */
 export function openShell(ctx: MakingContext, draw: () => void) {
   const state = startState();
-  const own = actsIn(ctx, ctx.host.title);
+  const own = actionsOfView(ctx, ctx.host.title);
   const { api, fail } = own;
   const beginList = ctx.newest();
 
@@ -91,7 +91,7 @@ export function openShell(ctx: MakingContext, draw: () => void) {
   }
 
   const contract = openedContract({ ctx, api, state, draw, fail, canSend: () => can('send'), endSelection });
-  const place = editorPlace(ctx, state, draw);
+  const place = storedEditor(ctx, state, draw);
 
   function leaveDetail() {
     const id = state.detail?.id;
@@ -139,13 +139,13 @@ export function openShell(ctx: MakingContext, draw: () => void) {
  * The shell for one view. If something fails after the owner has left that view, they are told with `title`, so that
  * they know what it was about.
  */
-export function shellOfPart(
+export function shellForView(
   screen: Shell,
   title: () => string,
   why = errorWords,
 ): { shell: Shell; leave(): void } {
   const { ctx, leave } = makingPart(screen.ctx, { title, why });
-  const own = actsIn(ctx, title, why);
+  const own = actionsOfView(ctx, title, why);
   const shell: Shell = {
     ...screen,
     ...own,
@@ -155,7 +155,7 @@ export function shellOfPart(
 }
 
 /** The actions of one view. If a change fails after the owner has left the view, the window tells them. */
-function actsIn(ctx: MakingContext, title: () => string, why = errorWords) {
+function actionsOfView(ctx: MakingContext, title: () => string, why = errorWords) {
   const api = contractsApi(ctx);
   const fail = (failure: unknown) => void (ctx.alive && toast(why(failure), 'error'));
   /** The window only tells of failed changes, not of failed downloads. */

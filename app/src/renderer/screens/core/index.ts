@@ -117,7 +117,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     to.hidden = !name;
     if (!name) return void fill(to);
     const hush = () => {
-      peek.hushTarget();
+      peek.talkToManager();
       box.focus();
     };
     const cross = h(
@@ -236,7 +236,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 
   void mode.load();
   ctx.whenOutdated(mode.load);
-  mission.comeBack();
+  mission.restoreLast();
   void manager.found.then((found) => {
     if (ctx.signal.aborted) return;
     if (!found) {

@@ -43,7 +43,7 @@ export function operationsPanel(
   const reviews = openReviews((id, review) => routes.saveReview(avatarId, id, review), drafts, {
     drafted: onDrafts,
     saved: (id, review) => (report = report && withReview(report, id, review)),
-    async overtaken(id) {
+    async readNewer(id) {
       await load({ isQuiet: true });
       return report?.cases.find((one) => one.id === id)?.review;
     },

@@ -13,7 +13,7 @@ function open(send: (id: string, review: Review) => Promise<Review>) {
   const events = {
     drafted: vi.fn(),
     saved: vi.fn(),
-    overtaken: vi.fn(async (): Promise<Review | undefined> => undefined),
+    readNewer: vi.fn(async (): Promise<Review | undefined> => undefined),
   };
   return { drafts, events, reviews: openReviews(send, drafts, events) };
 }
@@ -43,7 +43,7 @@ test.each([
   const { drafts, events, reviews } = open(() => Promise.reject(new Error(code)));
   reviews.change(one!, { note: 'mine' });
   await reviews.save(one!);
-  expect([reviews.outcomeOf('a'), events.overtaken.mock.calls.length]).toEqual([outcome, reads]);
+  expect([reviews.outcomeOf('a'), events.readNewer.mock.calls.length]).toEqual([outcome, reads]);
   const [other] = report(5).cases;
   reviews.keepDraft(other!);
   expect(drafts.get('a')).toMatchObject({ note: 'mine', revision: 5 });
@@ -59,7 +59,7 @@ test('a save whose answer was lost is looked up, and called unsure when it isnâ€
   reviews.change(one!, { note: 'mine' });
   await reviews.save(one!);
   expect(reviews.outcomeOf('a')).toBe('unsure');
-  events.overtaken.mockResolvedValue({ ...one!.review, note: 'mine', revision: 2 });
+  events.readNewer.mockResolvedValue({ ...one!.review, note: 'mine', revision: 2 });
   await reviews.save(one!);
   expect(reviews.outcomeOf('a')).toBe('saved');
 });
@@ -74,7 +74,7 @@ test('an earlier save whose answer was lost is nobody elseâ€™s note', async () =
     if (isLost) throw new Error('No answer came');
     return held;
   });
-  events.overtaken.mockImplementation(async () => held);
+  events.readNewer.mockImplementation(async () => held);
   reviews.change(one!, { note: 'She calls back' });
   await reviews.save(one!);
   isLost = false;

@@ -13,7 +13,7 @@ interface Events {
   drafted(): void;
   saved(id: string, review: Review): void;
   /** Somebody else may have saved a review meanwhile. Reads the current one and returns it. */
-  overtaken(id: string): Promise<Review | undefined>;
+  readNewer(id: string): Promise<Review | undefined>;
 }
 
 export type Reviews = ReturnType<typeof openReviews>;
@@ -22,12 +22,12 @@ export type Reviews = ReturnType<typeof openReviews>;
 export function openReviews(
   send: (id: string, review: Review) => Promise<Review>,
   drafts: ItemCopies<Review>,
-  { drafted, saved, overtaken }: Events,
+  { drafted, saved, readNewer }: Events,
 ) {
   const saving = new Set<string>();
   const outcomes = new Map<string, Outcome>();
   /** The last reviews that failed to be saved. One whose answer was lost may have been saved all the same. */
-  const tries = new Map<string, Review>();
+  const lastFailed = new Map<string, Review>();
 
   const nowOf = (one: Case) => drafts.get(one.id) ?? one.review;
 
@@ -46,14 +46,14 @@ export function openReviews(
     try {
       const review = await sendOver(id, sent);
       if (isSame(drafts.get(id), sent)) drafts.delete(id);
-      tries.delete(id);
+      lastFailed.delete(id);
       drafted();
       saved(id, review);
       outcomes.set(id, 'saved');
     } catch (failure) {
       const isStale = codeOf(failure) === 'stale_revision';
       outcomes.set(id, isStale ? 'stale' : isUnsure(failure) ? 'unsure' : 'saveError');
-      if (!isStale) tries.set(id, sent);
+      if (!isStale) lastFailed.set(id, sent);
     }
     saving.delete(id);
   }
@@ -64,8 +64,8 @@ export function openReviews(
       return await send(id, sent);
     } catch (failure) {
       const isLost = isUnanswered(failure);
-      const now = (isLost || codeOf(failure) === 'stale_revision') && (await overtaken(id));
-      const tried = tries.get(id);
+      const now = (isLost || codeOf(failure) === 'stale_revision') && (await readNewer(id));
+      const tried = lastFailed.get(id);
       if (now && isSameReview(now, sent)) return now;
       if (isLost || !now || !tried || !isSameReview(now, tried)) throw failure;
       return send(id, { ...sent, revision: now.revision });

@@ -18,7 +18,7 @@ import type { Library } from '../library.ts';
 import type { Avatar } from '../records.ts';
 import { t } from '../words.ts';
 import { avatarCard, type WorkView } from './card.ts';
-import { identityOf, readOverview, type Overview } from './figures.ts';
+import { versionKey, readOverview, type Overview } from './figures.ts';
 
 const statuses = ['all', 'active', 'draft', 'inactive'] as const;
 
@@ -221,7 +221,7 @@ export function dashboard(library: Library, { edit }: Acts) {
     node: h('.ns-stack', head, pending, filters, none, cards, add, workspace),
     /** Reads the figures again only if an avatar was added, removed or saved. */
     update() {
-      const now = identityOf(memory.avatars);
+      const now = versionKey(memory.avatars);
       if (now !== identity) {
         identity = now;
         overview = undefined;

@@ -55,7 +55,7 @@ export function figureText(value: unknown, isBound = false): string {
 }
 
 /** Changes whenever an avatar is added, removed or saved. The figures are then read again. */
-export const identityOf = (avatars: readonly Avatar[]) =>
+export const versionKey = (avatars: readonly Avatar[]) =>
   avatars
     .map(({ id, revision }) => `${id}:${revision}`)
     .sort()

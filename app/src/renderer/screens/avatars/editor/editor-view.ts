@@ -203,21 +203,21 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
   }
 
   /** Selects the control that gets the focus back after an action: disabled fields lose it. */
-  let worked: string | undefined;
-  function rest(isBusy: boolean) {
+  let focusSelector: string | undefined;
+  function disableWhileBusy(isBusy: boolean) {
     if (isBusy === body.disabled) return;
     const focused = document.activeElement as HTMLInputElement | null;
     if (isBusy && node.contains(focused))
-      worked = focused?.dataset.act
+      focusSelector = focused?.dataset.act
         ? `[data-act="${focused.dataset.act}"]`
         : focused?.name && `[name="${CSS.escape(focused.name)}"]`;
     body.disabled = isBusy;
     for (const tab of bar.node.querySelectorAll('button')) tab.disabled = isBusy;
   }
   function giveFocusBack() {
-    if (open().isBusy || worked === undefined) return;
-    const control = worked && node.querySelector<HTMLElement>(worked);
-    worked = undefined;
+    if (open().isBusy || focusSelector === undefined) return;
+    const control = focusSelector && node.querySelector<HTMLElement>(focusSelector);
+    focusSelector = undefined;
     if (node.contains(document.activeElement) && document.activeElement !== node) return;
     (control || node).focus({ preventScroll: true });
   }
@@ -227,7 +227,7 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
     preparation.sync();
     const { tab, drawing, isBusy, avatar } = open();
     const { isConnected, isManaged, hasRivedo } = memory;
-    rest(isBusy);
+    disableWhileBusy(isBusy);
     for (const part of [head, newer, stale, footer]) part.update();
     const { status, faceId } = avatar.runtime;
     drawn([tab, drawing, avatar.revision, status, faceId, isConnected, isManaged, hasRivedo], drawTab);

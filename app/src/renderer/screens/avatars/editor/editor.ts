@@ -131,7 +131,7 @@ export function makeEditor(library: Library) {
       const from = isDirty(of) ? await persist(of) : of.avatar;
       const copy = await routes.duplicate(from.id, from.revision, name, memory.avatars);
       onMade();
-      library.put(copy);
+      library.putFirst(copy);
       if (memory.open === of) openAvatar(copy);
     });
 

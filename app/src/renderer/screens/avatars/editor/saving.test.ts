@@ -33,7 +33,7 @@ function shelf(...stored: Avatar[]) {
     reload: async () => void (memory.avatars = [...stored]),
     whenFresh: async () => {},
     rowOf: (id) => memory.avatars.find((one) => one.id === id),
-    put: vi.fn(),
+    putFirst: vi.fn(),
   });
   return { ...saving, routes, ends: (outcome: typeof next) => (next = outcome) };
 }

@@ -1,13 +1,13 @@
 // Saves an avatar: never twice, never over a newer version, and without losing what the owner changes meanwhile.
 import { qv2 } from '../../../shared/qv2.ts';
-import { changedFields, cleaned, holds, isRivedo, linesOf, rebased, same } from '../config.ts';
+import { changedFields, cleaned, includesAll, isRivedo, linesOf, rebased, same } from '../config.ts';
 import type { Library } from '../library.ts';
 import type { Avatar, Config } from '../records.ts';
 import { codeOf, Issue } from '../words.ts';
 import { interactionIssue } from './interaction-rules.ts';
 import type { OpenAvatar } from './open-avatar.ts';
 
-type Shelf = Pick<Library, 'put' | 'reload' | 'rowOf' | 'whenFresh'> & {
+type Shelf = Pick<Library, 'putFirst' | 'reload' | 'rowOf' | 'whenFresh'> & {
   memory: Pick<Library['memory'], 'avatars'>;
   routes: Pick<Library['routes'], 'create' | 'save'>;
 };
@@ -38,7 +38,7 @@ export function avatarSaving(library: Shelf) {
     of.avatar = { ...saved, config: rebased(of.avatar.config, base, saved.config) };
     of.saved = saved.config;
     of.newer = undefined;
-    library.put(saved);
+    library.putFirst(saved);
   }
 
   async function saveExisting(of: OpenAvatar, sent: Config, isPublishing: boolean): Promise<Avatar> {
@@ -50,7 +50,7 @@ export function avatarSaving(library: Shelf) {
       await library.reload();
       const newer = library.rowOf(id);
       // the newer version is our own earlier save, whose answer was lost
-      if (newer && holds(newer.config, sent)) return newer;
+      if (newer && includesAll(newer.config, sent)) return newer;
       of.attempt = undefined;
       // the owner must see the merged version before it is published
       if (!newer || !follow(of, newer) || isPublishing) throw failure;
@@ -64,11 +64,11 @@ export function avatarSaving(library: Shelf) {
     if (lost) {
       await library.reload();
       const made = memory.avatars.find(
-        ({ id, config }) => !lost.known.includes(id) && holds(config, lost.sent),
+        ({ id, config }) => !lost.known.includes(id) && includesAll(config, lost.sent),
       );
       of.lost = undefined;
       if (made) await qv2.settleWrite('/api/avatars');
-      if (made && holds(made.config, sent)) return made;
+      if (made && includesAll(made.config, sent)) return made;
       if (made) return routes.save(made.id, sent, made.revision);
     }
     const known = memory.avatars.map(({ id }) => id);

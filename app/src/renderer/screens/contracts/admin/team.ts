@@ -5,8 +5,8 @@ import { validEmail } from '../libraries/valid-email.ts';
 import { codeOf, errorWords } from '../errors.ts';
 import { errNote, loading, muted, type View } from '../parts.ts';
 import { copyInWorkspace } from '../routes.ts';
-import { shellOfPart, type Shell } from '../shell.ts';
-import { choicesOf, roleLabel, ROLES } from '../tables.ts';
+import { shellForView, type Shell } from '../shell.ts';
+import { choicesOf, roleLabel, ROLES } from '../code-names.ts';
 import { t } from '../words.ts';
 
 /** The address itself was checked before, so this code means that it has no account. */
@@ -18,7 +18,7 @@ const why = (failure: unknown) =>
 export function teamView(screen: Shell): View {
   /** The member whose access was changed last. Failures are told with this name. */
   let whose = '';
-  const { shell } = shellOfPart(screen, () => joined(t('Team access'), whose), why);
+  const { shell } = shellForView(screen, () => joined(t('Team access'), whose), why);
   const { api, ctx } = shell;
   const { wid } = shell.state;
   const begin = ctx.newest();

@@ -2,7 +2,7 @@ import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, field, h, livePart, select } from '../../kits/making/index.ts';
 import { muted, textInput, type View } from '../parts.ts';
 import type { Shell } from '../shell.ts';
-import { roleLabel } from '../tables.ts';
+import { roleLabel } from '../code-names.ts';
 import { t } from '../words.ts';
 
 export function workspacesView(shell: Shell): View {

@@ -6,7 +6,7 @@ import { plainDate } from '../dates.ts';
 import { check, errNote, loading, muted, type View } from '../parts.ts';
 import type { QueueItem, Tracked } from '../routes.ts';
 import type { Shell } from '../shell.ts';
-import { lifecycleState, MILESTONES, wordIn } from '../tables.ts';
+import { lifecycleState, MILESTONES, wordIn } from '../code-names.ts';
 import { readingOf } from '../reading.ts';
 import { t } from '../words.ts';
 import { selectTracked, type DateFilter } from './milestones.ts';

@@ -2,10 +2,10 @@
 import { h, livePart } from '../../kits/making/index.ts';
 import { dayTime } from '../dates.ts';
 import { keptSection } from '../parts.ts';
-import { signerName } from '../readings.ts';
+import { signerName } from '../contract-facts.ts';
 import type { Contract, ContractEvent } from '../records.ts';
 import type { Shell } from '../shell.ts';
-import { DELIVERY_KINDS, DELIVERY_STATES, EVENTS, wordIn } from '../tables.ts';
+import { DELIVERY_KINDS, DELIVERY_STATES, EVENTS, wordIn } from '../code-names.ts';
 import { t } from '../words.ts';
 
 export function activitySection({ state }: Shell, shown: () => Contract) {

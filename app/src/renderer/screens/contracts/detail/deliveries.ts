@@ -5,7 +5,7 @@ import { errorWords } from '../errors.ts';
 import { keptSection, muted, pill } from '../parts.ts';
 import type { Contract, Delivery } from '../records.ts';
 import type { Shell } from '../shell.ts';
-import { DELIVERY_KINDS, DELIVERY_STATES, wordIn } from '../tables.ts';
+import { DELIVERY_KINDS, DELIVERY_STATES, wordIn } from '../code-names.ts';
 import { t } from '../words.ts';
 
 const FAILED = ['failed', 'unknown', 'bounced'];
@@ -25,7 +25,11 @@ export function deliverySection(shell: Shell, shown: () => Contract) {
 
   function row(delivery: Delivery) {
     const { kind, channel, destination, recipient_id, status, error_code, updated_at } = delivery;
-    const channels: Record<string, string> = { whatsapp: 'WhatsApp', email: t('Email'), webhook: t('Webhook') };
+    const channels: Record<string, string> = {
+      whatsapp: 'WhatsApp',
+      email: t('Email'),
+      webhook: t('Webhook'),
+    };
     const name = shown().spec.recipients.find(({ id }) => id === recipient_id)?.name;
     const isBad = FAILED.includes(status);
     return h(

@@ -4,7 +4,14 @@ import { plainDate } from '../dates.ts';
 import { annotationLayer, pageLoader, type PageView } from '../pages/page-view.ts';
 import { styleOf } from '../pages/geometry.ts';
 import { muted } from '../parts.ts';
-import { answers, contractFiles, shownField, signerName, signers, type AnswerRow } from '../readings.ts';
+import {
+  answers,
+  contractFiles,
+  shownField,
+  signerName,
+  signers,
+  type AnswerRow,
+} from '../contract-facts.ts';
 import type { Contract, ContractFile } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { t } from '../words.ts';

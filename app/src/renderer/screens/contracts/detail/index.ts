@@ -4,10 +4,10 @@ import { joined } from '../../../words/figures.ts';
 import { dayTime } from '../dates.ts';
 import { openEditor } from '../editor/opening.ts';
 import { muted, statePill, type View } from '../parts.ts';
-import { contractFiles, knownNames, signers, statusFacts } from '../readings.ts';
+import { contractFiles, knownNames, signers, statusFacts } from '../contract-facts.ts';
 import type { Contract } from '../records.ts';
-import { shellOfPart, type Shell } from '../shell.ts';
-import { isActive } from '../tables.ts';
+import { shellForView, type Shell } from '../shell.ts';
+import { isActive } from '../code-names.ts';
 import { t } from '../words.ts';
 import { downloadSigned } from '../list/table.ts';
 import { activitySection } from './activity.ts';
@@ -22,7 +22,7 @@ export function detailView(screen: Shell): View {
   const shown = () => state.detail!;
   const name = joined(shown().spec.title, ...knownNames(shown()));
   // the view makes calls of its own: a reminder that is repeated after leaving during a slow answer isn't sent twice
-  const { shell, leave } = shellOfPart(screen, () => name);
+  const { shell, leave } = shellForView(screen, () => name);
 
   const heading = livePart(
     'ct-title',

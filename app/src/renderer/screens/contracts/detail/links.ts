@@ -8,7 +8,7 @@ import { errorWords, problem } from '../errors.ts';
 import { liveRows, muted, pill } from '../parts.ts';
 import type { Contract, Recipient } from '../records.ts';
 import type { Shell } from '../shell.ts';
-import { isActive, recipientState } from '../tables.ts';
+import { isActive, recipientState } from '../code-names.ts';
 import { t } from '../words.ts';
 
 export function signingLinks(shell: Shell, shown: () => Contract) {

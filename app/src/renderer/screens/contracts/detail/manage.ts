@@ -7,7 +7,7 @@ import { openEditor } from '../editor/opening.ts';
 import { keptSection, muted, pill } from '../parts.ts';
 import { withoutPeople, type Contract } from '../records.ts';
 import type { Shell } from '../shell.ts';
-import { isActive } from '../tables.ts';
+import { isActive } from '../code-names.ts';
 import { t } from '../words.ts';
 import { analysisSection } from './analysis.ts';
 import { managementSection } from './management.ts';

@@ -7,9 +7,9 @@ import { button, field, h, input, livePart, select, textarea, toast } from '../.
 import { dateInput, keptSection, muted, numberInput } from '../parts.ts';
 import type { Contract } from '../records.ts';
 import type { Assignee } from '../routes.ts';
-import { orChosen } from '../whose-version.ts';
+import { saveOrAsk } from '../save-or-ask.ts';
 import type { Shell } from '../shell.ts';
-import { isActive } from '../tables.ts';
+import { isActive } from '../code-names.ts';
 import { t } from '../words.ts';
 
 /** The current assignee stays a choice, even if the list couldn't be read. */
@@ -85,14 +85,14 @@ export function managementSection(shell: Shell, shown: () => Contract) {
             isSaved = true;
             toast(t('Changes saved'), 'ok');
           }
-          await orChosen(shell, () => write(management_revision), {
+          await saveOrAsk(shell, () => write(management_revision), {
             newer: () => api.contract(id),
             mine: (newer) =>
               write(newer.management_revision, {
                 ...valuesOf(fieldsOf(newer)),
                 ...Object.fromEntries(own),
               }),
-            lay: (newer) => kept.over(fieldsOf(newer)),
+            merge: (newer) => kept.over(fieldsOf(newer)),
             copy: kept,
             theirs: (newer) => kept.over(fieldsOf(newer)),
           });

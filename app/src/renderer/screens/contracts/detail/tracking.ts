@@ -9,8 +9,8 @@ import { check, dateInput, keptSection, liveRows, muted, numberInput, textInput 
 import type { Contract } from '../records.ts';
 import type { Assignee, Obligation, Tracking, TrackingSettings } from '../routes.ts';
 import type { Shell } from '../shell.ts';
-import { lifecycleState } from '../tables.ts';
-import { orChosen } from '../whose-version.ts';
+import { lifecycleState } from '../code-names.ts';
+import { saveOrAsk } from '../save-or-ask.ts';
 import { t } from '../words.ts';
 import { assigneeChoices } from './management.ts';
 
@@ -203,11 +203,11 @@ function trackingForm(
     let laidOver: Tracking | undefined;
     const over = ({ revision }: Tracking) =>
       shell.api.saveTracking(id, (sent = structuredClone(settings)), revision);
-    const saved = await orChosen(shell, () => over(record), {
+    const saved = await saveOrAsk(shell, () => over(record), {
       newer: () => shell.api.tracking(id),
       mine: over,
       copy,
-      lay(newer) {
+      merge(newer) {
         laidOver = newer;
         copy.over({ ...defaults(), ...newer.settings });
         Object.assign(settings, structuredClone(copy.value()));

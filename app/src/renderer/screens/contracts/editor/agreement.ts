@@ -17,7 +17,7 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
   /** Keeps the text with the editor, so that it is still there if the owner leaves the screen with the dialog open. */
   function keep() {
     editor.writing = { title: title.value, text: area?.content() ?? editor.writing?.text };
-    shell.noteEditor(editor);
+    shell.storeEditor(editor);
   }
   const title = textInput(editor.writing?.title ?? spec.title, keep, { maxLength: 200 });
   const paper = h('.ct-paper', loading());

@@ -1,9 +1,9 @@
 // The editor's second step: who signs and in which order, how the link reaches them, and the sending itself.
 import { button, field, h, livePart, select, textarea } from '../../kits/making/index.ts';
 import { problem } from '../errors.ts';
-import { check, follow, liveRows, muted, numberInput, textInput, type View } from '../parts.ts';
+import { check, setUnlessFocused, liveRows, muted, numberInput, textInput, type View } from '../parts.ts';
 import { withoutCopies, type DeliveryDefaults, type Recipient, type SigningOptions } from '../records.ts';
-import { LANGS } from '../tables.ts';
+import { LANGS } from '../code-names.ts';
 import { t } from '../words.ts';
 import { copyLine } from '../copy-line.ts';
 import { copiesCard } from './copies.ts';
@@ -219,7 +219,7 @@ export function deliveryStep(editing: Editing, saving: Saving): View {
       sharing.update();
       rows.show(spec.recipients);
       access.update();
-      follow(language, spec.language || 'en');
+      setUnlessFocused(language, spec.language || 'en');
       reminders.hidden = !isMailed();
       last.update();
     },

@@ -5,7 +5,7 @@ import { moved, placedBox, resized, STEP, styleOf } from '../pages/geometry.ts';
 import { annotationLayer, pageLoader, type PageView } from '../pages/page-view.ts';
 import { liveRows } from '../parts.ts';
 import type { Box, Field } from '../records.ts';
-import { typeLabel } from '../tables.ts';
+import { typeLabel } from '../code-names.ts';
 import { t } from '../words.ts';
 import type { Editing } from './editing.ts';
 import { isChoice } from './field-rules.ts';

@@ -1,7 +1,7 @@
 // The editor: first the document with its fields, then who signs and how the link reaches them.
 import { button, field, h, livePart, tabs } from '../../kits/making/index.ts';
 import { pill, textInput, type View } from '../parts.ts';
-import { shellOfPart, type Shell } from '../shell.ts';
+import { shellForView, type Shell } from '../shell.ts';
 import { t } from '../words.ts';
 import { deliveryStep } from './delivery.ts';
 import { composeDialog } from './agreement.ts';
@@ -11,7 +11,7 @@ import { savingOf } from './saving.ts';
 import { isDirty, type Editor } from './state.ts';
 
 export function editorView(screen: Shell, editor: Editor): View {
-  const part = shellOfPart(screen, () => editor.spec.title.trim() || t('Prepare a document'));
+  const part = shellForView(screen, () => editor.spec.title.trim() || t('Prepare a document'));
   const { shell } = part;
   const { state } = shell;
   let version = 0;
@@ -106,7 +106,7 @@ export function editorView(screen: Shell, editor: Editor): View {
   const views: Partial<Record<Editor['step'], View>> = {};
   function update() {
     if (state.editor !== editor) return;
-    shell.noteEditor(editor);
+    shell.storeEditor(editor);
     head.update();
     if (steps.current !== editor.step) steps.select(editor.step, true);
     if (title.value !== editor.spec.title) title.value = editor.spec.title;

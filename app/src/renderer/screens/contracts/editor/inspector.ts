@@ -3,7 +3,7 @@ import { append, button, field as labelled, h, livePart, select, textarea } from
 import { problem } from '../errors.ts';
 import { check, dateInput, muted, numberInput, section, textInput } from '../parts.ts';
 import type { Condition, Field } from '../records.ts';
-import { choicesOf, FIELD_TYPES, VALIDATIONS } from '../tables.ts';
+import { choicesOf, FIELD_TYPES, VALIDATIONS } from '../code-names.ts';
 import { t } from '../words.ts';
 import type { Editing } from './editing.ts';
 import {
@@ -19,7 +19,7 @@ import {
   type RuleRow,
 } from './field-rules.ts';
 import { duplicateField, fillers, removeField } from './state.ts';
-import { pageOf, wayThrough } from './way-through.ts';
+import { pageOf, fieldStepper } from './field-stepper.ts';
 
 const METHODS = { both: 'Draw or type name', drawn: 'Drawn signature only', typed: 'Typed name only' };
 const MOVING = 'Drag to move. Drag the corner to resize. Arrow keys move; Shift+arrow resizes.';
@@ -29,7 +29,7 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
   const { spec } = editor;
   const selected = () => spec.fields.find(({ id }) => id === editor.selected);
 
-  const way = wayThrough(editing, selectField);
+  const way = fieldStepper(editing, selectField);
   const form = livePart(
     'ns-stack',
     () => [editor.selected, version(), !!selected()],

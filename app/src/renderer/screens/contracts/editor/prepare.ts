@@ -4,7 +4,7 @@ import { button, h, livePart, pickFiles, select, toast } from '../../kits/making
 import { codeOf, problem } from '../errors.ts';
 import { liveRows, muted, pill, type View } from '../parts.ts';
 import type { ContractFile, Field } from '../records.ts';
-import { choicesOf, FIELD_TYPES, typeLabel } from '../tables.ts';
+import { choicesOf, FIELD_TYPES, typeLabel } from '../code-names.ts';
 import { t } from '../words.ts';
 import { composeDialog } from './agreement.ts';
 import { annotationsPanel } from './annotations.ts';

@@ -1,4 +1,4 @@
-import { compareInOrder } from '../readings.ts';
+import { compareInOrder } from '../contract-facts.ts';
 import type { Field, Spec } from '../records.ts';
 
 /** Page by page, from top to bottom, then from left to right. */

@@ -23,10 +23,10 @@ test.each([
       api: {
         updateDraft: () => Promise.reject(problem('draft_changed_reload')),
       },
-      hasLeft: async () => true,
+      wasSent: async () => true,
       openDetail: vi.fn(),
       endEditor: vi.fn(),
-      noteEditor() {},
+      storeEditor() {},
       fail: vi.fn(),
       send: vi.fn(),
     };

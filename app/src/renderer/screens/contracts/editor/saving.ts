@@ -2,7 +2,7 @@
 import { problem } from '../errors.ts';
 import { withoutPeople } from '../records.ts';
 import type { Shell } from '../shell.ts';
-import { isChanged, orChosen } from '../whose-version.ts';
+import { isChanged, saveOrAsk } from '../save-or-ask.ts';
 import { t } from '../words.ts';
 import { openEditor } from './opening.ts';
 import { editorErrors, isDirty, newId, textOf, type Editor } from './state.ts';
@@ -54,7 +54,7 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
       savedEdits: edits,
       savedText: textOf(body.spec),
     });
-    shell.noteEditor(editor);
+    shell.storeEditor(editor);
     return { id, revision };
   }
 
@@ -63,12 +63,12 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
     try {
       return await write();
     } catch (failure) {
-      if (!isChanged(failure) || !(await shell.hasLeft(id))) throw failure;
+      if (!isChanged(failure) || !(await shell.wasSent(id))) throw failure;
     }
     const choice = isDirty(editor) ? await askAboutRest() : 'sent';
     if (choice === 'draft') {
       Object.assign(editor, { saved: null, mode: 'new', key: newId() });
-      shell.noteEditor(editor);
+      shell.storeEditor(editor);
       changed();
     } else if (choice === 'sent') {
       shell.endEditor();
@@ -92,7 +92,7 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
     try {
       const { saved } = editor;
       if (!saved) return await write();
-      return await orChosen(shell, () => writeAgain(saved.id), {
+      return await saveOrAsk(shell, () => writeAgain(saved.id), {
         newer: () => api.contract(saved.id),
         isBegun: () => isDirty(editor),
         mine({ id, revision }) {

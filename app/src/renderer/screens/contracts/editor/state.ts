@@ -10,7 +10,7 @@ import type {
   Spec,
 } from '../records.ts';
 import { below } from '../pages/geometry.ts';
-import { LANGS } from '../tables.ts';
+import { LANGS } from '../code-names.ts';
 import { validEmail } from '../libraries/valid-email.ts';
 
 export type Mode = 'new' | 'edit' | 'copy' | 'template' | 'template-edit';

@@ -1,6 +1,6 @@
 // "Filter and sort": each change narrows the list at once.
 import { button, field, h, select } from '../../kits/making/index.ts';
-import { afterTyping, dateInput, follow, muted, section, textInput } from '../parts.ts';
+import { afterTyping, dateInput, setUnlessFocused, muted, section, textInput } from '../parts.ts';
 import type { Shell } from '../shell.ts';
 import { t } from '../words.ts';
 import { EMPTY_FILTERS, type Filters } from './query.ts';
@@ -69,6 +69,6 @@ export function filtersPanel(shell: Shell, change: (changes: { filters: Filters 
   });
   return {
     node,
-    update: () => boxes.forEach((box, key) => follow(box, state.filters[key])),
+    update: () => boxes.forEach((box, key) => setUnlessFocused(box, state.filters[key])),
   };
 }

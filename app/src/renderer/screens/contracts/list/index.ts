@@ -2,9 +2,18 @@
 import { button, h, input, livePart, tabs } from '../../kits/making/index.ts';
 import { openEditor } from '../editor/opening.ts';
 import { libraryBox } from '../libraries/library-box.ts';
-import { afterTyping, check, errNote, follow, loading, muted, section, type View } from '../parts.ts';
+import {
+  afterTyping,
+  check,
+  errNote,
+  setUnlessFocused,
+  loading,
+  muted,
+  section,
+  type View,
+} from '../parts.ts';
 import type { Shell } from '../shell.ts';
-import { STATES, statusLabel } from '../tables.ts';
+import { STATES, statusLabel } from '../code-names.ts';
 import { t } from '../words.ts';
 import { filtersPanel } from './filters.ts';
 import { EMPTY_FILTERS, isFiltered, type Filters } from './query.ts';
@@ -221,7 +230,7 @@ export function listView(shell: Shell): View {
     ),
     update() {
       statuses.update();
-      follow(search, state.search);
+      setUnlessFocused(search, state.search);
       layouts.update();
       filters.update();
       acts.update();

@@ -4,10 +4,10 @@ import { whenDifferent } from '../../../shared/when-different.ts';
 import { button, fill, h } from '../../kits/making/index.ts';
 import { day, dayTime, moment, plainDate, relative } from '../dates.ts';
 import { liveRows, pill, statePill } from '../parts.ts';
-import { contractFiles, knownNames, signers } from '../readings.ts';
+import { contractFiles, knownNames, signers } from '../contract-facts.ts';
 import type { Contract } from '../records.ts';
 import type { Shell } from '../shell.ts';
-import { isActive } from '../tables.ts';
+import { isActive } from '../code-names.ts';
 import { t } from '../words.ts';
 import { MOST } from './selecting.ts';
 

@@ -6,7 +6,7 @@ import { openEditor } from '../editor/opening.ts';
 import { copyLine } from '../copy-line.ts';
 import { check, errNote, keptSection, liveRows, loading, muted, type View } from '../parts.ts';
 import type { Template } from '../records.ts';
-import { shellOfPart, type Shell } from '../shell.ts';
+import { shellForView, type Shell } from '../shell.ts';
 import { t } from '../words.ts';
 import { bulkWizard } from './bulk.ts';
 import { intakeForm } from './intake.ts';
@@ -88,7 +88,7 @@ export function templatesView(shell: Shell): View {
 
 function templateCard(screen: Shell, id: string) {
   let latest = screen.state.templates.find((one) => one.id === id)!;
-  const { shell } = shellOfPart(screen, () => latest.name);
+  const { shell } = shellForView(screen, () => latest.name);
   const { api } = shell;
   const template = () => latest;
 

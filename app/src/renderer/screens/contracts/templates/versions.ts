@@ -5,7 +5,7 @@ import { openEditor } from '../editor/opening.ts';
 import { keptSection, muted } from '../parts.ts';
 import type { Template } from '../records.ts';
 import type { Shell } from '../shell.ts';
-import { COMPARE, typeLabel, wordIn } from '../tables.ts';
+import { COMPARE, typeLabel, wordIn } from '../code-names.ts';
 import { t } from '../words.ts';
 import { compareSpecs, valueText, type Change } from './compare.ts';
 

@@ -6,7 +6,7 @@ import { h, type ScreenContext } from '../../host/index.ts';
 import { isChoosing, type Approvals } from '../approvals.ts';
 import type { Plans } from '../conversation/plan.ts';
 import type { CoreNews } from '../news.ts';
-import { lookOf, type Products } from '../results/products.ts';
+import { redrawKey, type Products } from '../results/products.ts';
 import type { SmallViews } from '../results/small-view.ts';
 import type { Approval } from '../routes.ts';
 import { sinceClock } from '../since-clock.ts';
@@ -17,7 +17,7 @@ import { t } from '../words.ts';
 import { approvalOf, kindOf, kindOfPart, type Card } from './card.ts';
 import { gridFor } from './grid.ts';
 import type { Mission } from './mission.ts';
-import { kindIcon, sceneOf } from './scenes.ts';
+import { kindIcon, drawingOfWork } from './work-drawings.ts';
 import { headOf, isAtWork, isMoving, isPlanned, tilesOf, type Tile } from './tiles.ts';
 import { wireLayer } from './wires.ts';
 
@@ -158,8 +158,8 @@ export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNew
         const drawn = next.isCores ? h('span.core-mark') : member ? faceOf(member, ctx) : kindIcon(kind);
         face.replaceChildren(drawn);
       });
-      whenMedia([product && lookOf(product), kind], () =>
-        media.replaceChildren(product ? views.make(product, kind) : sceneOf(kind)),
+      whenMedia([product && redrawKey(product), kind], () =>
+        media.replaceChildren(product ? views.make(product, kind) : drawingOfWork(kind)),
       );
       whenAsks(approval?.id, () => asks.replaceChildren(...(approval ? [approvalRow(approval)] : [])));
     }

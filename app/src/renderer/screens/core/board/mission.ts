@@ -48,7 +48,7 @@ export function openMission(
     stopPolls ??= ctx.every(POLL_MS, poll, { whileHidden: true });
   }
 
-  function rest() {
+  function stopPolling() {
     stopPolls?.();
     stopPolls = undefined;
   }
@@ -88,7 +88,7 @@ export function openMission(
     if (own !== runs) return;
     const isQuiet = cards.size > 0 && [...cards.values()].every(hasEnded);
     quietSince = isQuiet ? quietSince || Date.now() : 0;
-    if (quietSince && Date.now() - quietSince > QUIET_AFTER_END) rest();
+    if (quietSince && Date.now() - quietSince > QUIET_AFTER_END) stopPolling();
     changed.tell();
   }
 
@@ -158,7 +158,7 @@ export function openMission(
     },
     join,
     /** Calls `read` with each poll, so that the conversation keeps up with the work. */
-    withEachTurn(read: typeof readAlong) {
+    onEachPoll(read: typeof readAlong) {
       readAlong = read;
     },
     restore(known: string[], at: number) {
@@ -167,7 +167,7 @@ export function openMission(
       keepPolling();
     },
     /** Restores the board of the last visit. */
-    comeBack() {
+    restoreLast() {
       try {
         const stored = JSON.parse(storedChoice(key) ?? 'null') as { runs?: unknown; since?: unknown } | null;
         const [known, at] = [stored?.runs, Number(stored?.since)];
@@ -180,7 +180,7 @@ export function openMission(
     end() {
       [runs, cards, kinds, since] = [new Set(), new Map(), new Map(), 0];
       store();
-      rest();
+      stopPolling();
       changed.tell();
     },
     poll: () => void poll(),

@@ -109,7 +109,7 @@ export function runFollower(parts: Parts, events: Events) {
     while (isWanted() && Date.now() - began < LONGEST_MS) {
       const agent = manager()?.id ?? '';
       const happened = await calls.runEvents(agent, run).catch(() => []);
-      while (isAside && !isLive && isWanted()) await pause(450);
+      while (isAside && !isLive && isWanted()) await wait(450);
       if (!isWanted()) return;
       const { ended, pausedNow } = reading.take(happened);
       if (ended) return finish(run, since, ended, reading.lastStream(), options, isWanted);
@@ -130,12 +130,12 @@ export function runFollower(parts: Parts, events: Events) {
         }
       }
       if (pausedNow && !voice.isLive()) thread.setMode('idle');
-      await pause(Date.now() - began < BRISK_MS ? 450 : 1100);
+      await wait(Date.now() - began < BRISK_MS ? 450 : 1100);
     }
     if (own === followed) followed = 0;
   }
 
-  const pause = (ms: number) => new Promise<void>((next) => ctx.later(ms, next));
+  const wait = (ms: number) => new Promise<void>((next) => ctx.later(ms, next));
 
   /** Reads the events of one run and remembers what they told. */
   function readingOf() {
@@ -315,10 +315,10 @@ export function runFollower(parts: Parts, events: Events) {
       followed = 0;
       isAside = false;
     },
-    /** Holds back the events of the typed request until `takeUp`, or until the next request is followed. */
-    putAside: () => void (isAside = true),
+    /** Holds back the events of the typed request until `resume`, or until the next request is followed. */
+    holdBack: () => void (isAside = true),
     /** The newer request was refused. Returns whether an earlier one is still at work, which then shows again. */
-    takeUp() {
+    resume() {
       isAside = false;
       return followed > 0;
     },

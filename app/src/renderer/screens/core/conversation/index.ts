@@ -33,7 +33,7 @@ export interface Work {
   join(run: string): void;
   restore(runs: string[], since: number): void;
   poll(): void;
-  withEachTurn(read: () => Promise<unknown>): void;
+  onEachPoll(read: () => Promise<unknown>): void;
   end(): void;
 }
 
@@ -55,7 +55,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
   const { ctx, calls, thread, voice, work, manager } = parts;
   const key = CONVERSATION_KEY + ctx.business;
   /** The open conversation. Opening another one makes a new object, so that late answers for this one are dropped. */
-  let stay = { id: storedChoice(key) ?? '' };
+  let current = { id: storedChoice(key) ?? '' };
   /** While a new conversation is being made, the next message waits for its id. */
   let beginning: Promise<unknown> | undefined;
   let reading: object | undefined;
@@ -68,7 +68,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
     copyOf: ctx.copyOf,
   });
   const follower = runFollower(
-    { ...parts, plans, manager: manager.now, conversation: () => stay.id },
+    { ...parts, plans, manager: manager.now, conversation: () => current.id },
     {
       handedOut: () => void ctx.later(300, work.poll),
       questions: questions.show,
@@ -77,7 +77,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
   );
 
   function remember(id: string) {
-    stay.id = id;
+    current.id = id;
     storeChoice(key, id || null);
   }
 
@@ -92,13 +92,13 @@ export function openConversation(parts: Parts, news: CoreNews) {
       return true;
     }
 
-    const own = stay;
+    const own = current;
     const bringBack = questions.putAside();
     const since = Date.now();
     thread.requestLeft(since);
     if (!isLive) {
       voice.quiet();
-      follower.putAside();
+      follower.holdBack();
       thread.say('');
       if (!isShown) thread.add('you', shown, { full: shown });
       thread.setMode('thinking');
@@ -107,7 +107,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
     plans.begin();
     try {
       const { receipt, run } = await start(message, own);
-      if (own !== stay) return true;
+      if (own !== current) return true;
       const line = plain(receipt);
       if (line && !isLive) thread.say(line, true);
       if (line) plans.change({ text: line });
@@ -120,10 +120,10 @@ export function openConversation(parts: Parts, news: CoreNews) {
       }
       return true;
     } catch (failure) {
-      if (own !== stay) return false;
+      if (own !== current) return false;
       const { status, code } = readFailure(failure);
       plans.drop();
-      const goesOn = !isLive && follower.takeUp(); // an earlier request may still be at work, and shows again
+      const goesOn = !isLive && follower.resume(); // an earlier request may still be at work, and shows again
       if (goesOn && planned) {
         plans.begin();
         plans.change(planned);
@@ -137,7 +137,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
     }
   }
 
-  async function start(message: string, own: typeof stay) {
+  async function start(message: string, own: typeof current) {
     while (!own.id && beginning) await beginning.catch(() => {});
     const started = startIn(message, own);
     if (!own.id) {
@@ -148,17 +148,17 @@ export function openConversation(parts: Parts, news: CoreNews) {
     return started;
   }
 
-  async function startIn(message: string, own: typeof stay) {
+  async function startIn(message: string, own: typeof current) {
     const { id } = manager.now() ?? (await manager.found) ?? {};
     if (!id) throw new Error('no manager');
     const asked = own.id;
     const started = await calls.startChat(id, message, asked).catch((failure: unknown) => {
       // the business has a new manager, and the conversation belonged to the old one
       if (!asked || readFailure(failure).status !== 404) throw failure;
-      if (own === stay && own.id === asked) remember('');
+      if (own === current && own.id === asked) remember('');
       return calls.startChat(id, message, '');
     });
-    if (started.conversation && own === stay) remember(started.conversation);
+    if (started.conversation && own === current) remember(started.conversation);
     return started;
   }
 
@@ -170,14 +170,14 @@ export function openConversation(parts: Parts, news: CoreNews) {
 
   /** Adds the answers that have come since, whichever run wrote them. */
   async function sync() {
-    const own = stay;
+    const own = current;
     const agent = manager.now()?.id;
     if (!agent || !own.id || reading || voice.isReady()) return;
     const read = (reading = {});
     const wasEmpty = !thread.rows().length;
     try {
       const messages = await calls.messages(agent, own.id, 30);
-      if (own !== stay) return;
+      if (own !== current) return;
       const rows = messages.filter(
         ({ role, isNote, content }) =>
           (role === 'assistant' || (wasEmpty && role === 'user')) && !isNote && plain(content),
@@ -185,7 +185,7 @@ export function openConversation(parts: Parts, news: CoreNews) {
       if (!wasEmpty) addNew(rows);
       else if (!thread.rows().length) showHistory(rows);
     } catch (failure) {
-      if (own === stay && readFailure(failure).status === 404) goTo('');
+      if (own === current && readFailure(failure).status === 404) goTo('');
     } finally {
       if (reading === read) reading = undefined;
     }
@@ -222,14 +222,14 @@ export function openConversation(parts: Parts, news: CoreNews) {
   }
 
   async function askAgain() {
-    const own = stay;
+    const own = current;
     const opening = await calls.openingQuestions(own.id).catch(() => []);
-    if (own === stay && opening.length && !questions.isOpen() && !plans.now()) questions.show(opening);
+    if (own === current && opening.length && !questions.isOpen() && !plans.now()) questions.show(opening);
   }
 
   /** Leaves the open conversation for another one, or for a new one if `id` is empty. Agents at work for it go on. */
   function goTo(id: string) {
-    stay = { id: '' };
+    current = { id: '' };
     remember(id);
     beginning = reading = undefined;
     follower.leave();
@@ -244,26 +244,26 @@ export function openConversation(parts: Parts, news: CoreNews) {
 
   async function reopen(id: string) {
     goTo(id);
-    const own = stay;
+    const own = current;
     const agent = manager.now()?.id ?? '';
     thread.setOpening(true);
     try {
       const messages = await calls.messages(agent, id, 100);
-      if (own !== stay) return;
+      if (own !== current) return;
       await sync();
-      if (own !== stay) return;
+      if (own !== current) return;
       const runs = [...new Set(messages.map(({ run }) => run).filter(Boolean))];
       if (runs.length && !work.runs().size) work.restore(runs, Math.min(...messages.map(({ at }) => at)));
     } catch (failure) {
-      if (own === stay) ctx.toast(ctx.errorText(failure), 'error');
+      if (own === current) ctx.toast(ctx.errorText(failure), 'error');
     } finally {
-      if (own === stay) thread.setOpening(false);
+      if (own === current) thread.setOpening(false);
     }
   }
 
-  work.withEachTurn(sync);
+  work.onEachPoll(sync);
   return {
-    id: () => stay.id,
+    id: () => current.id,
     plans,
     send,
     sync,

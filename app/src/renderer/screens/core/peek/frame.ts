@@ -1,7 +1,7 @@
 // The parts of the large view. They are made anew for each thing that opens in it.
 import { h } from '../../host/index.ts';
 import { t } from '../words.ts';
-import type { Peek } from './in-front.ts';
+import type { Peek } from './open-view.ts';
 
 export interface Frame {
   head: HTMLElement;

@@ -7,7 +7,7 @@ import { t } from '../words.ts';
 import { fillWhenDifferent } from './fill-when-different.ts';
 import { backButton, type Filling, type Frame } from './frame.ts';
 import { GROUPS, groupOf, type Gallery, type Group } from './gallery.ts';
-import type { Peek } from './in-front.ts';
+import type { Peek } from './open-view.ts';
 
 interface Parts {
   products: Products;

@@ -9,7 +9,7 @@ import { latestWork } from './agents-latest-work.ts';
 import { newPlaces, type Filling, type Frame } from './frame.ts';
 import { galleryView } from './gallery-view.ts';
 import { openGallery } from './gallery.ts';
-import { besides, cardOf, peekAt, targetOf, type Peek } from './in-front.ts';
+import { neighbourCard, cardOf, peekAt, targetOf, type Peek } from './open-view.ts';
 import { systemView } from './system-view.ts';
 import { GROW_MS, workView, type WorkParts } from './work-view.ts';
 
@@ -140,14 +140,14 @@ export function openPeekView(parts: Parts, { changed }: CoreNews) {
     made: () => gallery.all().length,
     target: () => targetOf(peek, work),
     /** Makes the text box speak to the manager again. */
-    hushTarget() {
-      if (peek) peek.isQuiet = true;
+    talkToManager() {
+      if (peek) peek.isToManager = true;
       changed.tell();
     },
     /** Opens the card before or after this one. Returns false if no card is open. */
     step(by: 1 | -1): boolean {
       if (peek?.of !== 'card') return false;
-      const next = besides(peek, by, work);
+      const next = neighbourCard(peek, by, work);
       if (next) open({ of: 'card', card: next.id });
       return true;
     },

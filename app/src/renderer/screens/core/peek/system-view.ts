@@ -5,7 +5,7 @@ import { partState } from '../system-map/system.ts';
 import { t } from '../words.ts';
 import { fillWhenDifferent } from './fill-when-different.ts';
 import { backButton, type Filling, type Frame } from './frame.ts';
-import type { Peek } from './in-front.ts';
+import type { Peek } from './open-view.ts';
 
 export function systemView(parts: MapParts, own: Peek & { of: 'system' }, frame: Frame): Filling {
   const { systems } = parts;

@@ -7,7 +7,7 @@ import { hasEnded } from '../board/card.ts';
 import type { Calls } from '../routes.ts';
 import { asSent, plain } from '../text.ts';
 import { t } from '../words.ts';
-import type { Target } from './in-front.ts';
+import type { Target } from './open-view.ts';
 
 /** The longest note that the platform accepts for a run. */
 const LONGEST_NOTE = 2000;

@@ -13,9 +13,9 @@ import {
   type WorkKind,
 } from '../board/card.ts';
 import type { Mission } from '../board/mission.ts';
-import { kindIcon, sceneOf } from '../board/scenes.ts';
+import { kindIcon, drawingOfWork } from '../board/work-drawings.ts';
 import type { PagePictures } from '../results/page-pictures.ts';
-import { isShowable, lookOf, type Product, type Products } from '../results/products.ts';
+import { isShowable, redrawKey, type Product, type Products } from '../results/products.ts';
 import type { SmallViews } from '../results/small-view.ts';
 import type { Systems } from '../system-map/systems.ts';
 import type { Member } from '../member.ts';
@@ -24,7 +24,7 @@ import { plain } from '../text.ts';
 import { t } from '../words.ts';
 import { fillWhenDifferent } from './fill-when-different.ts';
 import { backButton, type Filling, type Frame } from './frame.ts';
-import type { Peek } from './in-front.ts';
+import type { Peek } from './open-view.ts';
 
 export const GROW_MS = 420;
 const MOST_PICKS = 7;
@@ -147,7 +147,7 @@ export function workView(
 
   function showLarge(product: Product) {
     const { type, url, title, text = '' } = product;
-    const isNew = fillWhenDifferent(view, ['large', lookOf(product)], () => {
+    const isNew = fillWhenDifferent(view, ['large', redrawKey(product)], () => {
       previewPane.detach();
       view.dataset.url = url;
       const recorded = views.ofSystem(product, false);
@@ -185,7 +185,7 @@ export function workView(
         'div.core-progress',
         h('p', { dir: 'auto' }, plain(card.goal).slice(0, 150)),
         note ? h('p.muted', note) : null,
-        sceneOf(kind),
+        drawingOfWork(kind),
         h(
           'ol',
           steps.map((step, at) =>

@@ -1,7 +1,7 @@
 // Pictures of the pages that agents build. The main process takes them one after another, so they are asked for seldom.
 import { qv2 } from '../../../shared/qv2.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
-import { sceneOf } from '../board/scenes.ts';
+import { drawingOfWork } from '../board/work-drawings.ts';
 import type { CoreNews } from '../news.ts';
 import type { Products } from './products.ts';
 
@@ -66,7 +66,7 @@ export function pagePictures(
       const view = h(
         'div.core-page',
         { dataset: { page: address } },
-        sceneOf('site'),
+        drawingOfWork('site'),
         h('img', { alt: '', hidden: true }),
       );
       const src = shots.get(address);

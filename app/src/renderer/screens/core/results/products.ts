@@ -20,7 +20,7 @@ export interface Product {
   /** Set if the result is part of a business system's record. */
   system?: BusinessSystem;
   /** Address of a picture that shows behind a film. */
-  back?: string;
+  poster?: string;
   /** What its agent was asked for. */
   goal?: string;
   /** From here on: only for the gallery. `by` is the agent's name. */
@@ -31,7 +31,7 @@ export interface Product {
 }
 
 /** Compared to see whether a result must be drawn again. Parts of a system's record change without a new address. */
-export const lookOf = ({ url, text, system, type }: Product) => [
+export const redrawKey = ({ url, text, system, type }: Product) => [
   url,
   text?.length,
   system && shownOf(system, type),
@@ -176,7 +176,7 @@ export function onTile(card: Card, kind: WorkKind, products: Product[]): Product
     return { ...first, url: `reel:${reel.join(' ')}`, type: 'reel', reel };
   }
   if (first.type !== 'video') return first;
-  return { ...first, back: (kind === 'video' && pictures[0]) || card.still || undefined };
+  return { ...first, poster: (kind === 'video' && pictures[0]) || card.still || undefined };
 }
 
 /** An app that is still being built has no page to show yet. */

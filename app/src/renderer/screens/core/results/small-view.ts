@@ -2,7 +2,7 @@
 import { md } from '../../../shared/screen-markdown/md.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import type { WorkKind } from '../board/card.ts';
-import { sceneOf } from '../board/scenes.ts';
+import { drawingOfWork } from '../board/work-drawings.ts';
 import type { CoreNews } from '../news.ts';
 import type { PagePictures } from './page-pictures.ts';
 import { isSoundProduct, type Product, type Products } from './products.ts';
@@ -40,10 +40,10 @@ export function smallViews({ ctx, products, pages, ofSystem }: Deps, { changed, 
     return view;
   }
 
-  function film({ url, back }: Product) {
+  function film({ url, poster }: Product) {
     const video = h('video', { src: source(url), muted: true, playsInline: true, onerror: die(url) });
     loopWithoutOpening(video);
-    return h('div.core-film', back ? h('img', { alt: '', src: source(back) }) : null, video);
+    return h('div.core-film', poster ? h('img', { alt: '', src: source(poster) }) : null, video);
   }
 
   function reel({ reel: pictures = [] }: Product) {
@@ -82,7 +82,7 @@ export function smallViews({ ctx, products, pages, ofSystem }: Deps, { changed, 
     if (type === 'doc')
       return ctx.window.previewPane.docView(products.site.path(url), { title, small: true });
     if (type === 'text') return paper(text.slice(0, 900));
-    if (isSoundProduct(product)) return sceneOf('phone');
+    if (isSoundProduct(product)) return drawingOfWork('phone');
     return pages.view(products.site.absolute(url));
   }
 

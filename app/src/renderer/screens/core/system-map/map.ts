@@ -4,7 +4,7 @@ import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h, repaint, type Child, type ScreenContext } from '../../host/index.ts';
 import { copyButton } from '../../kits/account/index.ts';
 import type { WorkKind } from '../board/card.ts';
-import { kindIcon, sceneOf } from '../board/scenes.ts';
+import { kindIcon, drawingOfWork } from '../board/work-drawings.ts';
 import { ofSystem, type Product } from '../results/products.ts';
 import type { SmallViews } from '../results/small-view.ts';
 import { plain } from '../text.ts';
@@ -81,7 +81,7 @@ export function systemMap(
   }
 
   function small(product: Product | undefined, kind: WorkKind) {
-    if (!product) return sceneOf(kind);
+    if (!product) return drawingOfWork(kind);
     const known = pictures.get(product.url) ?? views.make(product, kind);
     pictures.set(product.url, known);
     return known;

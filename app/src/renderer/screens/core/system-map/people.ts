@@ -2,7 +2,7 @@
 import { initialOf } from '../../../controls/avatar.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import type { WorkKind } from '../board/card.ts';
-import { kindIcon } from '../board/scenes.ts';
+import { kindIcon } from '../board/work-drawings.ts';
 import { t, words } from '../words.ts';
 import type { SystemCalls } from './calls.ts';
 import type { PhoneCalls } from './phone-dialog.ts';

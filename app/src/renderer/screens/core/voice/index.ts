@@ -96,17 +96,17 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
       {
         ready: () => thread.setMode('listening'),
         unavailable() {
-          forget();
+          clearLive();
           void starting(startRecording);
         },
         closed(wasReady) {
-          forget();
+          clearLive();
           if (wasReady) thread.setMode('idle');
           else void starting(startRecording);
         },
         ended(reason) {
-          forget();
-          rest();
+          clearLive();
+          backToIdle();
           if (reason !== 'replaced') thread.add('step', t('liveEnded'));
         },
         hearing() {
@@ -139,7 +139,7 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
       console.warn('The microphone could not be followed', failure);
       if (live !== own) return true;
       own.stop();
-      forget();
+      clearLive();
       return false;
     }
     return true;
@@ -148,11 +148,11 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
   function hangUp() {
     if (!live) return;
     live.stop();
-    forget();
-    rest();
+    clearLive();
+    backToIdle();
   }
 
-  function forget() {
+  function clearLive() {
     live = undefined;
     level = 0;
     thread.hear('');
@@ -160,7 +160,7 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
   }
 
   /** Back to idle, unless a request is still being worked on. */
-  function rest() {
+  function backToIdle() {
     if (!['delegating', 'thinking'].includes(thread.mode())) thread.setMode('idle');
   }
 

@@ -93,7 +93,7 @@ export const MILESTONES: Table = {
 };
 
 /**
- * What signers can fill in. What a type can do is in `editor/field-rules.ts`, how its answer shows in `readings.ts`, what
+ * What signers can fill in. What a type can do is in `editor/field-rules.ts`, how its answer shows in `contract-facts.ts`, what
  * a template's file can't fill in `templates/mapping.ts`, which conditions it can have in `editor/inspector.ts`, and how
  * large its box is at first in `pages/geometry.ts`.
  */

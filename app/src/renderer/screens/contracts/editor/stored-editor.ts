@@ -13,9 +13,9 @@ function copyIn(ctx: MakingContext, title = '') {
   return openCopy<{ editor?: Editor }>(place, {});
 }
 
-export function editorPlace(ctx: MakingContext, state: ShellState, draw: () => void) {
+export function storedEditor(ctx: MakingContext, state: ShellState, draw: () => void) {
   /** Stores the editor while it has unsaved edits. */
-  function noteEditor(editor: Editor) {
+  function storeEditor(editor: Editor) {
     const waiting = ctx.cached<Editor>(EDITOR);
     if (!ctx.alive && waiting && waiting !== editor) return; // another contract is being edited by now
     ctx.keep(EDITOR, isDirty(editor) ? editor : undefined);
@@ -48,7 +48,7 @@ export function editorPlace(ctx: MakingContext, state: ShellState, draw: () => v
   }
 
   return {
-    noteEditor,
+    storeEditor,
     endEditor,
     showEditor,
     mayLeaveEditor,

@@ -34,7 +34,7 @@ const ICONS: Record<WorkKind, string> = {
 const DRAWING =
   '<svg viewBox="0 0 160 100" fill="none"><circle pathLength="100" cx="80" cy="50" r="32"/><path pathLength="100" d="M58 60a22 22 0 0 1 44 0"/><path pathLength="100" d="M66 50h28"/><path pathLength="100" d="M80 30v40"/></svg>';
 
-export function sceneOf(kind: WorkKind): HTMLElement {
+export function drawingOfWork(kind: WorkKind): HTMLElement {
   const name = SCENE_OF[kind] ?? 'rings';
   const pieces = Array.from({ length: SCENES[name] }, (_, at) => h('i', { style: { '--at': String(at) } }));
   const scene = h('div.core-scene', { class: name, ariaHidden: 'true' }, pieces);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import * as tables from './tables.ts';
+import * as tables from './code-names.ts';
 import english from './words/en.json' with { type: 'json' };
 
 test('every name of a code can be translated', () => {

@@ -3,14 +3,14 @@ import { codeOf, problem } from './errors.ts';
 import type { Shell } from './shell.ts';
 import { t } from './words.ts';
 
-interface Ways<Answer, Newer> {
+interface Versions<Answer, Newer> {
   newer(): Promise<Newer>;
   /** Saves the owner's version over the newer one. */
   mine(newer: Newer): Promise<Answer>;
   /** The working copy of what the owner has begun. It ends if they take the newer version. */
   copy?: { clashes(): string[]; end(): void };
   /** Puts the owner's changes over the newer version. If no field was changed by both, the owner needn't be asked. */
-  lay?(newer: Newer): unknown;
+  merge?(newer: Newer): unknown;
   /** Whether the owner has changed anything. Only needed without a working copy. */
   isBegun?(): boolean;
   /** Shows the newer version instead of the edited one. */
@@ -25,10 +25,10 @@ export const isChanged = (failure: unknown) =>
  * Saves, and asks the owner if there is a newer version. Returns the answer to the save, or undefined if they go on
  * editing or take the newer version.
  */
-export async function orChosen<Answer, Newer>(
+export async function saveOrAsk<Answer, Newer>(
   { ctx }: Shell,
   save: () => Promise<Answer>,
-  { newer, mine, theirs, copy, lay, isBegun }: Ways<Answer, Newer>,
+  { newer, mine, theirs, copy, merge, isBegun }: Versions<Answer, Newer>,
 ): Promise<Answer | undefined> {
   try {
     // edits from an earlier visit may be based on an older version than the one read now
@@ -43,8 +43,8 @@ export async function orChosen<Answer, Newer>(
     ctx.host.toast(t('This contract was changed elsewhere'));
     return undefined;
   }
-  if (lay) {
-    await lay(found);
+  if (merge) {
+    await merge(found);
     if (!copy?.clashes().length) return mine(found);
   }
   const choice = await ctx.dialog<'theirs' | 'mine' | ''>(

@@ -6,7 +6,7 @@ import type { Member } from '../member.ts';
 import type { Group } from './gallery.ts';
 
 /** The open large view. `back` is the view that it returns to. */
-export type Peek = { back?: Peek; pick?: string; isQuiet?: boolean } & (
+export type Peek = { back?: Peek; pick?: string; isToManager?: boolean } & (
   | { of: 'card'; card: string }
   | { of: 'agent'; member: Member; isLoading: boolean; failure?: string }
   | { of: 'product'; product: Product }
@@ -61,7 +61,7 @@ export function cardOf(peek: Peek | undefined, { cards, latestOf }: Work): Card 
 }
 
 export function targetOf(peek: Peek | undefined, work: Work): Target | undefined {
-  if (!peek || peek.isQuiet || (peek.of !== 'card' && peek.of !== 'agent')) return undefined;
+  if (!peek || peek.isToManager || (peek.of !== 'card' && peek.of !== 'agent')) return undefined;
   const card = cardOf(peek, work);
   const member = peek.of === 'agent' ? peek.member : card && work.memberOf(card.who);
   const name = member?.name ?? (card ? nameOf(card, undefined) : '');
@@ -69,7 +69,11 @@ export function targetOf(peek: Peek | undefined, work: Work): Target | undefined
 }
 
 /** The card before or after the open one; nothing past the ends. */
-export function besides({ card }: Peek & { of: 'card' }, by: 1 | -1, { cards }: Work): Card | undefined {
+export function neighbourCard(
+  { card }: Peek & { of: 'card' },
+  by: 1 | -1,
+  { cards }: Work,
+): Card | undefined {
   const all = cards();
   return all[all.findIndex(({ id }) => id === card) + by];
 }

@@ -9,7 +9,7 @@ import { inReadingOrder } from './reading-order.ts';
 
 export const pageOf = ({ page }: Field) => `${t('Page')} ${page + 1}`;
 
-export function wayThrough({ editor, select }: Editing, selectField: (id: string) => void) {
+export function fieldStepper({ editor, select }: Editing, selectField: (id: string) => void) {
   let all: Field[] = [];
   const at = () => all.findIndex(({ id }) => id === editor.selected);
 

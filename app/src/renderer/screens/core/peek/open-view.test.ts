@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { newCard, type Card } from '../board/card.ts';
 import type { Wanted } from '../news.ts';
 import type { Member } from '../member.ts';
-import { besides, cardOf, peekAt, targetOf, type Peek } from './in-front.ts';
+import { neighbourCard, cardOf, peekAt, targetOf, type Peek } from './open-view.ts';
 
 const card = (id: string, who: string, state: string): Card =>
   newCard({ id, who, state, agent: who, name: 'Sub-agent', goal: 'A film' } as Card, 0);
@@ -39,7 +39,7 @@ test('the text box speaks to the agent in front, until the owner says no', () =>
   const nameAt = (peek: Peek) => targetOf(peek, work)?.name;
   expect([
     nameAt({ of: 'card', card: 'film' }),
-    nameAt({ of: 'card', card: 'film', isQuiet: true }),
+    nameAt({ of: 'card', card: 'film', isToManager: true }),
     nameAt({ of: 'card', card: 'gone' }),
     nameAt({ of: 'agent', member: member('dan'), isLoading: true }),
     nameAt(result),
@@ -50,8 +50,8 @@ test('the arrows lead from card to card and stop at the ends', () => {
   const at = (id: string): Peek & { of: 'card' } => ({ of: 'card', card: id });
   expect(cardOf(at('page'), work)).toBe(cards[0]);
   expect([
-    besides(at('page'), 1, work)?.id,
-    besides(at('page'), -1, work),
-    besides(at('mail'), 1, work),
+    neighbourCard(at('page'), 1, work)?.id,
+    neighbourCard(at('page'), -1, work),
+    neighbourCard(at('mail'), 1, work),
   ]).toEqual(['film', undefined, undefined]);
 });
