@@ -60,6 +60,6 @@ test('a video that is still frames shows as a reel, and a film with a picture be
   });
   expect(tileOf('/api/uploads/1.png', '/api/uploads/a.mp4')).toMatchObject({
     url: '/api/uploads/a.mp4',
-    back: '/api/uploads/1.png',
+    poster: '/api/uploads/1.png',
   });
 });
