@@ -336,7 +336,7 @@ export default function CampaignComposer(props: Props) {
         onChange={change}
         onDefaultSender={takeDefaultSender}
         templates={templates.all}
-        isElsewhere={isEditingInPreview}
+        isEditedInPreview={isEditingInPreview}
         disabled={disabled || isLocked}
       />
     ),

@@ -1,11 +1,11 @@
 // Confirming a campaign: what is checked, asked, stored and sent, in this order, and what follows from each answer.
 import type { Speech } from '../runtime/index.ts';
-import { withPastTimesNow, departureOf } from '../messages/leaving.ts';
+import { withPastTimesNow, departureOf } from '../messages/departure-times.ts';
 import { campaignSavePayload, type CampaignForm } from './campaign-form.ts';
-import type { Kept } from './draft-keeper.ts';
+import type { StoredDraft } from './draft-keeper.ts';
 import { openPublishing, openReplanning, type PlannedSend } from './publishing.ts';
 import type { CampaignApi } from './requests.ts';
-import { whatIsMissing, type Around, type StepId } from './steps.ts';
+import { whatIsMissing, type CheckContext, type StepId } from './steps.ts';
 
 /** If not confirmed: the problem, and the step of the composer in which the owner can fix it. */
 type Outcome = 'confirmed' | { problem: string; step?: StepId };
@@ -19,7 +19,7 @@ interface Asked {
   onSending(): void;
   /** Whether the owner sees the current recipients and texts. If not, they are shown, and nothing is sent. */
   isShown(): Promise<boolean>;
-  saveDraft(): Promise<Kept>;
+  saveDraft(): Promise<StoredDraft>;
 }
 
 /** `planned` is the send that is changed. Without it, a draft becomes a campaign, and only once, even if retried. */
@@ -49,7 +49,7 @@ export function openConfirming(
   /** Returns undefined if the owner presses again while the campaign is still being confirmed. */
   return async (
     form: CampaignForm,
-    around: Omit<Around, 'isEditing'>,
+    around: Omit<CheckContext, 'isEditing'>,
     asked: Asked,
   ): Promise<Outcome | undefined> => {
     if (isRunning) return undefined;

@@ -9,11 +9,11 @@ export interface CampaignDraft {
   form: CampaignForm;
 }
 
-export type Kept = Pick<CampaignDraft, 'id' | 'revision'>;
+export type StoredDraft = Pick<CampaignDraft, 'id' | 'revision'>;
 
 export interface DraftStore {
   /** Refused unless `revision` is the latest. It's 0 for a new draft. */
-  put(draft: CampaignDraft): Promise<Kept>;
+  put(draft: CampaignDraft): Promise<StoredDraft>;
   get(id: string): Promise<{ revision: number; form: unknown }>;
 }
 
@@ -34,19 +34,19 @@ export function openDraftKeeper(store: DraftStore, initial?: CampaignDraft) {
     isSaving: false,
     problem: '' as '' | 'conflict' | 'failed',
   };
-  let running: Promise<Kept> | undefined;
+  let running: Promise<StoredDraft> | undefined;
   /** The form of a save that got no answer. */
-  let unsure = '';
+  let unanswered = '';
 
-  async function put(form: CampaignForm): Promise<Kept> {
+  async function put(form: CampaignForm): Promise<StoredDraft> {
     const text = JSON.stringify(form);
     try {
       const kept = await store.put({ id: now.id, revision: now.revision, form });
       Object.assign(now, kept, { text });
-      unsure = '';
+      unanswered = '';
     } catch (failure) {
-      if (mayHaveBeenDone(failure)) unsure = text;
-      else if (unsure && isConflict(failure) && !isPublished(failure) && (await foundUnsure()))
+      if (mayHaveBeenDone(failure)) unanswered = text;
+      else if (unanswered && isConflict(failure) && !isPublished(failure) && (await foundUnanswered()))
         return text === now.text ? { id: now.id, revision: now.revision } : put(form);
       throw failure;
     }
@@ -54,16 +54,16 @@ export function openDraftKeeper(store: DraftStore, initial?: CampaignDraft) {
   }
 
   /** A conflict may come from an earlier save of ours whose answer was lost. If so, continues from that one. */
-  async function foundUnsure() {
+  async function foundUnanswered() {
     const there = await store.get(now.id);
-    if (sameText(there.form) !== sameText(JSON.parse(unsure))) return false;
-    Object.assign(now, { revision: there.revision, text: unsure });
-    unsure = '';
+    if (sameText(there.form) !== sameText(JSON.parse(unanswered))) return false;
+    Object.assign(now, { revision: there.revision, text: unanswered });
+    unanswered = '';
     return true;
   }
 
   /** Waits for other saves, then stores the form as it is by then. Throws the platform's refusal. */
-  async function save(formNow: () => CampaignForm): Promise<Kept> {
+  async function save(formNow: () => CampaignForm): Promise<StoredDraft> {
     while (running) await running;
     const form = formNow();
     if (now.revision > 0 && JSON.stringify(form) === now.text) return { id: now.id, revision: now.revision };

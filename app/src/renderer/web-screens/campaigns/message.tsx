@@ -19,13 +19,13 @@ interface Props {
   templates: MessageTemplate[];
   loading: { isLoading: boolean; error: string; refresh(): Promise<void> };
   /** The message is being edited in the preview, so its fields aren't shown here. */
-  isElsewhere: boolean;
+  isEditedInPreview: boolean;
   disabled: boolean;
 }
 
 export function MessageFields(props: Props) {
   const { api, value, onChange, onDefaultSender, authoring, senders, templates, loading } = props;
-  const { isElsewhere, disabled } = props;
+  const { isEditedInPreview, disabled } = props;
   const { say } = useI18n();
   return (
     <>
@@ -47,7 +47,7 @@ export function MessageFields(props: Props) {
       )}
       {!value.channel ? (
         <p className="muted">{say('Choose WhatsApp, email or SMS in Delivery to write your message.')}</p>
-      ) : isElsewhere ? (
+      ) : isEditedInPreview ? (
         <p className="muted">{say('Edit the message in the preview. Changes use the same draft.')}</p>
       ) : (
         <MessageContentEditor

@@ -1,18 +1,18 @@
 // Publishes a draft only once, and changes a planned send only if nobody else has. If an answer was lost, the next try
 // learns from the platform what became of the last one.
 import { isSaved, type CampaignForm } from './campaign-form.ts';
-import { isPublished, mayHaveBeenDone, type Kept } from './draft-keeper.ts';
+import { isPublished, mayHaveBeenDone, type StoredDraft } from './draft-keeper.ts';
 import type { CampaignApi } from './requests.ts';
 
 /** "as it was": an earlier try had worked after all, so what was changed since isn't in the published campaign. */
 export type Published = 'as it is' | 'as it was';
 
-export function openPublishing(send: (form: CampaignForm, draft: Kept) => Promise<unknown>) {
+export function openPublishing(send: (form: CampaignForm, draft: StoredDraft) => Promise<unknown>) {
   /** The form of a try that got no answer. */
-  let unsure = '';
+  let unanswered = '';
 
   /** Throws the platform's refusal. */
-  return async (form: CampaignForm, saveDraft: () => Promise<Kept>): Promise<Published> => {
+  return async (form: CampaignForm, saveDraft: () => Promise<StoredDraft>): Promise<Published> => {
     const text = JSON.stringify(form);
     let isSent = false;
     try {
@@ -21,9 +21,9 @@ export function openPublishing(send: (form: CampaignForm, draft: Kept) => Promis
       await send(form, draft);
       return 'as it is';
     } catch (failure) {
-      if (isSent && mayHaveBeenDone(failure)) unsure = text;
-      if (!unsure || !isPublished(failure)) throw failure;
-      return unsure === text ? 'as it is' : 'as it was';
+      if (isSent && mayHaveBeenDone(failure)) unanswered = text;
+      if (!unanswered || !isPublished(failure)) throw failure;
+      return unanswered === text ? 'as it is' : 'as it was';
     }
   };
 }
@@ -39,20 +39,20 @@ export function openReplanning(
   { id, updatedAt }: PlannedSend,
 ) {
   let expected = updatedAt;
-  let unsure: CampaignForm | undefined;
+  let unanswered: CampaignForm | undefined;
 
   /** Throws the platform's refusal. */
   return async function replan(form: CampaignForm): Promise<void> {
     try {
       await api.reschedule(form, id, expected);
     } catch (failure) {
-      if (mayHaveBeenDone(failure)) unsure = form;
-      else if (unsure) {
+      if (mayHaveBeenDone(failure)) unanswered = form;
+      else if (unanswered) {
         // the send may have been changed by the owner's own last try, whose answer was lost
         const there = await api.planned(id);
-        if (there.updated_at !== expected && isSaved(there, unsure)) {
+        if (there.updated_at !== expected && isSaved(there, unanswered)) {
           expected = String(there.updated_at);
-          unsure = undefined;
+          unanswered = undefined;
           return isSaved(there, form) ? undefined : replan(form);
         }
       }

@@ -2,7 +2,7 @@ import { useState, type ComponentProps } from 'react';
 import { messageOf } from '../../../shared/error-mark.ts';
 import { asRecord, asText } from '../../screens/host/index.ts';
 import { endCopies } from '../../controls/working-copy.ts';
-import { deferredFeature, useConfirmDialog, useOneAction } from '../kit/index.ts';
+import { deferredFeature, isApproved, useConfirmDialog, useOneAction } from '../kit/index.ts';
 import { CompactSelect } from '../messages/compact-select.tsx';
 import type { Request } from '../messages/requests.ts';
 import { SelectionSection } from '../messages/selection-section.tsx';
@@ -24,8 +24,6 @@ export interface Named {
 
 /** A whole conversation flow, as the flow editor takes and returns it. */
 export type OpenFlow = NonNullable<ComponentProps<typeof Builder>['selectedWorkflow']>;
-
-const isUsable = ({ status }: { status: string }) => ['approved', 'active'].includes(status);
 
 interface Choices {
   agents: Named[];
@@ -163,7 +161,7 @@ function FlowChoice(props: Props) {
   const [wasOpened, setOpened] = useState(false);
   const { busy, run } = useOneAction();
   const draft = asRecord(value.reply_flow_draft);
-  const options = workflows.filter(isUsable);
+  const options = workflows.filter(isApproved);
   const chosen = value.reply_workflow_id;
   const chosenName = (flow && flow.id === chosen ? flow.name : '') || asText(draft.name);
 
@@ -187,9 +185,9 @@ function FlowChoice(props: Props) {
    */
   function take(next: OpenFlow | undefined) {
     setFlow(next);
-    if (!next || (next.id === chosen && isUsable(next))) return;
+    if (!next || (next.id === chosen && isApproved(next))) return;
     onChange(
-      isUsable(next)
+      isApproved(next)
         ? { ...value, reply_flow_draft: undefined, reply_workflow_id: next.id }
         : { ...value, reply_flow_draft: next, reply_workflow_id: '' },
     );

@@ -2,7 +2,7 @@
 import { route } from '../../../shared/platform-path.ts';
 import { orFound } from '../../shared/unanswered.ts';
 import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
-import { countRecipients } from '../messages/reach.ts';
+import { countRecipients } from '../messages/recipient-count.ts';
 import { messageApi, type Request } from '../messages/requests.ts';
 import type { CampaignDraft, DraftStore } from './draft-keeper.ts';
 import { campaignAudienceFilters, campaignSavePayload, isSaved, type CampaignForm } from './campaign-form.ts';

@@ -12,11 +12,11 @@ import { CompactSelect } from '../messages/compact-select.tsx';
 import { MessageContentEditor } from '../messages/message-content-editor.tsx';
 import type { MessageForm } from '../messages/message-form.ts';
 import type { MessageAuthoringOptions } from '../messages/new-whatsapp-message.tsx';
+import { MOST_SENDS } from '../messages/send-schedule.ts';
 import type { MessageTemplate } from '../messages/templates.ts';
 import { useI18n } from '../runtime/index.ts';
 import { newStep, type CampaignForm, type CampaignStep } from './campaign-form.ts';
 
-const MOST_STEPS = 24;
 const LONGEST_SMS = 1400;
 
 interface Props {
@@ -80,7 +80,7 @@ export function SequenceStepsEditor({ value, onChange, templates, authoring }: P
           senderIds={authoring.senderIds.join()}
         />
       ))}
-      <button type="button" disabled={steps.length >= MOST_STEPS} onClick={edits.add}>
+      <button type="button" disabled={steps.length >= MOST_SENDS} onClick={edits.add}>
         {say('Add send')}
       </button>
       <p className="ns-faint">

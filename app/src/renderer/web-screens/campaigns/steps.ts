@@ -1,7 +1,7 @@
 // The steps of the composer in their order, and what each of them needs before the campaign can be confirmed.
-import { missingPartOf, lackText } from '../messages/lacking.ts';
+import { missingPartOf, missingPartText } from '../messages/missing-parts.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
-import { departureOf } from '../messages/leaving.ts';
+import { departureOf } from '../messages/departure-times.ts';
 import { validateSendSchedule } from '../messages/send-schedule.ts';
 import type { MessageTemplate } from '../messages/templates.ts';
 import type { Speech } from '../runtime/index.ts';
@@ -49,7 +49,7 @@ export function checkComposerStep(
           : undefined;
       if (lack === 'content')
         return channel === 'email' ? say('Add the subject and message.') : say('Choose an approved message.');
-      return lack && lackText(lack, { say });
+      return lack && missingPartText(lack, { say });
     case 'audience':
       return form.audience_scope === 'lists' && !form.list_ids.length
         ? say('Select at least one list, or choose all contacts.')
@@ -73,7 +73,7 @@ export function checkComposerStep(
   }
 }
 
-export interface Around {
+export interface CheckContext {
   audience: { isLoading: boolean; error: string };
   /** The flow for replies has unsaved changes in its editor. */
   isFlowEdited?: boolean;
@@ -85,7 +85,7 @@ export interface Around {
 /** What keeps the campaign from being confirmed, and the step in which the owner can fix it. */
 export function whatIsMissing(
   form: CampaignForm,
-  { audience, isFlowEdited = false, isEditing = false, templates }: Around,
+  { audience, isFlowEdited = false, isEditing = false, templates }: CheckContext,
   speech: Pick<Speech, 'say'>,
 ): { problem: string; step?: StepId } | undefined {
   const { say } = speech;

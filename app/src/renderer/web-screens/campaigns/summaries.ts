@@ -4,7 +4,7 @@ import { joined } from '../../words/figures.ts';
 import { isolate } from '../../words/isolate.ts';
 import { IN_WORDS } from '../../words/relative-time.ts';
 import { emailSenderName, type EmailSender } from '../messages/email-senders.ts';
-import { departureOf } from '../messages/leaving.ts';
+import { departureOf } from '../messages/departure-times.ts';
 import type { MessageForm } from '../messages/message-form.ts';
 import { formatInZone } from '../messages/send-times.ts';
 import type { Speech } from '../runtime/index.ts';

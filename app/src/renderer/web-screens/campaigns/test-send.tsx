@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { Field, Ltr, UserText, TextInput, useCopyOf, useOneAction, useWorkingCopy } from '../kit/index.ts';
-import { missingPartOf } from '../messages/lacking.ts';
+import { missingPartOf } from '../messages/missing-parts.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import type { MessageTemplate } from '../messages/templates.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';

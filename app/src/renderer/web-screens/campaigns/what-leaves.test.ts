@@ -7,7 +7,7 @@ import {
 import { toLocalInput } from '../../../shared/zoned-time.ts';
 import { asRecord } from '../../screens/host/index.ts';
 import { IN_WORDS } from '../../words/relative-time.ts';
-import { withPastTimesNow, departureOf } from '../messages/leaving.ts';
+import { withPastTimesNow, departureOf } from '../messages/departure-times.ts';
 import type { Request } from '../messages/request.ts';
 import { formatInZone } from '../messages/send-times.ts';
 import { speechOf } from '../runtime/speech.ts';

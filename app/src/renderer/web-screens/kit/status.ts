@@ -33,6 +33,9 @@ const tones: [Tone, string[]][] = [
 export const statusTone = (status: string): Tone =>
   tones.find(([, statuses]) => statuses.includes(status.toLowerCase()))?.[0] ?? 'default';
 
+/** Whether a workflow may run. */
+export const isApproved = ({ status }: { status: string }) => ['approved', 'active'].includes(status);
+
 /** `t` comes from `useI18n()`. `scheduled`: a queued message waits for its time. `emailQueued`: it is an email. */
 export function statusLabel(
   status: string,

@@ -38,7 +38,7 @@ export function formatDay(day: string, lang: string): string {
     : dateFormatter(lang, { dateStyle: 'medium', timeZone: 'UTC' }).format(date);
 }
 
-const DAY_MS = 86_400_000;
+export const DAY_MS = 86_400_000;
 
 /** "yesterday", "2 months ago". */
 export function relativeAge(value: string, lang: string, now = Date.now()): string {

@@ -3,7 +3,7 @@ import { useMemo, useState } from 'react';
 import { useI18n, useWhileShown } from '../runtime/index.ts';
 import { emailPreviewDocument } from './email-document.ts';
 import type { MessageForm } from './message-form.ts';
-import { useOpenedDesign } from './opened-designs.ts';
+import { useOpenedDesignCount } from './opened-designs.ts';
 import type { MessageApi } from './requests.ts';
 
 const QUIET_MS = 300;
@@ -20,7 +20,7 @@ interface Props {
 export default function EmailPreview({ value, api }: Props) {
   const { say } = useI18n();
   const [isPhone, setPhone] = useState(false);
-  const design = useOpenedDesign();
+  const design = useOpenedDesignCount();
   const [designWithImages, showImagesOf] = useState<number>();
   const showsImages = designWithImages === design;
   const { subject = '', body_html = '', email_options = {} } = value;

@@ -12,4 +12,4 @@ export function noteOpenedDesign() {
 }
 
 /** A number that changes whenever a saved design is opened. */
-export const useOpenedDesign = () => useSyncExternalStore(changed.add, () => count);
+export const useOpenedDesignCount = () => useSyncExternalStore(changed.add, () => count);

@@ -1,6 +1,6 @@
 // Checks a campaign's schedule, and makes the part of the request that describes a sequence.
 import type { Speech } from '../runtime/index.ts';
-import { missingPartOf, lackText } from './lacking.ts';
+import { missingPartOf, missingPartText } from './missing-parts.ts';
 import type { MessageForm } from './message-form.ts';
 import type { MessageTemplate } from './templates.ts';
 
@@ -23,7 +23,7 @@ export interface ScheduleForm extends MessageForm {
   sequence_steps?: SequenceStep[];
 }
 
-const MOST_STEPS = 24;
+export const MOST_SENDS = 24;
 const LONGEST_OFFSET = 365 * 1440;
 
 const messageFields = (channel = ''): (keyof MessageForm)[] =>
@@ -43,7 +43,7 @@ export function validateSendSchedule(
   const { send_strategy, send_window_start_at, sequence_steps: steps = [] } = form;
   if (send_strategy === 'scheduled' && !send_window_start_at) return say('Choose a send date and time.');
   if (send_strategy !== 'sequence') return undefined;
-  if (!steps.length || steps.length > MOST_STEPS) return say('Add between 1 and 24 sends.');
+  if (!steps.length || steps.length > MOST_SENDS) return say('Add between 1 and 24 sends.');
   for (const [at, step] of steps.entries()) {
     const problem = problemOf(step, form, { say }, channel, templates);
     if (problem) return say('Send {0}: {1}', [at + 1, problem]);
@@ -70,7 +70,7 @@ function problemOf(
   if (channel === 'whatsapp_template' && message.message_source === 'new')
     return say('Select an approved message.');
   const lack = missingPartOf(message, channel, templates);
-  return lack && lackText(lack, { say });
+  return lack && missingPartText(lack, { say });
 }
 
 /** Every campaign's request has both fields, even if it's no sequence. */

@@ -23,13 +23,13 @@ export interface AudienceContext extends ComposingContext {
   /** Grows with each change; `useAudienceRead` then reads again. */
   revision: number;
   /** Call it after a change that didn't go through `run`: all that is shown is read again. */
-  changed(): Promise<void>;
+  readAllAgain(): Promise<void>;
   busy: boolean;
   goToSection: GoToSection;
   /** Runs one action of the page at a time, with `busy` set meanwhile. A toast tells the outcome. */
   run(step: () => Promise<ActionResult>): Promise<unknown>;
   /** Like `run`, for dialogs, which have a lock of their own and show failures themselves. */
-  carryOut(step: () => Promise<ActionResult>): Promise<void>;
+  runInDialog(step: () => Promise<ActionResult>): Promise<void>;
 }
 
 export const Audience = createContext<AudienceContext | null>(null);
@@ -55,7 +55,7 @@ export function useAudienceRead<Answer>(key: string, load: () => Promise<Answer>
 }
 
 /** The latest answer. It stays while the next page, search or order is loading, so that nothing jumps. */
-export function useKept<Answer>({ data, error }: Read<Answer>): {
+export function useLatestAnswer<Answer>({ data, error }: Read<Answer>): {
   shown: Answer | undefined;
   isOld: boolean;
 } {

@@ -4,7 +4,7 @@ import { ColumnPreferencesProvider, ErrorLine, Places } from '../kit/index.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import { audienceApi } from './audience-api.ts';
 import { Audience, type AudienceContext } from './audience.ts';
-import { useWords } from './copy.ts';
+import { useWords } from './words.ts';
 import { useRequester } from './requests.ts';
 import {
   AUDIENCE_SECTIONS,
@@ -35,11 +35,11 @@ export function AudiencePage() {
   const navigate = useNavigate();
   const goToSection: AudienceContext['goToSection'] = (to, query = {}, how) =>
     void navigate(audienceSectionPath(to, String(new URLSearchParams(query))), how);
-  async function changed() {
+  async function readAllAgain() {
     await dashboard.reload({ quiet: true });
     setRevision((before) => before + 1);
   }
-  const actions = useActions(tx, changed);
+  const actions = useActions(tx, readAllAgain);
   const composer = useComposing(goToSection);
 
   const [queries, setQueries] = useState<Partial<Record<AudienceSection, string>>>({});
@@ -51,7 +51,7 @@ export function AudiencePage() {
   return (
     <Audience
       value={{
-        ...{ api, dashboard, lists: dashboard.data?.lists ?? NO_LISTS, revision, changed, goToSection },
+        ...{ api, dashboard, lists: dashboard.data?.lists ?? NO_LISTS, revision, readAllAgain, goToSection },
         ...{ ...actions, ...composer },
       }}
     >

@@ -73,9 +73,6 @@ export interface AudienceDashboard {
 export const readWorkflows = (value: unknown) =>
   asList(asRecord(value).workflows).map((one) => texts(one, 'id', 'name', 'status'));
 
-/** Whether a flow may run. */
-export const isApproved = ({ status }: { status: string }) => ['approved', 'active'].includes(status);
-
 export function readDashboard(value: unknown, lists: AudienceList[]): AudienceDashboard {
   const record = asRecord(value);
   return {

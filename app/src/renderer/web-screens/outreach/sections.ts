@@ -1,7 +1,7 @@
 // The sections of the audience. To add one, add a row.
 import { deferredFeature } from '../kit/index.ts';
 import type { SectionProps } from './audience.ts';
-import type { CopyKey } from './copy.ts';
+import type { TextKey } from './words.ts';
 
 /** In the order of the tabs. */
 export const AUDIENCE_SECTIONS = {
@@ -32,7 +32,7 @@ export const AUDIENCE_SECTIONS = {
 export type AudienceSection = keyof typeof AUDIENCE_SECTIONS;
 
 export const sectionIds = Object.keys(AUDIENCE_SECTIONS) as AudienceSection[];
-export const labelOf = (section: AudienceSection): CopyKey => `tabs.${section}`;
+export const labelOf = (section: AudienceSection): TextKey => `tabs.${section}`;
 
 /** Other names that links use for the sections. */
 const aliases: Record<string, string> = {

@@ -6,7 +6,7 @@ import type { Request } from '../messages/requests.ts';
 import type { MessageTemplate } from '../messages/templates.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
 import { useI18n } from '../runtime/index.ts';
-import { useJourneyWords } from './copy.ts';
+import { useJourneyWords } from './words.ts';
 import { JourneyEditor } from './editor/editor.tsx';
 import { JourneyLibrary } from './library.tsx';
 import { defaultNodeData, type Data, type JourneyGraph } from './model/graph.ts';

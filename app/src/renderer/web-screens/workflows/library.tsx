@@ -13,7 +13,7 @@ import {
   type Column,
 } from '../kit/index.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
-import { useJourneyWords } from './copy.ts';
+import { useJourneyWords } from './words.ts';
 import type { JourneyApi, JourneyWorkflow, LibraryQuery } from './requests.ts';
 import { socialStarters, type Starter } from './starters.ts';
 

@@ -3,7 +3,7 @@ import { route, type Route } from '../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import { orFound } from '../../shared/unanswered.ts';
 import type { TableSort } from '../kit/index.ts';
-import { countRecipients } from '../messages/reach.ts';
+import { countRecipients } from '../messages/recipient-count.ts';
 import { messageApi, type Request } from '../messages/requests.ts';
 import { readTemplate } from '../messages/templates.ts';
 import { readWhatsAppNumber } from '../messages/whatsapp-accounts.ts';

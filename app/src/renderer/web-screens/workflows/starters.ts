@@ -1,6 +1,6 @@
 // Ready-made journeys for people who write on Instagram and Facebook.
 import type { Speech } from '../runtime/index.ts';
-import type { Copy } from './copy.ts';
+import type { Translate } from './words.ts';
 import { defaultNodeData, type Data, type JourneyCondition, type JourneyGraph } from './model/graph.ts';
 
 export interface Starter {
@@ -10,7 +10,7 @@ export interface Starter {
   graph: Pick<JourneyGraph, 'nodes' | 'edges'>;
 }
 
-export function socialStarters(say: Speech['say'], tx: Copy): Starter[] {
+export function socialStarters(say: Speech['say'], tx: Translate): Starter[] {
   const step = (id: string, type: string, x: number, y: number, data: Data = {}) => ({
     ...{ id, type, label: tx(`workflow.node.${type}`), position: { x, y } },
     data: { ...defaultNodeData(type), ...data },

@@ -4,7 +4,7 @@ import { asText } from '../../../screens/host/index.ts';
 import { formatDay } from '../../kit/times.ts';
 import { dateFormatter, numberFormatter } from '../../runtime/formatters.ts';
 import type { Speech } from '../../runtime/index.ts';
-import { sourceWord } from '../copy.ts';
+import { sourceWord } from '../words.ts';
 import type { Period } from './report-period.ts';
 
 export const EXPLORER_COLUMNS = {

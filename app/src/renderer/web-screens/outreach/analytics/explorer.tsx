@@ -15,7 +15,7 @@ import {
   type Column,
 } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
-import { useAudience, useAudienceRead, useKept } from '../audience.ts';
+import { useAudience, useAudienceRead, useLatestAnswer } from '../audience.ts';
 import { ChannelSelect } from '../sends/channel-select.tsx';
 import { analyticsApi } from './analytics-api.ts';
 import {
@@ -58,7 +58,7 @@ export function AnalyticsExplorer({ view, onView }: Props) {
     const answer = isValid ? await analyticsApi(api.request).explore(query) : undefined;
     return answer && { view, ...answer };
   });
-  const { shown: kept, isOld } = useKept(read);
+  const { shown: kept, isOld } = useLatestAnswer(read);
   const shown = kept?.view === view ? kept : undefined;
 
   function narrow(changes: Partial<typeof NO_FILTERS>) {

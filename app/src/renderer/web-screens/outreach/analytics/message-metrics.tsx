@@ -17,7 +17,7 @@ import {
   type TableSort,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useAudience, useAudienceRead, useKept } from '../audience.ts';
+import { useAudience, useAudienceRead, useLatestAnswer } from '../audience.ts';
 import { channelLabel } from '../sends/campaign-records.ts';
 import { ChannelSelect } from '../sends/channel-select.tsx';
 import { analyticsApi, METRICS, type MetricsRow } from './analytics-api.ts';
@@ -39,7 +39,7 @@ export function MessageMetrics() {
   const read = useAudienceRead(JSON.stringify([isValid, period, channel, page, sort]), async () =>
     isValid ? analyticsApi(api.request).metrics(period, channel, page, sort) : undefined,
   );
-  const { shown, isOld } = useKept(read);
+  const { shown, isOld } = useLatestAnswer(read);
 
   const labels = {
     messages: say('Messages'),

@@ -1,12 +1,12 @@
 // The days that a report covers, in UTC.
 import { dayKey } from '../../../../shared/zoned-time.ts';
+import { DAY_MS } from '../../kit/times.ts';
 
 export interface Period {
   start: string;
   end: string;
 }
 
-const DAY_MS = 86_400_000;
 const utcDay = (ms: number) => {
   const date = new Date(ms);
   return dayKey({ y: date.getUTCFullYear(), m: date.getUTCMonth() + 1, d: date.getUTCDate() });

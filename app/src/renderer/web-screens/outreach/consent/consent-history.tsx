@@ -12,7 +12,7 @@ import {
   type TableSort,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useAudience, useAudienceRead, useKept } from '../audience.ts';
+import { useAudience, useAudienceRead, useLatestAnswer } from '../audience.ts';
 import { nameOf } from '../records.ts';
 import { CHANNELS, consentWords, type Consent, type ConsentChangeEvent } from './consent-records.ts';
 
@@ -27,7 +27,7 @@ export function ConsentHistory({ contactId, onClose }: { contactId: string; onCl
   const read = useAudienceRead(JSON.stringify([contactId, page, sort]), () =>
     api.consentHistory(contactId, page, sort),
   );
-  const { shown, isOld } = useKept(read);
+  const { shown, isOld } = useLatestAnswer(read);
   const columns: Column<ConsentChangeEvent>[] = [
     {
       id: 'occurred_at',

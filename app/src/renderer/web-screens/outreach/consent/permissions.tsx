@@ -16,7 +16,7 @@ import {
   type Column,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useAudience, useAudienceRead, useKept } from '../audience.ts';
+import { useAudience, useAudienceRead, useLatestAnswer } from '../audience.ts';
 import { nameOf } from '../records.ts';
 import { ConsentHistory } from './consent-history.tsx';
 import { consentWords, type PermissionRow } from './consent-records.ts';
@@ -38,7 +38,7 @@ export default function AudiencePermissions() {
   const [open, setOpen] = useState<string>();
   useOwnPosition(open ?? '');
   const read = useAudienceRead(JSON.stringify([view, ask]), () => api.permissions(view, ask));
-  const { shown, isOld } = useKept(read);
+  const { shown, isOld } = useLatestAnswer(read);
 
   const views = {
     all: say('All contacts'),

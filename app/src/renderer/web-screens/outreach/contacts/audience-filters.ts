@@ -1,6 +1,6 @@
 // The conditions that select an audience; all must hold. The platform evaluates them. Keys that no control here knows
 // are sent back unchanged.
-import { readNumber } from '../../kit/index.ts';
+import { DAY_MS, readNumber } from '../../kit/index.ts';
 
 export interface EngagementCondition {
   event: 'click' | 'open' | 'delivered' | 'read';
@@ -47,7 +47,6 @@ export function without(filters: AudienceFilters, key: string): AudienceFilters 
   return others;
 }
 
-const DAY_MS = 86_400_000;
 const dayOf = (ms: number) => new Date(ms).toISOString().slice(0, 10);
 
 /** Clicks in the last 30 days, including today. */

@@ -11,13 +11,13 @@ import {
   type Column,
 } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';
-import { sourceWord, type Copy } from '../copy.ts';
+import { sourceWord, type Translate } from '../words.ts';
 import { nameOf, type AudienceContact, type Counted } from '../records.ts';
 
 /** `open` shows the contact's profile with one kind of activity. */
 export function contactColumns(
   speech: Speech,
-  tx: Copy,
+  tx: Translate,
   open: (contact: AudienceContact, kind: string) => void,
 ): Column<AudienceContact>[] {
   const { say, lang } = speech;

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { Dialog, Field, TextInput, useOneAction, useWorkingCopy, type CopyState } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { useAudience, type ActionResult } from '../audience.ts';
-import { useWords } from '../copy.ts';
+import { useWords } from '../words.ts';
 import { ContactImportFields } from './contact-import-fields.tsx';
 import { importContactsToList, importMessage, isContactImportReady } from './contact-import.ts';
 import { useContactImport } from './use-contact-import.ts';
@@ -108,13 +108,13 @@ interface ActionDialogProps {
 function ActionDialog(props: ActionDialogProps) {
   const { title, submitLabel, copy, step, isReady = true, onClose, children } = props;
   const tx = useWords();
-  const { carryOut } = useAudience();
+  const { runInDialog } = useAudience();
   const { busy, error, run } = useOneAction();
   function end() {
     copy.end();
     onClose();
   }
-  const submit = () => copy.send(async () => (await run(() => carryOut(step))) && end());
+  const submit = () => copy.send(async () => (await run(() => runInDialog(step))) && end());
   return (
     <Dialog
       title={title}

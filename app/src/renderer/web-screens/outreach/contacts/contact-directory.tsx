@@ -19,8 +19,8 @@ import {
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { PAGE_SIZE } from '../audience-api.ts';
-import { useAudience, useAudienceRead, useKept, type SectionProps } from '../audience.ts';
-import { useWords } from '../copy.ts';
+import { useAudience, useAudienceRead, useLatestAnswer, type SectionProps } from '../audience.ts';
+import { useWords } from '../words.ts';
 import { nameOf, type AudienceContact } from '../records.ts';
 import { AddContactDialog, ImportDialog } from './contact-dialogs.tsx';
 import { contactColumns } from './contact-columns.tsx';
@@ -54,7 +54,7 @@ export default function ContactDirectory({ query }: SectionProps) {
   }
 
   const contacts = useAudienceRead(JSON.stringify([ask, list]), () => api.contacts(ask, list));
-  const { shown, isOld } = useKept(contacts);
+  const { shown, isOld } = useLatestAnswer(contacts);
   const count = shown?.count ?? 0;
   useEffect(() => {
     // after a narrower search, or when a list was archived, this page may no longer exist

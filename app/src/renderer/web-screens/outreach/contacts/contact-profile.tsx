@@ -19,8 +19,8 @@ import {
   useOneAction,
 } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
-import { useAudience, useAudienceRead, useKept } from '../audience.ts';
-import { sourceWord, useWords } from '../copy.ts';
+import { useAudience, useAudienceRead, useLatestAnswer } from '../audience.ts';
+import { sourceWord, useWords } from '../words.ts';
 import { nameOf, type AudienceContact } from '../records.ts';
 import { platformErrorText } from '../requests.ts';
 import {
@@ -223,7 +223,7 @@ function ContactHistory({ contactId, kind, page, onKind, onPage }: HistoryProps)
   const history = useAudienceRead(`${contactId} ${kind} ${page}`, () =>
     api.contactHistory(contactId, kind, page, EVENTS_A_PAGE),
   );
-  const { shown, isOld } = useKept(history);
+  const { shown, isOld } = useLatestAnswer(history);
   return (
     <>
       <div className="web-toolbar">

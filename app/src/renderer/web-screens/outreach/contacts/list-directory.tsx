@@ -16,7 +16,7 @@ import {
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
-import { sourceWord, useWords } from '../copy.ts';
+import { sourceWord, useWords } from '../words.ts';
 import type { AudienceList } from '../records.ts';
 import { NewListPanel } from './new-list-builder.tsx';
 

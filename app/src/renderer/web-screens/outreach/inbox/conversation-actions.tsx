@@ -1,10 +1,9 @@
 import { route } from '../../../../shared/platform-path.ts';
 import { useRef, useState } from 'react';
 import { Link } from 'react-router';
-import { Field, useOneAction, useWorkingCopy } from '../../kit/index.ts';
+import { Field, isApproved, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useEvery, useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
-import { isApproved } from '../records.ts';
 
 const MOST_LETTERS = 4096;
 const ASKED_EVERY_MS = 60_000;

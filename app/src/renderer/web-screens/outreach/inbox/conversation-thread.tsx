@@ -2,7 +2,7 @@ import { useCallback, useState } from 'react';
 import { BackButton, Ltr, ToneBadge } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
-import { useWords } from '../copy.ts';
+import { useWords } from '../words.ts';
 import { ContactAvatar } from './contact-avatar.tsx';
 import { ConversationActions } from './conversation-actions.tsx';
 import type { WhatsAppConversation, WhatsAppMessage } from './inbox-records.ts';

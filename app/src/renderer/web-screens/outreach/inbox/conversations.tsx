@@ -20,8 +20,8 @@ import {
 } from '../../kit/index.ts';
 import { useI18n, useWhileShown, useScreen } from '../../runtime/index.ts';
 import { PAGE_SIZE } from '../audience-api.ts';
-import { useAudience, useAudienceRead, useKept, type SectionProps } from '../audience.ts';
-import { useWords } from '../copy.ts';
+import { useAudience, useAudienceRead, useLatestAnswer, type SectionProps } from '../audience.ts';
+import { useWords } from '../words.ts';
 import { ContactAvatar } from './contact-avatar.tsx';
 import { ConversationThread } from './conversation-thread.tsx';
 import {
@@ -65,7 +65,7 @@ export default function Conversations({ query }: SectionProps) {
   );
 
   const read = useAudienceRead(JSON.stringify([filter, ask]), () => api.conversations(filter, ask));
-  const { shown, isOld } = useKept(read);
+  const { shown, isOld } = useLatestAnswer(read);
   const rows = shown?.rows ?? [];
   if (shown && !isOld && ask.page > lastPage(shown.count, PAGE_SIZE))
     setAsk({ ...ask, page: lastPage(shown.count, PAGE_SIZE) });
@@ -87,7 +87,7 @@ export default function Conversations({ query }: SectionProps) {
 
   const open = (next: string, replace = false) =>
     goToSection('conversations', next ? { conversation: next } : {}, { replace });
-  useBegun(begun === key ? '' : begun, asked, !!shown, (next) => open(next, true));
+  useHalfWrittenReply(begun === key ? '' : begun, asked, !!shown, (next) => open(next, true));
   const status = (one: WhatsAppConversation) => {
     const { label, tone } = conversationStatus(one, tx);
     return <ToneBadge tone={tone}>{label}</ToneBadge>;
@@ -279,7 +279,7 @@ export default function Conversations({ query }: SectionProps) {
  * Opens the conversation with a half-written reply, once, after the list has loaded. This is for narrow screens, which
  * show only the list, and for conversations that aren't on its first page.
  */
-function useBegun(begun = '', asked: string, isListed: boolean, open: (key: string) => void) {
+function useHalfWrittenReply(begun = '', asked: string, isListed: boolean, open: (key: string) => void) {
   const { api } = useAudience();
   const isSettled = useRef(false);
   const latest = useRef({ asked, open });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { speechOf } from '../../runtime/speech.ts';
-import type { Copy } from '../copy.ts';
+import type { Translate } from '../words.ts';
 import { lineOf, mergeMessages, messageStatus, readMessage, textOf } from './inbox-records.ts';
 
 const message = (id: string, created_at: string, more = {}) =>
@@ -22,7 +22,7 @@ test('a poll updates what is shown in place, by instant, and changes nothing whe
   expect(merged[2]).toBe(shown[1]);
 });
 
-const tx: Copy = (key) => key.split('.')[1]!;
+const tx: Translate = (key) => key.split('.')[1]!;
 
 test.each([
   [{ direction: 'inbound', read_at: 'x' }, 'received'],

@@ -3,7 +3,7 @@ import { asList, asNumber, asRecord, texts } from '../../../screens/host/index.t
 import { serverMs } from '../../../shared/platform-time.ts';
 import type { Tone } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';
-import type { Copy } from '../copy.ts';
+import type { Translate } from '../words.ts';
 
 export type MediaPart = ReturnType<typeof readPart>;
 const readPart = (value: unknown) => texts(value, 'url', 'type', 'caption', 'filename');
@@ -101,7 +101,7 @@ interface State {
   tone: Tone;
 }
 
-export function conversationStatus(one: WhatsAppConversation, tx: Copy): State {
+export function conversationStatus(one: WhatsAppConversation, tx: Translate): State {
   if (one.hasUnsubscribed) return { label: tx('option.unsubscribed'), tone: 'amber' };
   if (isFailedDeliveryStatus(one.latest_delivery_status || one.last_action_taken))
     return { label: tx('conversations.failed'), tone: 'red' };
@@ -110,7 +110,7 @@ export function conversationStatus(one: WhatsAppConversation, tx: Copy): State {
     : { label: tx('option.outbound'), tone: 'green' };
 }
 
-export function messageStatus(message: WhatsAppMessage, tx: Copy): State {
+export function messageStatus(message: WhatsAppMessage, tx: Translate): State {
   const status = (message.delivery_status || message.action_taken).toLowerCase();
   if (message.isUnsubscribe) return { label: tx('option.removedFromList'), tone: 'amber' };
   if (!message.isOwn) return { label: tx('conversations.received'), tone: 'blue' };

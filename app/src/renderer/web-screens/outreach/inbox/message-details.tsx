@@ -1,7 +1,7 @@
 import { DetailRow, DetailSection, Dialog, Ltr, formatPlatformTime, ToneBadge } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
-import { useWords } from '../copy.ts';
+import { useWords } from '../words.ts';
 import { messageStatus, type WhatsAppConversation, type WhatsAppMessage } from './inbox-records.ts';
 
 interface Props {

@@ -17,7 +17,7 @@ import { RecipientMessageCopy } from '../../messages/recipient-message.tsx';
 import { formatInZone } from '../../messages/send-times.ts';
 import { useI18n, type Speech } from '../../runtime/index.ts';
 import { useAudience, useAudienceRead } from '../audience.ts';
-import { useWords } from '../copy.ts';
+import { useWords } from '../words.ts';
 import { channelLabel, type Campaign, type Recipient } from './campaign-records.ts';
 import { EmailExperimentResults } from './experiment-results.tsx';
 import { FailureSummary } from './failure-summary.tsx';

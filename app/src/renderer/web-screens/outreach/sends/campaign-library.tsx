@@ -23,8 +23,8 @@ import {
   type Column,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useAudience, useAudienceRead, useKept } from '../audience.ts';
-import { useWords } from '../copy.ts';
+import { useAudience, useAudienceRead, useLatestAnswer } from '../audience.ts';
+import { useWords } from '../words.ts';
 import { channelLabel, type CampaignFolder } from './campaign-records.ts';
 import { FolderDialog } from './folder-dialog.tsx';
 import { resumeCampaign } from './resuming.ts';
@@ -59,7 +59,7 @@ export function CampaignLibrary() {
   const read = useAudienceRead(JSON.stringify(ask), () => api.sends.library(ask));
   const failed = [read, folders].filter(({ error: failure }) => failure !== undefined);
   const readError = failed[0] && String(Object(failed[0].error).message);
-  const { shown, isOld } = useKept(read);
+  const { shown, isOld } = useLatestAnswer(read);
   const count = shown?.count ?? 0;
   if (!isOld && ask.page > lastPage(count, PAGE)) setAsk({ ...ask, page: lastPage(count, PAGE) });
 

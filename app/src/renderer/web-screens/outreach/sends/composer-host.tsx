@@ -10,7 +10,7 @@ const audienceFields = (props: AudienceFieldsProps) => <CampaignAudienceFields {
 export function Composing({ request }: { request: ComposerRequest }) {
   const { say } = useI18n();
   const { toast } = useScreen();
-  const { api, lists, dashboard, closeComposer, mayLeaveComposer, changed } = useAudience();
+  const { api, lists, dashboard, closeComposer, mayLeaveComposer, readAllAgain } = useAudience();
   const { senders = [], workflows = [], hasWorkflows = false, settings } = dashboard.data ?? {};
   return (
     <CampaignComposer
@@ -26,7 +26,7 @@ export function Composing({ request }: { request: ComposerRequest }) {
       disabled={settings?.effective_enabled === false}
       onClose={() => {
         closeComposer();
-        void changed(); // the composer may have stored a draft
+        void readAllAgain(); // the composer may have stored a draft
       }}
       onSaved={({ send_strategy }, leaves) => {
         closeComposer();
@@ -38,7 +38,7 @@ export function Composing({ request }: { request: ComposerRequest }) {
               : `${say('Your campaign is scheduled.')} ${leaves}`,
           'ok',
         );
-        void changed();
+        void readAllAgain();
       }}
     />
   );

@@ -2,7 +2,7 @@ import { asRecord, asText } from '../../../screens/host/index.ts';
 import { formatCount, Ltr, UserText, Table, useOneAction, type Column, type View } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
-import { useWords } from '../copy.ts';
+import { useWords } from '../words.ts';
 import { channelLabel, type CampaignDraft } from './campaign-records.ts';
 import { usePages } from './use-pages.ts';
 

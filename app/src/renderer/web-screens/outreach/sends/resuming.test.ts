@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { readCampaign, readDetails } from './campaign-records.ts';
-import { hasMissedItsTime, resumeCampaign, wayToResume, whatIsLeft } from './resuming.ts';
+import { hasMissedItsTime, resumeCampaign, askHowToResume, whatIsLeft } from './resuming.ts';
 
 const noon = Date.UTC(2026, 6, 1, 12);
 
@@ -37,7 +37,7 @@ test.each([
 ])('a send planned for %s, wanted now: %s', async (time, isWanted, questions, way) => {
   const send = readCampaign({ send_strategy: 'scheduled', send_window_start_at: time, total_count: 9 });
   const ask = vi.fn(async (_people: number) => isWanted);
-  expect(await wayToResume(send, ask)).toBe(way);
+  expect(await askHowToResume(send, ask)).toBe(way);
   expect(ask.mock.calls).toEqual(Array(questions).fill([9]));
 });
 

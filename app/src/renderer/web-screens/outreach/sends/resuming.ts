@@ -29,7 +29,7 @@ export function whatIsLeft(
 }
 
 /** For a planned send. If its time has passed, it goes out now only if the owner agrees, else it needs a new time. */
-export async function wayToResume(
+export async function askHowToResume(
   send: Campaign,
   isWantedNow: (people: number) => Promise<boolean>,
 ): Promise<'as planned' | 'plan anew'> {

@@ -22,8 +22,8 @@ import { useAudience } from '../audience.ts';
 import { channelLabel, isEditable, type Campaign } from './campaign-records.ts';
 import { ChannelSelect } from './channel-select.tsx';
 import { CampaignDraftsList } from './drafts-list.tsx';
-import { LateChanges } from './late-changes.tsx';
-import { wayToResume } from './resuming.ts';
+import { UnsavedSendChanges } from './unsaved-send-changes.tsx';
+import { askHowToResume } from './resuming.ts';
 import { SendActions } from './send-actions.tsx';
 import { SendCard, SendStatus, timeOf } from './send-card.tsx';
 import type { ScheduledQuery } from './sends-api.ts';
@@ -76,7 +76,7 @@ export default function ScheduledSendsAgenda() {
     });
 
   async function resume(send: Campaign) {
-    const way = await wayToResume(send, (people) =>
+    const way = await askHowToResume(send, (people) =>
       confirm({
         title: say('This time has passed'),
         message: say('It would go out right away. Contacts at last check: {0}', [formatCount(people, lang)]),
@@ -216,7 +216,7 @@ export default function ScheduledSendsAgenda() {
           <ViewToggle value={view} onChange={setView} />
         </span>
       </div>
-      <LateChanges />
+      <UnsavedSendChanges />
       <CampaignDraftsList view={view} />
       {(error || readError !== undefined) && (
         <p className="failure web-told" role="alert">

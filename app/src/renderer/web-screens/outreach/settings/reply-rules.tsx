@@ -11,6 +11,7 @@ import {
   Field,
   formatPlatformTime,
   HelpTip,
+  isApproved,
   Loaded,
   Ltr,
   UserText,
@@ -24,7 +25,6 @@ import {
 } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
-import { isApproved } from '../records.ts';
 import { EMPTY_REPLY_RULE, keywordsIn, type ReplyRule, type ReplyRuleEvent } from './reply-rule-records.ts';
 
 export default function WhatsAppReplyRules() {

@@ -17,7 +17,7 @@ import {
 } from '../../messages/templates.ts';
 import { WhatsAppPreview } from '../../messages/whatsapp-preview.tsx';
 import { useI18n, type Speech } from '../../runtime/index.ts';
-import { useWords } from '../copy.ts';
+import { useWords } from '../words.ts';
 import {
   componentsOfDraft,
   parseTemplateButtons,

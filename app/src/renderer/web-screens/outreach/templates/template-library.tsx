@@ -17,7 +17,7 @@ import {
 } from '../../kit/index.ts';
 import { languageDisplayName, templateDisplayName } from '../../messages/templates.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useWords } from '../copy.ts';
+import { useWords } from '../words.ts';
 import {
   groupTemplateFamilies,
   TEMPLATE_FILTERS,

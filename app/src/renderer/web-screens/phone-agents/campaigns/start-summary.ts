@@ -1,12 +1,11 @@
 import { isolate } from '../../../words/isolate.ts';
-import { formatCount } from '../../kit/index.ts';
+import { DAY_MS, formatCount } from '../../kit/index.ts';
 import { dateFormatter } from '../../runtime/formatters.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { formatUsd } from './labels.ts';
 import type { VoiceCampaignConfig } from './records.ts';
 
 const MONDAY = Date.UTC(2024, 0, 1);
-const DAY_MS = 86_400_000;
 
 /** Day 0 is Monday. */
 export const dayName = (day: number, weekday: 'short' | 'long' | 'narrow', lang: string) =>

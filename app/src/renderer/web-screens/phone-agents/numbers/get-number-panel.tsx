@@ -57,7 +57,7 @@ export function GetNumberPanel(props: Props) {
    * Request ids of purchases whose outcome is unknown. Another try sends the same id, also on a later visit, so that
    * the number isn't bought twice.
    */
-  const unsure = useScreen().begunForAll('purchases', new Map<string, string>());
+  const unanswered = useScreen().begunForAll('purchases', new Map<string, string>());
 
   const purchasable = offers.data?.filter((one) => one.purchasable) ?? [];
   const offer = purchasable.find((one) => isSameOffer(chosen, one)) ?? purchasable[0];
@@ -108,17 +108,17 @@ export function GetNumberPanel(props: Props) {
     await run(async () => {
       if (!(await isPriceShown(shown))) return;
       const key = [country, type, phone_number].join(':');
-      const request_id = unsure.get(key) ?? crypto.randomUUID();
-      unsure.set(key, request_id);
+      const request_id = unanswered.get(key) ?? crypto.randomUUID();
+      unanswered.set(key, request_id);
       try {
         const bought = await phoneNumbers.buy({ country, type, phone_number, request_id });
-        unsure.delete(key);
+        unanswered.delete(key);
         if (bought.status === 'failed') setError(purchaseFailureText(bought.reason, say));
         else onBought(bought);
       } catch (failure) {
         // only a plain refusal proves that nothing was bought
         const { status } = Object(failure) as { status?: number };
-        if (status && status < 500 && status !== 429) unsure.delete(key);
+        if (status && status < 500 && status !== 429) unanswered.delete(key);
         throw failure;
       }
     }, 'buy');

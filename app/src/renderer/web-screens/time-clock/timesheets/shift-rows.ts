@@ -1,5 +1,6 @@
 // The shifts of one day while they are edited, and the requests needed to save them. Typed times are local times of
 // that day in the business's time zone.
+import { DAY_MS } from '../../kit/times.ts';
 import { addDays, zonedParts, zonedToInstant } from '../format.ts';
 import type { DayRow, TimeEntry } from '../records.ts';
 import { timeClock } from '../routes.ts';
@@ -94,8 +95,6 @@ const timesOn = (day: string, { start, end }: ShiftRow, zone: string): Times => 
 const overlap = (one: Times, other: Times) =>
   Date.parse(one.start_at) < Date.parse(other.end_at ?? '') &&
   Date.parse(other.start_at) < Date.parse(one.end_at ?? '');
-
-const DAY_MS = 24 * 3600_000;
 
 /**
  * Whether the new start would make the shift longer than a day, though it wasn't before. Then the start is on the next

@@ -40,7 +40,7 @@ import {
 import type { MessageTemplate } from '../../messages/templates.ts';
 import type { WhatsAppNumber } from '../../messages/whatsapp-accounts.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyWords } from '../copy.ts';
+import { useJourneyWords } from '../words.ts';
 import { SelectionPanel } from '../inspector/selection-panel.tsx';
 import { validateJourney } from '../model/checks.ts';
 import { addNode, connect, deleteSelected, patchNode, placeBeside, type Edit } from '../model/edits.ts';

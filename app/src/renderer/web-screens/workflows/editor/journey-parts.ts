@@ -1,6 +1,6 @@
 // Splits a workflow into parts for its working copy, one for each step and connection, so that what somebody else has
 // changed in another part stays. Counters are left out, because nobody edits them.
-import type { Copy } from '../copy.ts';
+import type { Translate } from '../words.ts';
 import { normalizeJourneyGraph } from '../model/graph.ts';
 import type { Page } from './open-journey.ts';
 
@@ -24,7 +24,7 @@ export const partsOf = ({ name, description, graph }: Page): JourneyParts => ({
 });
 
 /** Fields that aren't edited come from `stored`. Connections to deleted steps are dropped. */
-export function pageOfParts(parts: JourneyParts, stored: Page, tx: Copy): Page {
+export function pageOfParts(parts: JourneyParts, stored: Page, tx: Translate): Page {
   const all = <One extends Part>(kind: string, before: One[]) =>
     Object.keys(parts)
       .filter((key) => key.startsWith(kind))

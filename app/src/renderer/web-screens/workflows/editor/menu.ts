@@ -1,5 +1,5 @@
 import type { MenuItem } from '../../../controls/floating-menu.ts';
-import type { Copy } from '../copy.ts';
+import type { Translate } from '../words.ts';
 import {
   deleteEdge,
   deleteNode,
@@ -11,7 +11,7 @@ import {
 import { hasSocialNodes, JOURNEY_NODE_TYPES, type JourneyGraph } from '../model/graph.ts';
 
 interface Ways {
-  tx: Copy;
+  tx: Translate;
   apply(edit: Edit | undefined): void;
   /** Adds a step where the owner has clicked. */
   addStep(type: string): void;

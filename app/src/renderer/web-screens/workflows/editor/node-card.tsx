@@ -4,7 +4,7 @@ import { formatCount, Icon, UserText } from '../../kit/index.ts';
 import { asText } from '../../../screens/host/index.ts';
 import { WhatsAppPreview } from '../../messages/whatsapp-preview.tsx';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyWords } from '../copy.ts';
+import { useJourneyWords } from '../words.ts';
 import type { Data } from '../model/graph.ts';
 import { isLink, socialButtons } from '../model/social.ts';
 import type { CardData } from './to-canvas.ts';

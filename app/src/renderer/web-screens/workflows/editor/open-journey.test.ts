@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { speechOf } from '../../runtime/speech.ts';
 import { saveJourney } from '../approving.ts';
-import { makeCopy } from '../copy.ts';
+import { makeTranslate } from '../words.ts';
 import { addNode, patchNode } from '../model/edits.ts';
 import type { JourneyGraph } from '../model/graph.ts';
 import { readJourney } from '../requests.ts';
 import {
-  amendGraph,
+  updateWithoutEdit,
   applyEdit,
   changeGraph,
   changePage,
@@ -19,7 +19,7 @@ import {
   type OpenJourney,
 } from './open-journey.ts';
 
-const tx = makeCopy(speechOf('en'));
+const tx = makeTranslate(speechOf('en'));
 const step = (id: string) => ({ id, type: 'delay', label: id, position: { x: 0, y: 0 }, data: {} });
 const journey = readJourney({
   ...{ id: 'j', name: 'Menu', status: 'approved', graph: { nodes: [step('a'), step('b')], edges: [] } },
@@ -54,13 +54,13 @@ test.each<[string, OpenJourney, boolean]>([
   ['changed', rename(opened, 'Lunch'), true],
   ['changed to what it was', changePage(opened, (page) => page), false],
   ['changed and taken back', undo(rename(opened, 'Lunch')), false],
-  ['given new counters', amendGraph(opened, count), false],
-  ['changed, then given new counters', amendGraph(rename(opened, 'Lunch'), count), true],
+  ['given new counters', updateWithoutEdit(opened, count), false],
+  ['changed, then given new counters', updateWithoutEdit(rename(opened, 'Lunch'), count), true],
   ['saved', keepSaved(renamed, fieldsOf(renamed)), false],
   ['saved and taken back', undo(keepSaved(renamed, fieldsOf(renamed))), true],
   [
     'saved, and given new counters meanwhile',
-    keepSaved(amendGraph(renamed, count), fieldsOf(renamed)),
+    keepSaved(updateWithoutEdit(renamed, count), fieldsOf(renamed)),
     false,
   ],
   ['changed while its save was on the way', keepSaved(renamed, fieldsOf(opened)), true],
@@ -72,7 +72,7 @@ test('an approval outlasts a new name and new counters, and no new step', async 
   const api = { save: async () => {} };
   const statusOf = async (now: OpenJourney) => (await saveJourney(api, journey, fieldsOf(now))).status;
   const longer = applyEdit(opened, addNode(opened.edits.present.graph, 'tag', { x: 0, y: 0 }, 'b', tx));
-  const saved = [rename(amendGraph(opened, count), 'Lunch'), longer].map(statusOf);
+  const saved = [rename(updateWithoutEdit(opened, count), 'Lunch'), longer].map(statusOf);
   expect(await Promise.all(saved)).toEqual(['approved', 'draft']);
   expect(longer.selected.node).toBe(longer.edits.present.graph.nodes[2]!.id);
 });

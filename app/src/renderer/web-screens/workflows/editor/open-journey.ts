@@ -1,7 +1,7 @@
 // The open journey: the owner's edits, the selection, and the panel beside the canvas. Each function returns a new
 // record. Opening a journey is no edit, even if it had to be repaired.
 import { addEdit, redoEdit, startHistory, undoEdit, type EditHistory } from '../../kit/edit-history.ts';
-import type { Copy } from '../copy.ts';
+import type { Translate } from '../words.ts';
 import type { Edit } from '../model/edits.ts';
 import { normalizeJourneyGraph, sameJourneyGraph, type Data, type JourneyGraph } from '../model/graph.ts';
 import type { JourneyFields, JourneyWorkflow } from '../requests.ts';
@@ -29,13 +29,13 @@ export interface OpenJourney {
   previewed: string;
 }
 
-export const pageOf = ({ name, description, graph }: JourneyWorkflow, tx: Copy): Page => ({
+export const pageOf = ({ name, description, graph }: JourneyWorkflow, tx: Translate): Page => ({
   name,
   description,
   graph: normalizeJourneyGraph(graph, tx),
 });
 
-export function openJourney(journey: JourneyWorkflow, tx: Copy): OpenJourney {
+export function openJourney(journey: JourneyWorkflow, tx: Translate): OpenJourney {
   const page = pageOf(journey, tx);
   return {
     ...{ edits: startHistory(page), saved: page, settings: journey.settings, typing: '' },
@@ -83,7 +83,10 @@ export const undo = (now: OpenJourney): OpenJourney => ({ ...now, edits: undoEdi
 export const redo = (now: OpenJourney): OpenJourney => ({ ...now, edits: redoEdit(now.edits), typing: '' });
 
 /** For changes that the owner didn't make, such as new counters or a default sender. They leave nothing to be saved. */
-export function amendGraph(now: OpenJourney, next: (graph: JourneyGraph) => JourneyGraph): OpenJourney {
+export function updateWithoutEdit(
+  now: OpenJourney,
+  next: (graph: JourneyGraph) => JourneyGraph,
+): OpenJourney {
   const { present } = now.edits;
   const page = { ...present, graph: next(present.graph) };
   return {
@@ -99,7 +102,7 @@ const isSamePage = (one: Page, other: Page) =>
   sameJourneyGraph(one.graph, other.graph);
 
 /** Takes over what somebody else has saved: `there` is their version, `page` the same with the owner's edits. */
-export function follow(
+export function mergeTheirs(
   now: OpenJourney,
   { page, there, settings }: { page: Page; there: Page; settings: Data },
 ): OpenJourney {
@@ -120,7 +123,7 @@ export function keepSaved(now: OpenJourney, fields: JourneyFields): OpenJourney 
 }
 
 /** Replaces the journey with the one that the platform returned. */
-export function takeAnswer(now: OpenJourney, answer: JourneyWorkflow, tx: Copy): OpenJourney {
+export function takeAnswer(now: OpenJourney, answer: JourneyWorkflow, tx: Translate): OpenJourney {
   const page = pageOf(answer, tx);
   return {
     ...now,

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { searchable } from '../../../words/searchable.ts';
 import { Dialog, Icon } from '../../kit/index.ts';
-import { useJourneyWords } from '../copy.ts';
+import { useJourneyWords } from '../words.ts';
 import { lookOf } from './to-canvas.ts';
 
 interface Props {

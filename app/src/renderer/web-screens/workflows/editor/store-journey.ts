@@ -4,7 +4,7 @@ import { asText } from '../../../screens/host/index.ts';
 import { chosenTemplate, type MessageTemplate } from '../../messages/templates.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { saveJourney } from '../approving.ts';
-import type { Copy } from '../copy.ts';
+import type { Translate } from '../words.ts';
 import type { Data, JourneyGraph } from '../model/graph.ts';
 import type { JourneyApi, JourneyWorkflow } from '../requests.ts';
 import { pageOfParts, partsOf, sayPart, type JourneyParts } from './journey-parts.ts';
@@ -14,7 +14,7 @@ import type { JourneyDocument } from './use-open-journey.ts';
 interface Storing {
   journey: JourneyWorkflow;
   doc: Pick<JourneyDocument, 'copy' | 'follow' | 'graph'>;
-  tx: Copy;
+  tx: Translate;
   say: Speech['say'];
   /** Changes the settings before they are saved, for example to add a version. */
   settingsOf?(settings: Data, page: Page): Data;

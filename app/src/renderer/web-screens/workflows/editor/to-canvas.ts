@@ -2,7 +2,7 @@
 import type { GraphEdge, GraphNode } from '../../kit/graph/index.ts';
 import type { MessageTemplate } from '../../messages/templates.ts';
 import type { Speech } from '../../runtime/index.ts';
-import type { Copy } from '../copy.ts';
+import type { Translate } from '../words.ts';
 import {
   edgeStats,
   nodeHealth,
@@ -68,7 +68,7 @@ interface CardOptions {
 
 export function toCanvasNodes(
   graph: JourneyGraph,
-  tx: Copy,
+  tx: Translate,
   speech: Pick<Speech, 'say' | 'lang'>,
   { runs, issuesByNode, activeTraceNodeId, dir, templates, selected }: CardOptions,
 ): GraphNode<CardData>[] {
@@ -100,7 +100,7 @@ export function toCanvasNodes(
 
 export function toCanvasEdges(
   graph: JourneyGraph,
-  tx: Copy,
+  tx: Translate,
   say: Speech['say'],
   selected?: string,
 ): GraphEdge[] {

@@ -2,18 +2,18 @@ import { useEffect, useInsertionEffect, useMemo, useState } from 'react';
 import { route } from '../../../../shared/platform-path.ts';
 import { endCopies, openCopy } from '../../../controls/working-copy.ts';
 import { useScreen } from '../../runtime/index.ts';
-import type { Copy } from '../copy.ts';
+import type { Translate } from '../words.ts';
 import type { Edit } from '../model/edits.ts';
 import type { JourneyGraph } from '../model/graph.ts';
 import type { JourneyFields, JourneyWorkflow } from '../requests.ts';
 import { pageOfParts, partsOf, type JourneyParts } from './journey-parts.ts';
 import {
-  amendGraph,
+  updateWithoutEdit,
   applyEdit,
   changeGraph,
   changePage,
   discardEdits,
-  follow,
+  mergeTheirs,
   isEdited,
   keepSaved,
   openJourney,
@@ -30,7 +30,7 @@ import {
 export type JourneyDocument = ReturnType<typeof useOpenJourney>;
 type Change = (graph: JourneyGraph) => JourneyGraph;
 
-export function useOpenJourney(journey: JourneyWorkflow, tx: Copy) {
+export function useOpenJourney(journey: JourneyWorkflow, tx: Translate) {
   const { copyOf } = useScreen();
   const withParts = (was: OpenJourney, parts: JourneyParts) =>
     changePage(was, () => pageOfParts(parts, was.saved, tx));
@@ -58,13 +58,13 @@ export function useOpenJourney(journey: JourneyWorkflow, tx: Copy) {
       rename: (name: string) => setNow((was) => changePage(was, (page) => ({ ...page, name }), 'name')),
       changeGraph: (next: Change, typing?: string) => setNow((was) => changeGraph(was, next, typing)),
       apply: (edit: Edit) => setNow((was) => applyEdit(was, edit)),
-      amend: (next: Change) => setNow((was) => amendGraph(was, next)),
+      amend: (next: Change) => setNow((was) => updateWithoutEdit(was, next)),
       undo: () => setNow(undo),
       redo: () => setNow(redo),
       select: (what: Selection) => setNow((was) => select(was, what)),
       showPanel: (panel: Panel) => setNow((was) => ({ ...was, panel })),
       preview: (previewed: string) => setNow((was) => ({ ...was, previewed })),
-      follow: (theirs: Parameters<typeof follow>[1]) => setNow((was) => follow(was, theirs)),
+      follow: (theirs: Parameters<typeof mergeTheirs>[1]) => setNow((was) => mergeTheirs(was, theirs)),
       /** Also discards what is half typed in the forms of its steps. */
       discard() {
         copy.end();

@@ -1,5 +1,5 @@
 import { asList, asText } from '../../../screens/host/index.ts';
-import { Field, TextInput } from '../../kit/index.ts';
+import { Field, isApproved, TextInput } from '../../kit/index.ts';
 import { EmailContentEditor } from '../../messages/email-editor.tsx';
 import EmailPreview from '../../messages/email-preview.tsx';
 import { EmailSenderPicker } from '../../messages/email-sender-picker.tsx';
@@ -7,7 +7,7 @@ import type { MessageForm } from '../../messages/message-form.ts';
 import { SmsContentEditor } from '../../messages/sms-editor.tsx';
 import { SmsPreview } from '../../messages/sms-preview.tsx';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyWords } from '../copy.ts';
+import { useJourneyWords } from '../words.ts';
 import { normalizeNodeType, type Data, type JourneyNode } from '../model/graph.ts';
 import type { JourneyApi } from '../requests.ts';
 import { NumberField, Select, Tick } from './fields.tsx';
@@ -67,9 +67,7 @@ export function JourneyActionFields({ api, node, onChange, workflows }: Props) {
           value={text('workflow_id')}
           options={[
             ['', say('Select a flow')],
-            ...workflows
-              .filter(({ status }) => ['approved', 'active'].includes(status))
-              .map(({ id, name }) => [id, name] as const),
+            ...workflows.filter(isApproved).map(({ id, name }) => [id, name] as const),
           ]}
           onChange={(workflow_id) => onChange({ workflow_id })}
         />

@@ -1,7 +1,7 @@
 import { asList, asText } from '../../../screens/host/index.ts';
 import { Field, ParsedInput, TextInput } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyWords } from '../copy.ts';
+import { useJourneyWords } from '../words.ts';
 import type { JourneyCondition } from '../model/graph.ts';
 import { Select } from './fields.tsx';
 

@@ -1,6 +1,6 @@
 import { Field, TextInput } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyWords } from '../copy.ts';
+import { useJourneyWords } from '../words.ts';
 import { JOURNEY_NODE_TYPES, type JourneyEdge } from '../model/graph.ts';
 import { JourneyConditionEditor } from './condition-editor.tsx';
 import { NumberField } from './fields.tsx';

@@ -1,7 +1,7 @@
 import { asText } from '../../../screens/host/index.ts';
 import { Field, ParsedInput, TextInput } from '../../kit/index.ts';
 import type { MessageTemplate } from '../../messages/templates.ts';
-import { useJourneyWords } from '../copy.ts';
+import { useJourneyWords } from '../words.ts';
 import { changeType } from '../model/edits.ts';
 import {
   JOURNEY_NODE_TYPES,

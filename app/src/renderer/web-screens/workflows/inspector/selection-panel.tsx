@@ -1,7 +1,7 @@
 import { RecordAround, useCopyOf } from '../../kit/index.ts';
 import type { MessageTemplate } from '../../messages/templates.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyWords } from '../copy.ts';
+import { useJourneyWords } from '../words.ts';
 import type { JourneyDocument } from '../editor/use-open-journey.ts';
 import {
   deleteSelected,

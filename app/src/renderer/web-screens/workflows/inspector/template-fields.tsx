@@ -4,7 +4,7 @@ import { ApprovedTemplatePicker } from '../../messages/approved-template-picker.
 import type { MessageForm } from '../../messages/message-form.ts';
 import type { MessageTemplate } from '../../messages/templates.ts';
 import { joined } from '../../../words/figures.ts';
-import { useJourneyWords } from '../copy.ts';
+import { useJourneyWords } from '../words.ts';
 import type { Data } from '../model/graph.ts';
 import { Select } from './fields.tsx';
 

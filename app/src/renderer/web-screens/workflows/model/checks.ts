@@ -1,8 +1,8 @@
 // Finds problems in a journey without the platform, and reads those that the platform has found.
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
-import { missingPartOf, lackText } from '../../messages/lacking.ts';
+import { missingPartOf, missingPartText } from '../../messages/missing-parts.ts';
 import { valuesOf, type MessageTemplate } from '../../messages/templates.ts';
-import type { Copy } from '../copy.ts';
+import type { Translate } from '../words.ts';
 import type { Speech } from '../../runtime/index.ts';
 import {
   hasSocialNodes,
@@ -27,7 +27,7 @@ export interface JourneyIssue {
 
 export function validateJourney(
   graph: JourneyGraph,
-  tx: Copy,
+  tx: Translate,
   say: Speech['say'],
   templates: MessageTemplate[] = [],
 ): JourneyIssue[] {
@@ -45,7 +45,7 @@ export function validateJourney(
     if (id) [incoming, outgoing].forEach((counts) => counts.set(id, 0));
   }
   for (const node of nodes) {
-    const problem = unwritten(node, label(node), { tx, say, templates });
+    const problem = messageProblem(node, label(node), { tx, say, templates });
     if (problem) add('error', problem, { nodeId: node.id });
   }
   for (const { id, source, target } of edges) {
@@ -86,13 +86,13 @@ export function validateJourney(
 }
 
 interface Words {
-  tx: Copy;
+  tx: Translate;
   say: Speech['say'];
   templates: MessageTemplate[];
 }
 
 /** The problem that keeps a step's message from being sent, if any. Campaigns follow the same rule. */
-function unwritten({ type, data }: JourneyNode, label: string, { tx, say, templates }: Words) {
+function messageProblem({ type, data }: JourneyNode, label: string, { tx, say, templates }: Words) {
   const kind = normalizeNodeType(type);
   const text = (key: string) => asText(data[key]);
   const isEmpty = () => tx('workflow.validation.emptyMessage', { label });
@@ -101,13 +101,13 @@ function unwritten({ type, data }: JourneyNode, label: string, { tx, say, templa
   if (kind === 'sms') return missingPartOf(data, kind) && isEmpty();
   if (kind === 'email') {
     const lack = missingPartOf({ ...data, body_html: text('body_html') || text('body') }, kind);
-    return lack === 'content' ? isEmpty() : lack && `${label}: ${lackText(lack, { say })}`;
+    return lack === 'content' ? isEmpty() : lack && `${label}: ${missingPartText(lack, { say })}`;
   }
   if (kind !== 'whatsapp_template') return undefined;
   if (!text('template_name')) return tx('workflow.validation.templateMissing', { label });
   const { template } = messagePreviewOf({ type, data }, templates)!;
   const isFilled = valuesOf(data, template).every((value) => value.trim());
-  return isFilled ? undefined : `${label}: ${lackText('values', { say })}`;
+  return isFilled ? undefined : `${label}: ${missingPartText('values', { say })}`;
 }
 
 /**

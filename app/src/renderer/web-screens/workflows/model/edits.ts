@@ -1,6 +1,6 @@
 // The edits that the owner can make to the steps. Each returns a new graph and leaves the old one as it was.
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
-import type { Copy } from '../copy.ts';
+import type { Translate } from '../words.ts';
 import {
   defaultNodeData,
   hasSocialNodes,
@@ -26,7 +26,12 @@ export interface Edit {
 
 const at = ({ x, y }: Point, dx: number, dy = 0): Point => ({ x: Math.round(x + dx), y: Math.round(y + dy) });
 
-const newNode = (type: string, position: Point, tx: Copy, data = defaultNodeData(type)): JourneyNode => ({
+const newNode = (
+  type: string,
+  position: Point,
+  tx: Translate,
+  data = defaultNodeData(type),
+): JourneyNode => ({
   ...{ id: newElementId(type), type, label: tx(`workflow.node.${type}`), position: at(position, 0), data },
 });
 const newEdge = (
@@ -46,7 +51,13 @@ const firstCondition = (source: JourneyNode | undefined): JourneyCondition =>
  * Adds a step behind `from`, if given; what followed `from` then follows the new step. Behind a condition, and for an
  * end, it becomes a further branch, whose condition the owner sets.
  */
-export function addNode(graph: JourneyGraph, type: string, position: Point, from: string, tx: Copy): Edit {
+export function addNode(
+  graph: JourneyGraph,
+  type: string,
+  position: Point,
+  from: string,
+  tx: Translate,
+): Edit {
   const node = newNode(type, position, tx);
   const source = graph.nodes.find(({ id }) => id === from);
   const sourceType = source && normalizeNodeType(source.type);
@@ -56,7 +67,7 @@ export function addNode(graph: JourneyGraph, type: string, position: Point, from
       ? graph.edges
       : isBranch
         ? [...graph.edges, newEdge(source.id, node.id, '', firstCondition(source))]
-        : spliced(graph, source, [node.id, node.id]);
+        : insertBehind(graph, source, [node.id, node.id]);
   return { graph: { ...graph, nodes: [...graph.nodes, node], edges }, node: node.id };
 }
 
@@ -79,7 +90,7 @@ export function connect(graph: JourneyGraph, source: string, target: string): Ed
   return { graph: { ...graph, edges: [...graph.edges, edge] }, edge: edge.id };
 }
 
-export function duplicateNode(graph: JourneyGraph, id: string, tx: Copy): Edit | undefined {
+export function duplicateNode(graph: JourneyGraph, id: string, tx: Translate): Edit | undefined {
   const node = graph.nodes.find((one) => one.id === id);
   if (!node) return undefined;
   const type = normalizeNodeType(node.type);
@@ -116,7 +127,12 @@ export function deleteSelected(
 }
 
 /** Puts a step in the middle of a connection. The first half keeps the condition. */
-export function insertNodeOnEdge(graph: JourneyGraph, id: string, type: string, tx: Copy): Edit | undefined {
+export function insertNodeOnEdge(
+  graph: JourneyGraph,
+  id: string,
+  type: string,
+  tx: Translate,
+): Edit | undefined {
   const edge = graph.edges.find((one) => one.id === id);
   const [from, to] = [edge?.source, edge?.target].map((end) => graph.nodes.find((one) => one.id === end));
   if (!edge || !from || !to) return undefined;
@@ -145,7 +161,7 @@ export const patchEdge = (graph: JourneyGraph, id: string, patch: Partial<Journe
 });
 
 /** Changes a step's kind and keeps settings that it can use; between social and other messages only the text. */
-export function changeType(node: JourneyNode, type: string, tx: Copy): Partial<JourneyNode> {
+export function changeType(node: JourneyNode, type: string, tx: Translate): Partial<JourneyNode> {
   const data = defaultNodeData(type);
   const body = asText(node.data.body);
   const isSocial = isSocialType(normalizeNodeType(node.type)) || isSocialType(type);
@@ -159,7 +175,7 @@ export function changeType(node: JourneyNode, type: string, tx: Copy): Partial<J
 export type QuickEdit = 'reply_branch' | 'reminder';
 
 /** The connection that is taken if no condition holds. A second one without a condition would never be taken. */
-const openWay = ({ edges }: JourneyGraph, { id }: JourneyNode) =>
+const defaultConnection = ({ edges }: JourneyGraph, { id }: JourneyNode) =>
   edges.find(
     ({ source, condition: { type, weight } = {} }) =>
       source === id && !weight && (!type || type === 'default'),
@@ -169,9 +185,11 @@ const openWay = ({ edges }: JourneyGraph, { id }: JourneyNode) =>
  * Connects new steps, from `first` to `last`, behind the step `anchor`, or before it if it's an end. What followed
  * `anchor` then follows `last`.
  */
-function spliced(graph: JourneyGraph, anchor: JourneyNode, [first, last]: [string, string], label = '') {
+function insertBehind(graph: JourneyGraph, anchor: JourneyNode, [first, last]: [string, string], label = '') {
   const isEnd = normalizeNodeType(anchor.type) === 'end';
-  const way = isEnd ? graph.edges.find(({ target }) => target === anchor.id) : openWay(graph, anchor);
+  const way = isEnd
+    ? graph.edges.find(({ target }) => target === anchor.id)
+    : defaultConnection(graph, anchor);
   if (!way)
     return isEnd ? graph.edges : [...graph.edges, newEdge(anchor.id, first, label, firstCondition(anchor))];
   return graph.edges.flatMap((own) =>
@@ -181,16 +199,16 @@ function spliced(graph: JourneyGraph, anchor: JourneyNode, [first, last]: [strin
 
 /** The step that waits for a reply: the anchor itself, or the one right behind it. */
 function waitBehind(graph: JourneyGraph, anchor: JourneyNode): JourneyNode | undefined {
-  const next = openWay(graph, anchor)?.target;
+  const next = defaultConnection(graph, anchor)?.target;
   const isWait = ({ type }: JourneyNode) => normalizeNodeType(type) === 'wait_reply';
   return isWait(anchor) ? anchor : graph.nodes.find((node) => node.id === next && isWait(node));
 }
 
-const timeoutWay = ({ edges }: JourneyGraph, { id }: JourneyNode) =>
+const timeoutConnection = ({ edges }: JourneyGraph, { id }: JourneyNode) =>
   edges.find((edge) => edge.source === id && isTimeout(edge));
 
 function messageAtTimeout(graph: JourneyGraph, wait: JourneyNode): JourneyNode | undefined {
-  const next = timeoutWay(graph, wait)?.target;
+  const next = timeoutConnection(graph, wait)?.target;
   return graph.nodes.find(({ id, type }) => id === next && MESSAGES.includes(normalizeNodeType(type)));
 }
 
@@ -202,7 +220,7 @@ export function quickEdit(
   graph: JourneyGraph,
   kind: QuickEdit,
   selected: string,
-  tx: Copy,
+  tx: Translate,
 ): Edit | undefined {
   const anchor = graph.nodes.find(({ id }) => id === selected) ?? graph.nodes.at(-1);
   if (!anchor) return undefined;
@@ -222,7 +240,7 @@ export function quickEdit(
     if (known && !earlier) return remindedAfter(graph, known, reminder);
     const hours = { amount: HOURS_TO_ANSWER, unit: 'hours' };
     const wait = newNode('delay', at(before.position, 360, 150), tx, hours);
-    const edges = [...spliced(graph, before, [wait.id, reminder.id]), newEdge(wait.id, reminder.id)];
+    const edges = [...insertBehind(graph, before, [wait.id, reminder.id]), newEdge(wait.id, reminder.id)];
     return grown(graph, [wait, reminder], edges);
   }
   const from = anchor.position;
@@ -234,7 +252,7 @@ export function quickEdit(
     graph,
     [...(known ? [] : [wait]), condition, reply],
     [
-      ...(known ? graph.edges : spliced(graph, anchor, [wait.id, wait.id], tx('workflow.edge.sent'))),
+      ...(known ? graph.edges : insertBehind(graph, anchor, [wait.id, wait.id], tx('workflow.edge.sent'))),
       newEdge(wait.id, condition.id, '', { type: 'contains_any', values: ['yes', 'כן'] }),
       newEdge(condition.id, reply.id, '', { type: 'default' }),
     ],
@@ -244,7 +262,7 @@ export function quickEdit(
 /** Only contacts who haven't replied in time are reminded. What followed the timeout then follows the reminder. */
 function remindedAfter(graph: JourneyGraph, wait: JourneyNode, reminder: JourneyNode): Edit {
   const minutes = Number(wait.data.timeout_minutes) || HOURS_TO_ANSWER * 60;
-  const later = timeoutWay(graph, wait);
+  const later = timeoutConnection(graph, wait);
   const edges = [
     ...graph.edges.filter((edge) => edge !== later),
     newEdge(wait.id, reminder.id, '', { type: 'event', value: 'timeout' }),

@@ -1,6 +1,6 @@
 // What a step's card shows: a summary in one line, how many contacts passed, and its state.
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
-import type { Copy } from '../copy.ts';
+import type { Translate } from '../words.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { numberFormatter } from '../../runtime/formatters.ts';
 import {
@@ -89,7 +89,7 @@ export const nodeHealth = (issues: number, isActive: boolean, stats?: NodeStats)
 
 export function nodeSummary(
   { type: stored, data }: JourneyNode,
-  tx: Copy,
+  tx: Translate,
   { say, lang }: Pick<Speech, 'say' | 'lang'>,
 ): string {
   const type = normalizeNodeType(stored);

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { makeCopy } from '../copy.ts';
+import { makeTranslate } from '../words.ts';
 import { speechOf } from '../../runtime/speech.ts';
 import { allIssues, platformIssues, validateJourney } from './checks.ts';
 import {
@@ -26,7 +26,7 @@ import { socialMessageProblems } from './social.ts';
 
 const speech = speechOf('en');
 const { say } = speech;
-const tx = makeCopy(speech);
+const tx = makeTranslate(speech);
 const graphOf = (nodes: unknown[], edges: object[] = []): JourneyGraph =>
   journeyGraphOf({ graph: { nodes, edges } });
 const step = (id: string, type = 'delay', data = {}) => ({

@@ -1,6 +1,6 @@
 // The graph that the builder edits: steps, their connections, and how a stored graph is repaired.
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
-import type { Copy } from '../copy.ts';
+import type { Translate } from '../words.ts';
 import { ADVANCED_TYPES, advancedStepDefaults, isAdvancedType } from './advanced-steps.ts';
 
 export type Data = Record<string, unknown>;
@@ -82,7 +82,10 @@ export function normalizeNodeType(type: unknown): string {
 }
 
 /** The step's own name, else the name of its kind. */
-export function nodeDisplayLabel({ type, label }: { type?: unknown; label?: unknown }, tx: Copy): string {
+export function nodeDisplayLabel(
+  { type, label }: { type?: unknown; label?: unknown },
+  tx: Translate,
+): string {
   const kind = normalizeNodeType(type);
   const own = asText(label).trim();
   return !own || own.startsWith('workflow.node.') || own === kind || own === type
@@ -143,7 +146,7 @@ const isRecord = (value: unknown): value is Data =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Repairs a stored graph. A sound one is returned as it is; one without steps gets the usual first ones. */
-export function normalizeJourneyGraph(graph: JourneyGraph, tx: Copy): JourneyGraph {
+export function normalizeJourneyGraph(graph: JourneyGraph, tx: Translate): JourneyGraph {
   const used = new Set<string>();
   const idOf = new Map<string, string>();
   const nodes = (graph.nodes as unknown[]).filter(isRecord).map((stored, at): JourneyNode => {
@@ -191,7 +194,7 @@ function readPosition(stored: unknown, at: number): Point {
   return { ...stored, x: read(stored.x, row.x), y: read(stored.y, row.y) };
 }
 
-function usualBeginning(tx: Copy): Pick<JourneyGraph, 'nodes' | 'edges'> {
+function usualBeginning(tx: Translate): Pick<JourneyGraph, 'nodes' | 'edges'> {
   const node = (id: string, type: string, x: number, data = defaultNodeData(type)) => ({
     ...{ id, type, data, label: tx(`workflow.node.${type}`), position: { x, y: 220 } },
   });
@@ -219,7 +222,7 @@ function usualBeginning(tx: Copy): Pick<JourneyGraph, 'nodes' | 'edges'> {
 }
 
 /** The label of a connection that has none of its own, made from its condition. */
-export function edgeConditionLabel(condition: JourneyCondition | undefined, tx: Copy): string {
+export function edgeConditionLabel(condition: JourneyCondition | undefined, tx: Translate): string {
   const { type, weight, value = '', values, field, operator, rules, text, button_id } = condition ?? {};
   if (weight) return String(weight);
   switch (type) {

@@ -3,7 +3,7 @@ import { EmailSenderPicker } from '../../messages/email-sender-picker.tsx';
 import { WhatsAppSenderPicker } from '../../messages/whatsapp-sender-picker.tsx';
 import type { WhatsAppNumber } from '../../messages/whatsapp-accounts.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyWords } from '../copy.ts';
+import { useJourneyWords } from '../words.ts';
 import { NumberField, Select } from '../inspector/fields.tsx';
 import type { JourneyLaunchForm } from '../launching.ts';
 import { hasSocialNodes } from '../model/graph.ts';

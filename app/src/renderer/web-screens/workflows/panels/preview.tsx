@@ -1,7 +1,7 @@
 import { WhatsAppPreview } from '../../messages/whatsapp-preview.tsx';
 import type { MessageTemplate } from '../../messages/templates.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyWords } from '../copy.ts';
+import { useJourneyWords } from '../words.ts';
 import { SocialBubble } from '../editor/node-card.tsx';
 import { Select } from '../inspector/fields.tsx';
 import { nodeSummary } from '../model/figures.ts';

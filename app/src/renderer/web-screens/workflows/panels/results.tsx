@@ -9,7 +9,7 @@ import {
   useOneAction,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyWords } from '../copy.ts';
+import { useJourneyWords } from '../words.ts';
 import { isCompleted, isFailed, nodeStats, type JourneyRun } from '../model/figures.ts';
 import { nodeDisplayLabel, type JourneyGraph } from '../model/graph.ts';
 import { entryTemplateNode } from '../model/graph.ts';

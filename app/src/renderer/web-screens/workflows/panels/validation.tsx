@@ -1,5 +1,5 @@
 import { StatTile, ToneBadge } from '../../kit/index.ts';
-import { useJourneyWords } from '../copy.ts';
+import { useJourneyWords } from '../words.ts';
 import type { JourneyIssue } from '../model/checks.ts';
 
 export interface Validation {

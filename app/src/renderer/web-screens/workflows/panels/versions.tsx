@@ -1,7 +1,7 @@
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
 import { formatPlatformTime, Icon, UserText } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { useJourneyWords } from '../copy.ts';
+import { useJourneyWords } from '../words.ts';
 import { journeyGraphOf, newElementId, type Data, type JourneyGraph } from '../model/graph.ts';
 
 export interface JourneyVersion {

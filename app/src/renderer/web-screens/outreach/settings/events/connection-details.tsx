@@ -19,7 +19,7 @@ import {
   json,
   mayActivate,
   openConnection,
-  untried,
+  withoutTestResult,
   type OpenConnection,
 } from './open-connection.ts';
 
@@ -96,7 +96,7 @@ export function ConnectionDetails(props: Props) {
   useEffect(() => void over({ plan: json(connection.config) }), [connection.config, over]);
   // `open.plan`, which is tested and activated, follows the working copy that the owner edits
   useEffect(() => {
-    if (plan !== value.plan) update((now) => untried({ ...now, plan: value.plan }));
+    if (plan !== value.plan) update((now) => withoutTestResult({ ...now, plan: value.plan }));
   }, [value.plan]);
 
   /** The platform accepts changes only to the current revision, so it is read first. */
@@ -138,7 +138,7 @@ export function ConnectionDetails(props: Props) {
       });
       if (!outcome) return;
       copy.saved(outcome.value, { plan: json(outcome.saved.connection.config) });
-      update(untried);
+      update(withoutTestResult);
     });
   const tryIt = () =>
     run(async () => {
@@ -206,7 +206,7 @@ export function ConnectionDetails(props: Props) {
           value={sample}
           onChange={({ target }) => {
             setSample(target.value);
-            update(untried);
+            update(withoutTestResult);
           }}
         />
       </Field>

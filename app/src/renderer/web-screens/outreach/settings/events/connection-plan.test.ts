@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
 import { newConnectionForm, planOf, readConnection, type ConnectionForm } from './connection-plan.ts';
-import { json, mayActivate, openConnection, untried, type OpenConnection } from './open-connection.ts';
+import {
+  json,
+  mayActivate,
+  openConnection,
+  withoutTestResult,
+  type OpenConnection,
+} from './open-connection.ts';
 
 const plan = (changes: Partial<ConnectionForm>) =>
   planOf({ ...newConnectionForm(), list: 'list-1', ...changes }, [{ name: 'hi', language: 'en' }]);
@@ -53,7 +59,7 @@ test.each<[string, OpenConnection, boolean]>([
   ['was tried', tried, true],
   ['was only opened', openConnection(undefined, connection('a')), false],
   ['was tried before its steps were edited', edited, false],
-  ['was tried with another sample', untried(tried), false],
+  ['was tried with another sample', withoutTestResult(tried), false],
   ['was read again since', openConnection(tried, connection('a')), false],
 ])('a connection that %s: may it act on real events?', (_, now, may) => {
   expect(mayActivate(now)).toBe(may);

@@ -1,10 +1,9 @@
 import { useEffect, useMemo, useState } from 'react';
 import { joined } from '../../../../words/figures.ts';
-import { Loaded, useOneAction, useSecretPanel, useWorkingCopy } from '../../../kit/index.ts';
+import { isApproved, Loaded, useOneAction, useSecretPanel, useWorkingCopy } from '../../../kit/index.ts';
 import type { MessageTemplate } from '../../../messages/templates.ts';
 import { useI18n, useRead, useScreen } from '../../../runtime/index.ts';
 import { useAudience } from '../../audience.ts';
-import { isApproved } from '../../records.ts';
 import { ConnectionDetails, eventStatus } from './connection-details.tsx';
 import { newConnectionForm, PlanFault, planOf, type EventConnection } from './connection-plan.ts';
 import { connectionsApi } from './connections-api.ts';

@@ -22,7 +22,7 @@ export function openConnection(now: OpenConnection | undefined, connection: Even
 }
 
 /** Drops the test result: it doesn't hold for other steps or another sample. */
-export const untried = ({ preview: _, ...now }: OpenConnection): OpenConnection => now;
+export const withoutTestResult = ({ preview: _, ...now }: OpenConnection): OpenConnection => now;
 
 /** Only if the steps are saved and were tested. */
 export const mayActivate = (now: OpenConnection) => !hasEditedPlan(now) && now.preview !== undefined;

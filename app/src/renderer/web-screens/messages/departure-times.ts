@@ -13,7 +13,7 @@ export interface SentSchedule {
   sequence_steps?: SequenceStep[];
 }
 
-export interface Leaving {
+export interface Departure {
   /** When the first message goes out; `last` is the last one. Neither lies in the past. */
   first: number;
   last: number;
@@ -39,7 +39,7 @@ const stepTime = (record: SentSchedule, { timing, send_at, offset_minutes = 0 }:
 const isMissed = (time: number | undefined, now: number) => time !== undefined && time + MINUTE <= now;
 
 /** Undefined while a time is missing, or if the end lies before the start. */
-export function departureOf(record: SentSchedule, now = Date.now()): Leaving | undefined {
+export function departureOf(record: SentSchedule, now = Date.now()): Departure | undefined {
   const { send_strategy = 'immediate', sequence_steps = [] } = record;
   const read = readerOf(record);
   const start = read(record.send_window_start_at);

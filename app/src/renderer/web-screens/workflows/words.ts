@@ -225,10 +225,10 @@ const words = (say: Speech['say']) => ({
 
 type Named = `workflow.${'node' | 'type' | 'add' | 'about'}.${string}`;
 type Looked = `workflow.${'status' | 'event' | 'unit' | 'media' | 'summary'}.${string}`;
-export type CopyKey = keyof ReturnType<typeof words> | Named | Looked;
-export type Copy = (key: CopyKey, values?: object) => string;
+export type TextKey = keyof ReturnType<typeof words> | Named | Looked;
+export type Translate = (key: TextKey, values?: object) => string;
 
-export function makeCopy(speech: Pick<Speech, 'say' | 't'>): Copy {
+export function makeTranslate(speech: Pick<Speech, 'say' | 't'>): Translate {
   const texts: Record<string, string> = words(speech.say);
   const names: Record<string, string> = nodeNames(speech.say);
   const deeds: Record<string, string> = nodeDeeds(speech.say);
@@ -241,11 +241,11 @@ export function makeCopy(speech: Pick<Speech, 'say' | 't'>): Copy {
   };
 }
 
-const copies = new WeakMap<Speech['say'], Copy>();
+const known = new WeakMap<Speech['say'], Translate>();
 
-export function useJourneyWords(): Copy {
+export function useJourneyWords(): Translate {
   const speech = useI18n();
-  const copy = copies.get(speech.say) ?? makeCopy(speech);
-  copies.set(speech.say, copy);
-  return copy;
+  const translate = known.get(speech.say) ?? makeTranslate(speech);
+  known.set(speech.say, translate);
+  return translate;
 }

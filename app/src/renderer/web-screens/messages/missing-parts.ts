@@ -4,7 +4,7 @@ import type { Speech } from '../runtime/index.ts';
 import type { MessageForm } from './message-form.ts';
 import { chosenTemplate, valuesOf, type MessageTemplate } from './templates.ts';
 
-type Lack = 'content' | 'values' | 'version B';
+type MissingPart = 'content' | 'values' | 'version B';
 
 const isBlank = (text: unknown) => !String(text ?? '').trim();
 const PICTURES = /<(img|video|hr)\b/i;
@@ -18,7 +18,7 @@ export function missingPartOf(
   message: MessageForm,
   channel = message.channel,
   templates: MessageTemplate[] = [],
-): Lack | undefined {
+): MissingPart | undefined {
   if (channel === 'sms') return isBlank(message.body_text) ? 'content' : undefined;
   if (channel === 'email') {
     const other = message.email_options?.experiment?.variant_b;
@@ -28,7 +28,7 @@ export function missingPartOf(
   return valuesOf(message, chosenTemplate(templates, message)).some(isBlank) ? 'values' : undefined;
 }
 
-export const lackText = (lack: Lack, { say }: Pick<Speech, 'say'>): string =>
+export const missingPartText = (lack: MissingPart, { say }: Pick<Speech, 'say'>): string =>
   ({
     content: say('Set the message content.'),
     values: say('Fill in every personalized value.'),

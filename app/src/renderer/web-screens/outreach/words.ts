@@ -83,18 +83,18 @@ const texts = (say: Speech['say']) => ({
   'option.campaign': say('Campaign'),
 });
 
-export type CopyKey = keyof ReturnType<typeof texts>;
-export type Copy = (key: CopyKey, values?: object) => string;
+export type TextKey = keyof ReturnType<typeof texts>;
+export type Translate = (key: TextKey, values?: object) => string;
 
 /** Cached for each language, because every message of a thread asks for its copy. */
-const copies = new WeakMap<Speech['say'], Copy>();
+const copies = new WeakMap<Speech['say'], Translate>();
 
-export function useWords(): Copy {
+export function useWords(): Translate {
   const { say } = useI18n();
   const known = copies.get(say);
   if (known) return known;
   const words = texts(say);
-  const copy: Copy = (key, values = {}) => fillPlaceholders(words[key], values);
+  const copy: Translate = (key, values = {}) => fillPlaceholders(words[key], values);
   copies.set(say, copy);
   return copy;
 }

@@ -8,7 +8,7 @@ import { useAudience } from '../audience.ts';
 import { isEditable, readCampaign } from './campaign-records.ts';
 
 /** Unsaved changes to planned sends that have gone out or were canceled meanwhile. A new send can begin with them. */
-export function LateChanges() {
+export function UnsavedSendChanges() {
   const speech = useI18n();
   const { say } = speech;
   const { api, compose } = useAudience();
