@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createClient } from './client.ts';
-import { evidence, hideEverywhere, isSecretKey, scrub, withoutWords } from './secrets.ts';
+import { isSecretKey } from './secret-names.ts';
+import { evidence, hideEverywhere, scrub, withoutWords } from './secrets.ts';
 
 function clientOf(...answers: Response[]) {
   const authFetch = vi.fn(async (_url: string, _init: RequestInit) => answers.shift() ?? Response.json({}));

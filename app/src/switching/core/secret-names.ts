@@ -61,15 +61,23 @@ const splitJoined = (name: string) =>
 
 /** All values with such a name are hidden. */
 export const isSecretName = (name: string) => CALLED.test(splitJoined(name));
+const SIGNS_IN = /^(?:(?:proxy-)?authorization|(?:set-)?cookie)$/i;
+/** In a name with brackets, such as `settings[api_key][]`, the last part names the value. */
+export const isSecretKey = (key: string) => SIGNS_IN.test(key) || isSecretName(key);
 /** For classes and ids, where "token" also marks coloured code and "pass" a passed test. */
 export const isSecretMark = (name: string) =>
   isSecretName(name) && !/^(?:(?!api|auth|access|csrf|refresh|session)[a-z]+-)?(?:token|pass)$/i.test(name);
 /** Values with such a name are hidden if they look random. */
 export const isKeyName = (name: string) => CALLED_KEY.test(splitJoined(name)) || isSecretName(name);
 
-/** False for dots that stand for a secret, and for words that only say whether there is one. */
+/**
+ * False for dots that stand for a secret, and for words that only say whether there is one. "Password2024!" is a
+ * password.
+ */
 export const isValue = (text: string) =>
-  text.trim().length > 3 && !/^[\s•●∙·*.…_–—-]+$/.test(text) && !isSecretName(text);
+  text.trim().length > 3 &&
+  !/^[\s•●∙·*.…_–—-]+$/.test(text) &&
+  (/^\S*(?:\p{L}\d{2}|[!@#$%^&+])\S*$/u.test(text) || !isSecretKey(text));
 
 /**
  * Whether a secret is so unusual that it can be hidden everywhere. Others, such as "sunshine", may be ordinary words

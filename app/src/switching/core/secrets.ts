@@ -1,6 +1,8 @@
 // Hides passwords, keys and tokens in everything that is sent to the platform.
+import { areNamedSecret, namedValues, QUOTE } from './named-values.ts';
 import {
   isKeyName,
+  isSecretKey,
   isSecretMark,
   isSecretName,
   isDistinctive,
@@ -10,11 +12,6 @@ import {
 } from './secret-names.ts';
 
 export const REDACTED = '[redacted]';
-
-const SIGNS_IN = /^(?:(?:proxy-)?authorization|(?:set-)?cookie)$/i;
-
-/** In a name with brackets, such as `settings[api_key][]`, the last part names the value. */
-export const isSecretKey = (key: string) => SIGNS_IN.test(key) || isSecretName(key);
 
 /** Words joined as programs do, such as "ordersList2Title". */
 const JOINED_WORDS = /^(?:(?:^|[A-Z]|[\W_])[a-z]{2,}|V?\d|[\W_])+$/;
@@ -46,10 +43,9 @@ const IN_FEED =
 /** A password in an address, as in "smtp://till:word@mail.example". */
 const IN_ADDRESS = /(:(?:\\*\/){2}[^\s:/?#@"'<>\\]{0,200}:)[^\s/?#@"'<>\\]+(?=@)/g;
 const CREDENTIALS = /(bearer\s+|authorization.{1,16}?basic\s+)[\w.~+/=-]+/gi;
-const QUOTE = String.raw`(?:\\*["'\x60]|\\+u002[27]|&(?:quot|apos|#34|#39);|%2[27])`;
 const ANY_NAME = new RegExp(SECRET_NAME, 'iu');
 /** What may stand between a field's name and its value. Brackets in a name are %5B and %5D in an address. */
-const IS = String.raw`(?:\]|%5d)?(?:\[\]|%5b%5d)?${QUOTE}?\s*(?:[:=]{1,3}|%3[ad])\s*`;
+const IS = String.raw`(?:\]|%5d)?(?:\[\]|%5b%5d)?${QUOTE}?\]?(?:;s:\d+:|\s*(?:=(?:>|&gt;)|[:=]{1,3}|%3[ad])\s*(?:\w+\(\d+\)\s*)?)`;
 const NAME = SECRET_NAME + IS;
 const BARE = String.raw`(?!\[redacted\])[^\s"'\\&,;<>}]+`;
 
@@ -77,9 +73,15 @@ const IN_SENTENCE = new RegExp(
 /** The secrets that a text names itself, as in "Password: …". */
 export const namedIn = (text: string): string[] =>
   text.length > 8
-    ? [IN_ADDRESS, ...(ANY_NAME.test(text) ? [QUOTED_FIELD, BARE_FIELD, IN_PAIR, IN_SENTENCE] : [])].flatMap(
-        (field) => [...text.matchAll(field)].map(({ 0: whole, 1: name = '' }) => whole.slice(name.length)),
-      )
+    ? [
+        ...[
+          IN_ADDRESS,
+          ...(ANY_NAME.test(text) ? [QUOTED_FIELD, BARE_FIELD, IN_PAIR, IN_SENTENCE] : []),
+        ].flatMap((field) =>
+          [...text.matchAll(field)].map(({ 0: whole, 1: name = '' }) => whole.slice(name.length)),
+        ),
+        ...(ANY_NAME.test(text) ? namedValues(text) : []).map(({ from, to }) => text.slice(from, to)),
+      ]
     : [];
 /** The text of an XML element whose name stands for a secret, and the value of such a field in a multipart form. */
 const IN_ELEMENT = new RegExp(
@@ -110,23 +112,17 @@ const NAMING = /^<(?:a|button|label|legend|th|dt|h\d|option|summary|script|style
 const SAYS_WHAT =
   /\s(class|id|name|headers|data-[\w-]+)\s*=\s*(?:\\*["']|&quot;)?(?:[^"'=<>]*\s)?([^"'=<>\s]*)$/i;
 
-/** Fields of records such as { name: "smtp_pass", value: "…" }. */
-const NAME_FIELDS = 'name|id|key|label|title|field|code|slug|(?:option|meta)_(?:name|key)';
-const VALUE_FIELDS = 'value(?:_sample)?|val|default|content|data|text|(?:option|meta)_value';
-const NAMES = new RegExp(`^(?:${NAME_FIELDS})$`, 'i');
-const VALUES = new RegExp(`^(?:${VALUE_FIELDS})$`, 'i');
-/** Finds such fields inside a text, such as a request's body. */
-const NAME_IN_TEXT = String.raw`(?<![\w-])(?:${NAME_FIELDS})${QUOTE}?\s*:\s*${QUOTE}([^"'\x60{}\\\n]{1,100}?)${QUOTE}\s*,`;
-const NAMED_VALUE = new RegExp(
-  String.raw`(${NAME_IN_TEXT}[^{}]{0,200}?(?<![\w-])(?:${VALUE_FIELDS})${QUOTE}?\s*:\s*(${QUOTE}))((?:(?!(?<!\\)\3)[^\n])+)`,
-  'giu',
-);
-const EACH_NAME = new RegExp(NAME_IN_TEXT, 'giu');
-
-const hideNamedValue = (whole: string, before: string, _name: string, _quote: string, value: string) =>
-  isValue(value) && [...before.matchAll(EACH_NAME)].some(([, name = '']) => isSecretName(name))
-    ? before + REDACTED
-    : whole;
+/** Hides values that are named by another one beside them. */
+function withoutNamedValues(text: string): string {
+  let rest = '';
+  let end = 0;
+  for (const { from, to } of ANY_NAME.test(text) ? namedValues(text) : []) {
+    if (from < end) continue;
+    rest += text.slice(end, from) + REDACTED;
+    end = to;
+  }
+  return rest + text.slice(end);
+}
 
 /** Hides texts in elements whose class or name stands for a secret, such as hidden rows that fill a form. */
 const withoutMarkedTexts = (markup: string) =>
@@ -194,8 +190,7 @@ const scrubText = (given: string, bareField = BARE_FIELD) => {
 
 const scrubNamed = (text: string, bareField: RegExp) =>
   [IN_QUERY, IN_FEED, IN_ADDRESS, CREDENTIALS, IN_ELEMENT, IN_PART, QUOTED_FIELD, IN_PAIR, bareField]
-    .reduce((rest, secret) => rest.replace(secret, `$1${REDACTED}`), text)
-    .replace(NAMED_VALUE, hideNamedValue)
+    .reduce((rest, secret) => rest.replace(secret, `$1${REDACTED}`), withoutNamedValues(text))
     .replace(KEY_FIELD, (whole: string, name: string, value: string) =>
       isKey(value) ? name + REDACTED : whole,
     );
@@ -216,23 +211,38 @@ function withoutSecretColumns(fields: [string, unknown][]): [string, unknown][] 
   return fields.map(([key, own]) => [key, own === rows ? rows!.map((row) => row.map(hide)) : own]);
 }
 
+/** A value as text, also if it is alone in a record or list of its own. */
+const textOf = (value: unknown): string =>
+  typeof value === 'object' && value !== null
+    ? Object.values(value).length === 1
+      ? textOf(Object.values(value)[0])
+      : ''
+    : typeof value === 'boolean'
+      ? ''
+      : String(value ?? '');
+
 function scrubFields(value: object): object {
   const fields = withoutSecretColumns(Object.entries(value));
-  const isNamed = fields.some(
-    ([key, own]) => NAMES.test(key) && typeof own === 'string' && isSecretName(own),
-  );
+  const areSecret = areNamedSecret(fields.map(([key, own]) => ({ key, value: textOf(own) })));
   return Object.fromEntries(
-    fields.map(([key, own]) => {
-      const isHidden = isNamed && VALUES.test(key) && typeof own === 'string' && isValue(own);
-      return [key, isHidden ? REDACTED : scrub(own, key)];
-    }),
+    fields.map(([key, own], at) => [key, areSecret[at] ? REDACTED : scrub(own, key)]),
+  );
+}
+
+function scrubList(list: unknown[], isRow = false): unknown[] {
+  const areSecret = areNamedSecret(
+    list.map((own) => ({ key: '', value: textOf(own) })),
+    isRow,
+  );
+  return list.map((own, at) =>
+    areSecret[at] ? REDACTED : Array.isArray(own) ? scrubList(own, true) : scrub(own),
   );
 }
 
 export function scrub(value: unknown, key = ''): unknown {
   if (isSecretKey(key) || isKeyValue(key, value)) return REDACTED;
   if (typeof value === 'string') return scrubText(withoutMarkedTexts(withoutFieldValues(value)));
-  if (Array.isArray(value)) return value.map((item) => scrub(item));
+  if (Array.isArray(value)) return scrubList(value);
   return typeof value === 'object' && value !== null ? scrubFields(value) : value;
 }
 

@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest';
+import { evidence, namedIn, scrub } from './secrets.ts';
+
+const secret = 'hunter2-rye';
+const hidden = '[redacted]';
+
+test('a secret that is named beside it is hidden, in data and however a text writes them', () => {
+  const data = [
+    { label: 'SMTP password', type: 'text', current: secret },
+    { current: secret, order: 4, caption: 'Mot de passe' },
+    { name: 'smtp_pass', value: [secret] },
+    { member: { name: 'password', value: { string: secret } } },
+    { header: 'Authorization', content: secret },
+    { setting: 'admin_pass', saved: 'Password2024!' },
+    { setting: 'door_pass', saved: 482913 },
+    [
+      ['smtp_host', 'mail-1'],
+      ['smtp_pass', 'sunshine'],
+    ],
+    [[12, 'smtp_pass', secret, 'yes']],
+  ];
+  for (const one of data) {
+    const given = JSON.stringify(one);
+    const expected = given.replace(
+      /\["hunter2-rye"\]|\{"string":"hunter2-rye"\}|"(?:hunter2-rye|sunshine|Password2024!)"|482913/,
+      `"${hidden}"`,
+    );
+    expect(JSON.stringify(scrub(one))).toBe(expected);
+  }
+  const texts = [
+    ['{"label":"SMTP password","type":"text","current":"', '"}'],
+    ['{"fields":[{"current":"', '","label":"SMTP password"},{"current":"mail-12","label":"SMTP host"}]}'],
+    ['{"label":"SMTP password","help":"At {least} 8","current":"', ''],
+    ['[["smtp_host","mail-1"],["smtp_pass","', '"]]'],
+    ['{\\"label\\":\\"SMTP password\\",\\"current\\":\\"', '\\"}'],
+    [
+      '<li data-id="a12b34" data-row="{&quot;label&quot;:&quot;SMTP password&quot;,&quot;current&quot;:&quot;',
+      '&quot;}">1</li>',
+    ],
+    ['<li data-label="SMTP password" data-current="', '" id="row-12">1</li>'],
+    [
+      '<member><name>password</name><value><string>',
+      '</string></value></member><member><name>a</name><value>b1234-5</value></member>',
+    ],
+    [
+      '<dict><key>host</key><string>mail-1</string><key>smtp password</key><string>',
+      '</string><key>port-1</key><string>port-12</string></dict>',
+    ],
+    ['<setting name="db_password">', '</setting><setting name="db_host">mail-1</setting>'],
+    ['<add key="DbPassword" value="', '" /><add key="DbHost" value="mail-12" />'],
+    ['<tr><td>SMTP password</td><td><code>', '</code></td></tr><tr><td>Host</td><td>mail-12</td></tr>'],
+    ['action=save&label=SMTP+password&current=', '&b=2'],
+    ['options%5B0%5D%5Bname%5D=smtp_pass&options%5B0%5D%5Bvalue%5D=', '&options%5B1%5D%5Bvalue%5D=mail-12'],
+    ['data=%7B%22label%22%3A%22SMTP+password%22%2C%22current%22%3A%22', '%22%7D&b=2'],
+    [
+      '--x\r\nContent-Disposition: form-data; name="label"\r\n\r\nSMTP password\r\n--x\r\nContent-Disposition: form-data; name="current"\r\n\r\n',
+      '\r\n--x--',
+    ],
+    [
+      'env:\n  - name: SMTP_HOST\n    value: mail-12\n  - name: SMTP_PASSWORD\n    value: ',
+      '\n  - name: A\n    value: mail-12\n',
+    ],
+    ['[mail]\nlabel = SMTP password\ncurrent = ', '\n\n[other]\ncurrent = mail-12'],
+    ["$a = array('host' => 'mail-12', 'smtp_pass' => '", "');"],
+    ["[['name' => 'smtp_pass', 'value' => '", "'], ['name' => 'host', 'value' => 'mail-12']]"],
+    ['Array\n(\n    [smtp_pass] => ', '\n    [host] => mail-12\n)'],
+    ['a:2:{s:9:"smtp_pass";s:11:"', '";s:4:"host";s:7:"mail-12";}'],
+  ] as const;
+  for (const [before, after] of texts) expect(scrub(before + secret + after)).toBe(before + hidden + after);
+  expect(scrub(`["smtp_pass"]=>\n  string(11) "${secret}"`)).not.toContain(secret);
+  // as a page may show it
+  expect(namedIn(`- name: SMTP_PASSWORD\n  value: ${secret}`)).toContain(secret);
+});
+
+test('texts beside the name of a secret stay', () => {
+  const texts = [
+    '{"title":"Password","href":"/users/12/password","icon":"key-2","id":"menu-item-57","order":4}',
+    '{"title":"Our day pass","content":"It opens all museums of the town, and a bus takes you to each of them in 2027."}',
+    '<h2>Password</h2><p>Choose one with 12 letters.</p><a href="/a12-b">Sign-in</a>',
+    '<nav><a>Passwords</a><a>OAuth2-keys</a></nav>',
+    "if (type === 'password' && key === 'F12-x') open('Password', '/users/12');",
+    'tab=password&page=settings-2',
+    'Forgot your password?\nWrite to us: dana-2 knows',
+  ];
+  for (const text of texts) expect(scrub(text)).toBe(text);
+  for (const text of texts) expect(evidence('scripts', text)).toBe(text);
+  const field = { label: 'Password', type: 'text', selector: '#mail-12', options: ['Password', 'OAuth2'] };
+  expect(scrub(field)).toEqual(field);
+});

@@ -1,0 +1,220 @@
+// Finds secrets that are named by another value beside them, as in { label: "SMTP password", current: "…" }. Only a small
+// structure is judged: one record, one row, one element, one group of lines. It may be data, or a text that writes such
+// data as JSON, code, markup, a form or lines.
+import { isDistinctive, isSecretKey, isValue, SECRET_NAME } from './secret-names.ts';
+
+/** A value with its key. Values of lists have none. */
+export interface Field {
+  key: string;
+  value: string;
+}
+/** A value in a text, with its place. */
+interface Written extends Field {
+  from: number;
+  to: number;
+}
+
+/** A quote, also as markup, JSON and addresses write it. */
+export const QUOTE = String.raw`(?:\\*["'\x60]|\\+u002[27]|&(?:quot|apos|#34|#39);|%2[27])`;
+
+const NAMES =
+  /(?:^|[_.-])(?:name|id|key|label|title|caption|field|code|slug|option|setting|property|param(?:eter)?|variable|header)$/i;
+const VALUES =
+  /(?:^|[_.-])(?:value(?:_sample)?|val|current|default|initial|old|new|saved|stored|content|data|text|string)$/i;
+/** Keys of what looks like a secret and only says how something works, looks or is found. */
+const DESCRIBES =
+  /(?:selector|signature|scope|ref|cls|class(?:es|name)?|ur[il]|link|src|icon|image|colou?r|type|kind|widget|component|id|target|controls|version|date|time|_at|e-?mail|phone|script|style)$|At$/i;
+
+const MOST_WORDS = 8;
+const isShort = (text: string) =>
+  text.length < 200 && text.trim().split(/\s+/, MOST_WORDS + 1).length <= MOST_WORDS;
+const isLocked = (text: string) => /^\s*-----BEGIN/.test(text);
+const isName = (text: string) => text.length < 80 && isShort(text) && !isValue(text) && isSecretKey(text);
+
+/** Whether people or programs may have made it up as a secret. A word with a digit, such as "address2", may be a name. */
+const isMadeUp = (text: string) => isDistinctive(text) && /\d|[^\p{L}\d_.-]/u.test(text);
+const isWord = (text: string) => /^[\p{L}_]+\d{0,2}$/u.test(text);
+
+/**
+ * For each field of a small structure, whether another one names it as a secret. `isRow` is for lists among lists, such
+ * as [["smtp_pass", "…"]].
+ */
+export function areNamedSecret(fields: Field[], isRow = false): boolean[] {
+  const names = fields.map(({ value }) => isName(value));
+  if (!names.includes(true)) return [];
+  const isLabelled = fields.some(({ key }, at) => names[at] && NAMES.test(key));
+  return fields.map(({ key, value }, at) => {
+    if (names[at] || !isValue(value) || !(isShort(value) || isLocked(value))) return false;
+    if (!key)
+      return (
+        names[at - 1] === true &&
+        ((isRow && fields.length === 2) || (isMadeUp(value) && (isRow || !isWord(value))))
+      );
+    return VALUES.test(key) || (isLabelled && !NAMES.test(key) && !DESCRIBES.test(key) && isMadeUp(value));
+  });
+}
+
+/** What an address or a form writes as "SMTP+password". */
+const sent = (text: string) => {
+  try {
+    return decodeURIComponent(text.replace(/\+/g, ' '));
+  } catch {
+    return text; // cut in the middle of a letter
+  }
+};
+
+/** How far from the name its structure may begin and end. */
+const FARTHEST = 1000;
+
+/** The place behind the innermost bracket that is open there. Tags count as brackets; arrows don't. */
+function beginningAround(text: string, index: number): number {
+  for (let at = index - 1, depth = 0; at >= 0 && at > index - FARTHEST; at--) {
+    const sign = text[at]!;
+    const encoded = sign === '%' ? /^%[57][bd]/i.exec(text.slice(at, at + 3))?.[0] : undefined;
+    if (
+      '}])'.includes(sign) ||
+      /d$/i.test(encoded ?? '') ||
+      (sign === '>' && !/[=-]/.test(text[at - 1] ?? ''))
+    )
+      depth++;
+    else if (('{[(<'.includes(sign) || encoded) && depth-- === 0) return at + (encoded ?? sign).length;
+  }
+  return -1;
+}
+
+const BRACKETS = /([{[(<]|%[57]b)|[}\])]|%[57]d|(?<![=-])>/gi;
+/** A text may be cut before the closing quote. */
+const QUOTED = new RegExp(String.raw`(${QUOTE})((?:(?!(?<!\\)\1)[^\n])*)(?:\1|$)`, 'gi');
+const IS = String.raw`\]?\s*(?:=>|=&gt;|[:=]|%3[ad])\s*`;
+const IS_KEY = new RegExp(`${IS}(\\d{4,}\\b)?`, 'iy');
+const KEY_BEFORE = new RegExp(String.raw`([\p{L}\d_.$-]+)${IS}(?:\w+\(\d+\)\s*)?$`, 'iu');
+
+/** What stands directly in the same brackets, as in JSON and code, or in the same tag. */
+function inBrackets(text: string, index: number): Written[] {
+  const start = beginningAround(text, index);
+  if (start < 0) return [];
+  const fields: Written[] = [];
+  const part = text.slice(start, index + FARTHEST);
+  let depth = 0;
+  let end = 0;
+  let key = '';
+  for (const { 0: whole, index: at, 1: quote = '', 2: written = '' } of part.matchAll(QUOTED)) {
+    const between = part.slice(end, at);
+    for (const [, isOpening] of between.matchAll(BRACKETS)) {
+      depth += isOpening ? 1 : -1;
+      if (depth < 0) return fields;
+    }
+    end = at + whole.length;
+    IS_KEY.lastIndex = end;
+    const { 0: is, 1: number } = IS_KEY.exec(part) ?? [];
+    const value = quote.startsWith('%') ? sent(written) : written;
+    const own = is ? value : key || (KEY_BEFORE.exec(between.slice(-80))?.[1] ?? '');
+    const to = start + (is ? end + is.length : at + quote.length + written.length);
+    if (depth === 0 && (!is || number))
+      fields.push({ key: own, value: number ?? value, from: to - (number ?? written).length, to });
+    key = is ? value : '';
+  }
+  return fields;
+}
+
+const ELEMENT = /<(\\?\/)?([\w:.-]+)([^<>]*)>([^<]*)/g;
+
+const PAGE_ELEMENT = /^(?:td|dd|dt|th|div|p|span|li|b|strong|small|code|pre)$/i;
+
+/** The names of a page's elements say nothing of what is in them, but the cell behind a label is its value. */
+function keyOf(tag: string, isFirst: boolean): string {
+  if (!PAGE_ELEMENT.test(tag)) return tag;
+  if (isFirst) return 'label';
+  return /^(?:td|dd)$/i.test(tag) ? 'value' : 'other';
+}
+
+/** The texts of this element and those behind it, up to the next of its kind. */
+function inElements(text: string, index: number): Written[] {
+  const start = index - /[^<]*$/.exec(text.slice(Math.max(0, index - 100), index))![0].length - 1;
+  const fields: Written[] = [];
+  let first = '';
+  let depth = 0;
+  for (const element of text.slice(start, start + FARTHEST).matchAll(ELEMENT)) {
+    const { 0: whole, index: at, 1: isEnd, 2: tag = '', 3: attributes = '', 4: value = '' } = element;
+    depth += isEnd ? -1 : /\/\s*$/.test(attributes) ? 0 : 1;
+    if (depth < 0 || (!isEnd && tag === first && fields.length > 1)) break;
+    const to = start + at + whole.length;
+    if (isEnd || !value.trim()) continue;
+    fields.push({ key: keyOf(tag, !first), value, from: to - value.length, to });
+    first ||= tag;
+  }
+  return fields;
+}
+
+/** In forms, the fields whose names begin alike, such as "options[2][name]" and "options[2][value]". */
+function inForm(text: string, index: number): Written[] {
+  const isInParts = text.startsWith('--');
+  const start = isInParts
+    ? 0
+    : index - /[^\s"'<>?]*$/.exec(text.slice(Math.max(0, index - FARTHEST), index))![0].length;
+  const pairs = isInParts
+    ? /\bname="([^"\n]*)"\r?\n(?:[^\r\n]+\r?\n)*\r?\n([^\r\n]*)/g
+    : /([^&=\s"'<>]+)=([^&\s"'<>]*)/g;
+  const fields = [...text.slice(start, index + FARTHEST).matchAll(pairs)].map(
+    ({ 0: whole, index: at, 1: name = '', 2: value = '' }) => {
+      const key = /[^[\].]*(?=\]?$)/.exec(sent(name))![0];
+      const to = start + at + whole.length;
+      return {
+        group: sent(name).slice(0, -key.length - 1),
+        key,
+        value: sent(value),
+        from: to - value.length,
+        to,
+      };
+    },
+  );
+  const own = fields.find(({ from, to }) => from <= index && index < to);
+  return own ? fields.filter(({ group }) => group === own.group) : [];
+}
+
+const LINE = /^(\s*-\s)?\s*["']?([\p{L}\d_. -]{1,60})["']?\s*[:=]\s*["']?(.*?)["']?[,;]?\s*$/u;
+
+/** In lines of "key: value", those around it up to an empty line, another kind of line or the next "- ". */
+function inLines(text: string, index: number): Written[] {
+  const start = Math.max(0, index - FARTHEST);
+  let fields: Written[] = [];
+  let at = start;
+  for (const line of text.slice(start, index + FARTHEST).split('\n')) {
+    const [, dash, key = '', value = ''] = LINE.exec(line) ?? [];
+    if (dash || !key) {
+      if (at > index) break;
+      fields = [];
+    }
+    const from = at + line.lastIndexOf(value);
+    if (key) fields.push({ key: key.trim(), value, from, to: from + value.length });
+    at += line.length + 1;
+  }
+  return fields;
+}
+
+/** Before the first value of a list in a list. */
+const IN_LIST = /(?:\[|\]\s*,)\s*\[[^[\]']*$/;
+
+/** A secret's name that ends a value, with what follows it: a quote, an element, another field or a new line. */
+const EACH_NAME = new RegExp(
+  String.raw`(?:${SECRET_NAME}|authorization|cookie)[^"'\x60<>&%\\{}:=\n]{0,40}(?=(${QUOTE})(?!\]?\s*[:=])|(<)|&|\s*[\r\n]|$)`,
+  'giu',
+);
+
+/** The places of all such secrets in a text. */
+export function namedValues(text: string): { from: number; to: number }[] {
+  const found = new Map<number, Written>();
+  for (const { 0: name, index, 1: isQuoted, 2: isElement } of text.matchAll(EACH_NAME)) {
+    const [before] = /[^"'`<>&;:=\n\\]*$/.exec(text.slice(Math.max(0, index - 80), index))!;
+    if (!isName(sent(before + name))) continue;
+    const readers = isQuoted ? [inBrackets, inLines] : isElement ? [inElements] : [inForm, inLines];
+    for (const read of readers) {
+      const fields = read(text, index);
+      const start = fields[0]?.from ?? 0;
+      const areSecret = areNamedSecret(fields, IN_LIST.test(text.slice(Math.max(0, start - 20), start)));
+      for (const [at, field] of fields.entries()) if (areSecret[at]) found.set(field.from, field);
+      if (fields.length > 1) break;
+    }
+  }
+  return [...found.values()].sort((one, other) => one.from - other.from);
+}
