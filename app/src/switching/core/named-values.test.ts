@@ -25,7 +25,7 @@ test('a secret that is named beside it is hidden, in data and however a text wri
       /\["hunter2-rye"\]|\{"string":"hunter2-rye"\}|"(?:hunter2-rye|sunshine|Password2024!)"|482913/,
       `"${hidden}"`,
     );
-    expect(JSON.stringify(scrub(one))).toBe(expected);
+    expect(JSON.stringify(scrub({ json: one }))).toBe(`{"json":${expected}}`);
   }
   const texts = [
     ['{"label":"SMTP password","type":"text","current":"', '"}'],

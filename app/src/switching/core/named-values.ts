@@ -23,7 +23,7 @@ const VALUES =
   /(?:^|[_.-])(?:value(?:_sample)?|val|current|default|initial|old|new|saved|stored|content|data|text|string)$/i;
 /** Keys of what looks like a secret and only says how something works, looks or is found. */
 const DESCRIBES =
-  /(?:selector|signature|scope|ref|cls|class(?:es|name)?|ur[il]|link|src|icon|image|colou?r|type|kind|widget|component|id|target|controls|version|date|time|_at|e-?mail|phone|script|style)$|At$/i;
+  /(?:selector|signature|scope|ref|cls|class(?:es|name)?|ur[il]|href|for|link|src|icon|image|colou?r|type|kind|widget|component|id|target|controls|version|date|time|_at|e-?mail|phone|script|style)$|At$/i;
 
 const MOST_WORDS = 8;
 const isShort = (text: string) =>
@@ -37,19 +37,20 @@ const isWord = (text: string) => /^[\p{L}_]+\d{0,2}$/u.test(text);
 
 /**
  * For each field of a small structure, whether another one names it as a secret. `isRow` is for lists among lists, such
- * as [["smtp_pass", "…"]].
+ * as [["smtp_pass", "…"]]. `isForeign`: the captured application made it, so the secret may have any key.
  */
-export function areNamedSecret(fields: Field[], isRow = false): boolean[] {
+export function areNamedSecret(
+  fields: Field[],
+  { isRow = false, isForeign = false }: { isRow?: boolean; isForeign?: boolean },
+): boolean[] {
   const names = fields.map(({ value }) => isName(value));
   if (!names.includes(true)) return [];
-  const isLabelled = fields.some(({ key }, at) => names[at] && NAMES.test(key));
+  const isLabelled = isForeign && fields.some(({ key }, at) => names[at] && NAMES.test(key));
+  const isBehindName = (value: string) =>
+    (isRow && fields.length === 2) || (isMadeUp(value) && (isRow || !isWord(value)));
   return fields.map(({ key, value }, at) => {
     if (names[at] || !isValue(value) || !(isShort(value) || isLocked(value))) return false;
-    if (!key)
-      return (
-        names[at - 1] === true &&
-        ((isRow && fields.length === 2) || (isMadeUp(value) && (isRow || !isWord(value))))
-      );
+    if (!key) return names[at - 1] === true && isBehindName(value);
     return VALUES.test(key) || (isLabelled && !NAMES.test(key) && !DESCRIBES.test(key) && isMadeUp(value));
   });
 }
@@ -211,7 +212,8 @@ export function namedValues(text: string): { from: number; to: number }[] {
     for (const read of readers) {
       const fields = read(text, index);
       const start = fields[0]?.from ?? 0;
-      const areSecret = areNamedSecret(fields, IN_LIST.test(text.slice(Math.max(0, start - 20), start)));
+      const isRow = IN_LIST.test(text.slice(Math.max(0, start - 20), start));
+      const areSecret = areNamedSecret(fields, { isRow, isForeign: true });
       for (const [at, field] of fields.entries()) if (areSecret[at]) found.set(field.from, field);
       if (fields.length > 1) break;
     }

@@ -77,7 +77,7 @@ export const isKeyName = (name: string) => CALLED_KEY.test(splitJoined(name)) ||
 export const isValue = (text: string) =>
   text.trim().length > 3 &&
   !/^[\s•●∙·*.…_–—-]+$/.test(text) &&
-  (/^\S*(?:\p{L}\d{2}|[!@#$%^&+])\S*$/u.test(text) || !isSecretKey(text));
+  (/^\S*(?:\p{L}\d{2}|[\p{L}\d][!@#$%^&+])\S*$/u.test(text) || !isSecretKey(text));
 
 /**
  * Whether a secret is so unusual that it can be hidden everywhere. Others, such as "sunshine", may be ordinary words

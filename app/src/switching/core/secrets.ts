@@ -212,38 +212,38 @@ function withoutSecretColumns(fields: [string, unknown][]): [string, unknown][] 
 }
 
 /** A value as text, also if it is alone in a record or list of its own. */
-const textOf = (value: unknown): string =>
-  typeof value === 'object' && value !== null
-    ? Object.values(value).length === 1
-      ? textOf(Object.values(value)[0])
-      : ''
-    : typeof value === 'boolean'
-      ? ''
-      : String(value ?? '');
+function textOf(value: unknown): string {
+  if (typeof value !== 'object' || value === null)
+    return typeof value === 'boolean' ? '' : String(value ?? '');
+  const [only, ...others] = Object.values(value);
+  return others.length ? '' : textOf(only);
+}
 
-function scrubFields(value: object): object {
+/** `isForeign`: the data was made by the captured application, not by the crawler. */
+function scrubFields(value: object, isForeign: boolean): object {
   const fields = withoutSecretColumns(Object.entries(value));
-  const areSecret = areNamedSecret(fields.map(([key, own]) => ({ key, value: textOf(own) })));
+  const texts = fields.map(([key, own]) => ({ key, value: textOf(own) }));
+  const areSecret = areNamedSecret(texts, { isForeign });
   return Object.fromEntries(
-    fields.map(([key, own], at) => [key, areSecret[at] ? REDACTED : scrub(own, key)]),
+    fields.map(([key, own], at) => [key, areSecret[at] ? REDACTED : scrub(own, key, isForeign)]),
   );
 }
 
-function scrubList(list: unknown[], isRow = false): unknown[] {
-  const areSecret = areNamedSecret(
-    list.map((own) => ({ key: '', value: textOf(own) })),
-    isRow,
-  );
-  return list.map((own, at) =>
-    areSecret[at] ? REDACTED : Array.isArray(own) ? scrubList(own, true) : scrub(own),
-  );
+function scrubList(list: unknown[], isForeign: boolean, isRow = false): unknown[] {
+  const texts = list.map((own) => ({ key: '', value: textOf(own) }));
+  const areSecret = areNamedSecret(texts, { isForeign, isRow });
+  return list.map((own, at) => {
+    if (areSecret[at]) return REDACTED;
+    return Array.isArray(own) ? scrubList(own, isForeign, true) : scrub(own, '', isForeign);
+  });
 }
 
-export function scrub(value: unknown, key = ''): unknown {
+export function scrub(value: unknown, key = '', isForeign = false): unknown {
   if (isSecretKey(key) || isKeyValue(key, value)) return REDACTED;
   if (typeof value === 'string') return scrubText(withoutMarkedTexts(withoutFieldValues(value)));
-  if (Array.isArray(value)) return scrubList(value);
-  return typeof value === 'object' && value !== null ? scrubFields(value) : value;
+  const isAnswer = isForeign || key === 'json';
+  if (Array.isArray(value)) return scrubList(value, isAnswer);
+  return typeof value === 'object' && value !== null ? scrubFields(value, isAnswer) : value;
 }
 
 /** Hides the secrets in a file of a screen. `field` is the file's name. */
