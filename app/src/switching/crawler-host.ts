@@ -1,7 +1,7 @@
 // Gives the crawler access to the captured page: its frames, scripts, DevTools session and pictures.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { shell } from '../shell/index.ts';
+import { shell, type LoadOutcome } from '../shell/index.ts';
 import type { CaptureHost, FrameResult } from './core/host.ts';
 import { fetchOutside } from './outside-fetch.ts';
 import { COMMAND_MS, makePageSession } from './page-session.ts';
@@ -10,6 +10,9 @@ import { sourceUrl } from './source-address.ts';
 import type { SourceWindow } from './source-window.ts';
 
 const FETCH_MS = 20_000;
+/** A page that has arrived may go on loading forever, for example because of a frame that waits for news. */
+const MOST_LOADING_MS = 15_000;
+const MOST_ANSWER_MS = 60_000;
 const WINDOW = 'capture-window';
 const INJECTED: Record<string, string> = {
   'switching/nethook': 'capture-net-hook.js',
@@ -36,21 +39,26 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
   let ending = new AbortController();
 
   /**
-   * Loads an address, but gives up when the crawl is to end: the browser may wait for a page for minutes. The empty
-   * page always loads, and must.
+   * Loads an address. Gives up when the crawl is to end, or when no answer comes: the browser itself would wait for
+   * minutes. The empty page always loads, and must.
    */
-  async function load(url: string, from?: string) {
+  async function load(url: string, from?: string): Promise<LoadOutcome> {
     const { signal } = ending;
-    if (url === 'about:blank') return source.view.load(url);
+    const { view } = source;
+    if (url === 'about:blank') return view.load(url);
     if (signal.aborted) throw new Error('capture_interrupted');
-    let giveUp = () => {};
-    const ended = new Promise<never>((_, reject) => {
-      giveUp = () => reject(new Error('capture_interrupted'));
-      signal.addEventListener('abort', giveUp);
+    const before = view.address;
+    const began = Date.now();
+    let watch: NodeJS.Timeout | undefined;
+    const givenUp = new Promise<LoadOutcome>((resolve, reject) => {
+      watch = setInterval(() => {
+        const waited = Date.now() - began;
+        if (signal.aborted) reject(new Error('capture_interrupted'));
+        else if (waited > MOST_ANSWER_MS) reject(new Error('source_still_loading'));
+        else if (waited > MOST_LOADING_MS && view.address !== before) resolve({ loaded: true, status: 0 });
+      }, 250);
     });
-    return Promise.race([source.view.load(url, from), ended]).finally(() =>
-      signal.removeEventListener('abort', giveUp),
-    );
+    return Promise.race([view.load(url, from), givenUp]).finally(() => clearInterval(watch));
   }
 
   const injectedText = (files: string[]) =>

@@ -220,6 +220,10 @@ test('what is called a password is hidden in requests, markup and settings; what
     'br3ad&"s',
   ];
   expect(written.map((text) => scrub(`It is ${text}`))).toEqual(written.map(() => `It is ${hidden}`));
+  hideEverywhere(['Password2024!']);
+  expect(scrub(['Your Password', 'a=Password2024%21&b=1', 'Cut: Password20'])).toEqual([
+    ...['Your Password', `a=${hidden}&b=1`, `Cut: ${hidden}`],
+  ]);
   expect(withoutWords({ text: 'sunshine, Sunshine, sunshines' }, ['sunshine'])).toEqual({
     text: `${hidden}, Sunshine, sunshines`,
   });

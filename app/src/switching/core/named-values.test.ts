@@ -77,6 +77,7 @@ test('texts beside the name of a secret stay', () => {
     '{"title":"Password","href":"/users/12/password","icon":"key-2","id":"menu-item-57","order":4}',
     '{"title":"Our day pass","content":"It opens all museums of the town, and a bus takes you to each of them in 2027."}',
     '<h2>Password</h2><p>Choose one with 12 letters.</p><a href="/a12-b">Sign-in</a>',
+    '<tr><th>Name<th>Smtp pass<th>Host<tr><td>Till<td>none<td>mail-12-b',
     '<nav><a>Passwords</a><a>OAuth2-keys</a></nav>',
     "if (type === 'password' && key === 'F12-x') open('Password', '/users/12');",
     'tab=password&page=settings-2',

@@ -1,7 +1,7 @@
 // Finds secrets that are named by another value beside them, as in { label: "SMTP password", current: "…" }. Only a small
 // structure is judged: one record, one row, one element, one group of lines. It may be data, or a text that writes such
 // data as JSON, code, markup, a form or lines.
-import { isDistinctive, isSecretKey, isValue, SECRET_NAME } from './secret-names.ts';
+import { isDistinctive, isNameAlone, isValue, SECRET_NAME } from './secret-names.ts';
 
 /** A value with its key. Values of lists have none. */
 export interface Field {
@@ -29,7 +29,7 @@ const MOST_WORDS = 8;
 const isShort = (text: string) =>
   text.length < 200 && text.trim().split(/\s+/, MOST_WORDS + 1).length <= MOST_WORDS;
 const isLocked = (text: string) => /^\s*-----BEGIN/.test(text);
-const isName = (text: string) => text.length < 80 && isShort(text) && !isValue(text) && isSecretKey(text);
+const isName = (text: string) => text.length < 80 && isShort(text) && isNameAlone(text);
 
 /** Whether people or programs may have made it up as a secret. A word with a digit, such as "address2", may be a name. */
 const isMadeUp = (text: string) => isDistinctive(text) && /\d|[^\p{L}\d_.-]/u.test(text);
@@ -50,7 +50,7 @@ export function areNamedSecret(
     (isRow && fields.length === 2) || (isMadeUp(value) && (isRow || !isWord(value)));
   return fields.map(({ key, value }, at) => {
     if (names[at] || !isValue(value) || !(isShort(value) || isLocked(value))) return false;
-    if (!key) return names[at - 1] === true && isBehindName(value);
+    if (!key) return names[at - 1] === true && (isForeign || isRow) && isBehindName(value);
     return VALUES.test(key) || (isLabelled && !NAMES.test(key) && !DESCRIBES.test(key) && isMadeUp(value));
   });
 }
@@ -138,7 +138,7 @@ function inElements(text: string, index: number): Written[] {
   for (const element of text.slice(start, start + FARTHEST).matchAll(ELEMENT)) {
     const { 0: whole, index: at, 1: isEnd, 2: tag = '', 3: attributes = '', 4: value = '' } = element;
     depth += isEnd ? -1 : /\/\s*$/.test(attributes) ? 0 : 1;
-    if (depth < 0 || (!isEnd && tag === first && fields.length > 1)) break;
+    if (depth < 0 || (!isEnd && (/^tr$/i.test(tag) || (tag === first && fields.length > 1)))) break;
     const to = start + at + whole.length;
     if (isEnd || !value.trim()) continue;
     fields.push({ key: keyOf(tag, !first), value, from: to - value.length, to });

@@ -70,14 +70,16 @@ export const isSecretMark = (name: string) =>
 /** Values with such a name are hidden if they look random. */
 export const isKeyName = (name: string) => CALLED_KEY.test(splitJoined(name)) || isSecretName(name);
 
-/**
- * False for dots that stand for a secret, and for words that only say whether there is one. "Password2024!" is a
- * password.
- */
+/** A password that contains the word for one, such as "Password2024!". */
+const CONTAINS_NAME = /^\S*(?:\p{L}\d{2}|[\p{L}\d][!@#$%^&+])\S*$/u;
+/** Whether a value is the name of a secret, as in { label: "SMTP password" }. */
+export const isNameAlone = (text: string) => isSecretKey(text) && !CONTAINS_NAME.test(text);
+
+/** False for dots that stand for a secret, and for words that only say whether there is one. */
 export const isValue = (text: string) =>
   text.trim().length > 3 &&
-  !/^[\s•●∙·*.…_–—-]+$/.test(text) &&
-  (/^\S*(?:\p{L}\d{2}|[\p{L}\d][!@#$%^&+])\S*$/u.test(text) || !isSecretKey(text));
+  !/^(?:[\s•●∙·*.…_–—-]+|none|null|true|false|empty|unset|not set)$/i.test(text.trim()) &&
+  (!isNameAlone(text) || /^[^\s#]*\d[^\s#]*\d\S*$/.test(text));
 
 /**
  * Whether a secret is so unusual that it can be hidden everywhere. Others, such as "sunshine", may be ordinary words

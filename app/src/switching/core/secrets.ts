@@ -147,16 +147,21 @@ const inJson = (text: string) => JSON.stringify(text).slice(1, -1);
 /** The ways in which texts, markup, addresses and programs write it. */
 function spellingsOf(text: string): string[] {
   const sent = encodeURIComponent(text);
+  const inForm = new URLSearchParams({ '': text }).toString().slice(1); // encodes more, such as "!"
   const written = [text, inMarkup(text), inJson(text), inJson(inMarkup(text))];
-  return [...new Set([...written, sent, sent.replace(/%20/g, '+')].map(literal))];
+  return [...new Set([...written, sent, sent.replace(/%20/g, '+'), inForm].map(literal))];
 }
 
 /** A pattern that finds the secret, also if it is cut at the end of a text. */
 function patternOf(secret: string): string {
   if (isKey(secret)) return `${literal(secret.slice(0, 16))}[\\w+/=.~-]*`;
   const whole = spellingsOf(secret);
-  const rest = [...secret.slice(8)].reduceRight((more, letter) => `(?:${literal(letter)}${more})?`, '');
-  return [...whole, ...(rest ? [`${literal(secret.slice(0, 8))}${rest}$`] : [])].join('|');
+  // the beginning alone may be a word, as in "Password2024!"
+  const letters = [...secret];
+  const least = letters.findIndex((_, at) => at >= 8 && isDistinctive(letters.slice(0, at).join('')));
+  if (least < 0) return whole.join('|');
+  const rest = letters.slice(least).reduceRight((more, letter) => `(?:${literal(letter)}${more})?`, '');
+  return [...whole, `${literal(letters.slice(0, least).join(''))}${rest}$`].join('|');
 }
 
 /**

@@ -89,7 +89,7 @@ export function makeSettling(
       calls.stirred++;
       await host.untilNotMinimised();
       await host.tabs.update(crawl.now.tabId ?? '', { url: item.url, from: openerOf(item), active: true });
-      await waitForLoad();
+      await waitForLoad(isKnownRestless() ? RESTLESS_MS : undefined);
       await execAllFrames(page.swHardenDialogs, [], 'MAIN').catch(() => {});
       await seal.injectHookLate();
       await settle(undefined, { quietMs });
