@@ -7,10 +7,14 @@ import { reloadPage } from '../support/sidebar.ts';
 import { placesOf } from './walk/places.ts';
 
 const LONGER = 100;
-/** Lists of the window itself, and lists with an entry for each business. They keep their length. */
-const FEW = ['agents/operations', 'agents/businesses', 'contracts/workspaces', 'contracts/businesses'].map(
-  (path) => `GET /api/${path}`,
-);
+/** Lists that keep their length: the window's own, those with an entry for each business, and an agent's last 100 calls. */
+const FEW = [
+  'agents/operations',
+  'agents/businesses',
+  'contracts/workspaces',
+  'contracts/businesses',
+  'voice-flows/profiles/{profile}/history',
+].map((path) => `GET /api/${path}`);
 /** The page counts as at rest when it has worked less than this in half a second. */
 const RESTING_MS = 25;
 const MOST_WAITED_MS = 20_000;

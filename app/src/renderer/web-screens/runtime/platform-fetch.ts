@@ -1,6 +1,6 @@
 // Sends requests to the platform as a web page would: `platformFetch('/api/…', { method, headers, body, signal })`
-// returns a `Response`, also if the platform refuses. The main process adds the session.
-import type { SentFile, WebScreenFetchBody } from '../../../shared/records/screen.ts';
+// returns a `PlatformAnswer`, also if the platform refuses. The main process adds the session.
+import type { HeaderValues, SentFile, WebScreenFetchBody } from '../../../shared/records/screen.ts';
 import type { Route } from '../../../shared/platform-path.ts';
 import { endIfGone } from '../../controls/obsolete-copies.ts';
 import { qv2 } from '../../shared/qv2.ts';
@@ -15,7 +15,10 @@ interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
 }
 
 /** Make `path` with `route` if it contains values. Throws if no answer came, and an `AbortError` if `signal` fired. */
-export async function platformFetch(path: Route | `/api/${string}`, asked: Asked = {}): Promise<Response> {
+export async function platformFetch(
+  path: Route | `/api/${string}`,
+  asked: Asked = {},
+): Promise<PlatformAnswer> {
   const { business, signal, timeoutMs } = asked;
   const method = (asked.method ?? 'GET').toUpperCase();
   const request = {
@@ -29,19 +32,29 @@ export async function platformFetch(path: Route | `/api/${string}`, asked: Asked
   if (signal?.aborted) throw abortError();
   const { status, statusText, headers, body } = await untilAborted(qv2.webScreenFetch(request), signal);
   if (status === 404 && method === 'GET') void endIfGone({ business: '', path });
-  const isEmpty = [204, 205, 304].includes(status) || method === 'HEAD';
-  return new Answer(isEmpty ? null : new Uint8Array(body), { status, statusText, headers });
+  return answerOf(body, { status, statusText, headers });
 }
 
-/** A plain `Response` takes so long to read megabytes of text that the page freezes. */
-class Answer extends Response {
-  readonly #bytes: Uint8Array<ArrayBuffer>;
-  constructor(bytes: Uint8Array<ArrayBuffer> | null, init: ResponseInit) {
-    super(bytes, init);
-    this.#bytes = bytes ?? new Uint8Array();
-  }
-  override text = async () => new TextDecoder().decode(this.#bytes);
-  override json = async (): Promise<unknown> => JSON.parse(await this.text());
+/** What callers use of a `Response`. A real one copies its bytes twice, which freezes the page if they are many. */
+export type PlatformAnswer = Pick<
+  Response,
+  'ok' | 'status' | 'statusText' | 'headers' | 'text' | 'json' | 'blob'
+>;
+
+function answerOf(
+  bytes: Uint8Array,
+  init: { status: number; statusText: string; headers: HeaderValues },
+): PlatformAnswer {
+  const headers = new Headers(init.headers);
+  const text = async () => new TextDecoder().decode(bytes);
+  return {
+    ...init,
+    ok: init.status >= 200 && init.status < 300,
+    headers,
+    text,
+    json: async () => JSON.parse(await text()) as unknown,
+    blob: async () => new Blob([bytes as BlobPart], { type: headers.get('content-type') ?? '' }),
+  };
 }
 
 const abortError = () => new DOMException('The operation was aborted.', 'AbortError');

@@ -3,7 +3,7 @@ import type { Route } from '../../../shared/platform-path.ts';
 import type { Method } from '../../../shared/records/screen.ts';
 import { isWebPage } from '../../../shared/web-page.ts';
 import { unansweredText } from '../../screens/host/index.ts';
-import { platformFetch } from '../runtime/index.ts';
+import { platformFetch, type PlatformAnswer } from '../runtime/index.ts';
 import { errorFromAnswer, TimeClockError } from './errors.ts';
 
 interface Options {
@@ -18,7 +18,7 @@ export async function timeClockRequest(path: Route, { method, body }: Options = 
   return parsed(text);
 }
 
-export async function send(path: Route, { method, body }: Options = {}): Promise<Response> {
+export async function send(path: Route, { method, body }: Options = {}): Promise<PlatformAnswer> {
   const headers = { Accept: 'application/json', ...(body && { 'Content-Type': 'application/json' }) };
   const answer = await platformFetch(path, { method, headers, body: body && JSON.stringify(body) }).catch(
     (failure: unknown) => {
