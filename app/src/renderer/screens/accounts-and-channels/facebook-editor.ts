@@ -38,7 +38,7 @@ const readAdAccount = (entry: unknown) => {
 };
 
 export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Editing) {
-  const { ctx, pools } = tab;
+  const { ctx, sharedLists } = tab;
   const name = h('input', {
     dir: 'auto',
     value: one ? fieldsOf(one).name : '',
@@ -74,7 +74,7 @@ export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Edit
   function newChoice() {
     const picker = keptGrants();
     const view = loadedView(ctx, {
-      load: pools.agents,
+      load: sharedLists.agents,
       paint(all) {
         picker.show({ agents: all }, { agents: new Set(), apps: new Set() }, agentsAreRead());
         return picker.node;

@@ -20,10 +20,10 @@ export interface TabPane {
   place?(): string;
 }
 
-export type Pools = ReturnType<typeof pools>;
+export type SharedLists = ReturnType<typeof openSharedLists>;
 
 /** Each list is read once for all tabs, until `forget`. A failed read isn't remembered. */
-export function pools(ctx: ScreenContext) {
+export function openSharedLists(ctx: ScreenContext) {
   const held = new Map<string, Promise<unknown>>();
 
   function once<Answer>(name: string, read: () => Promise<Answer>): Promise<Answer> {
@@ -70,7 +70,7 @@ export type Tab = ReturnType<typeof tabGround>;
 /** What a tab is built with. `reload` runs when a sign-in in the browser has ended. */
 export function tabGround(
   ctx: ScreenContext,
-  shared: Pools,
+  shared: SharedLists,
   awaited: { wait?: object },
   reload: () => unknown,
 ) {
@@ -87,7 +87,7 @@ export function tabGround(
 
   return {
     ctx,
-    pools: shared,
+    sharedLists: shared,
     line,
     wait,
     clear: () => status(line),

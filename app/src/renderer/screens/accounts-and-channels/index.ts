@@ -7,7 +7,7 @@ import { appsTab, type AppsPane } from './apps.ts';
 import { connectorsTab } from './connectors.ts';
 import { driveTab } from './drive.ts';
 import { facebookTab } from './facebook.ts';
-import { pools, tabGround, type Tab, type TabPane } from './frame.ts';
+import { openSharedLists, tabGround, type Tab, type TabPane } from './frame.ts';
 import { mailboxesTab } from './mailboxes.ts';
 import { sharingTab } from './sharing.ts';
 import { socialTab } from './social.ts';
@@ -20,7 +20,7 @@ export { words } from './words.ts';
 const SHOW_ACCESS = ['mail', 'sharing'];
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
-  const shared = pools(ctx);
+  const shared = openSharedLists(ctx);
   const awaited = {};
   const panes = new Map<string, TabPane>();
 

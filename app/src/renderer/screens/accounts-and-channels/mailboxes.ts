@@ -69,7 +69,7 @@ const readPresets = (answer: unknown) => {
 };
 
 export function mailboxesTab(tab: Tab): TabPane {
-  const { ctx, pools, wait, line, clear, sayFailed } = tab;
+  const { ctx, sharedLists, wait, line, clear, sayFailed } = tab;
   const connected = statusLine();
   const rows = new Map<string, { row: HTMLElement; access: ReturnType<typeof agentChips> }>();
   const form = connectForm(tab, {
@@ -136,8 +136,8 @@ export function mailboxesTab(tab: Tab): TabPane {
     const { id, address, isGoogle, server } = box;
     row.dataset.mailbox = id;
     const access = agentChips(ctx, {
-      agents: pools.agents,
-      read: () => pools.inTurn(() => readMailboxAgents(ctx, id)),
+      agents: sharedLists.agents,
+      read: () => sharedLists.inTurn(() => readMailboxAgents(ctx, id)),
       change: (agent, isShared) => shareMailbox(ctx, id, agent, isShared),
       noAgents: t('mailboxCard.shareNoAgents'),
       sayFailed: (failure) => sayFailed(failure, t('mailboxCard.shareFailed')),

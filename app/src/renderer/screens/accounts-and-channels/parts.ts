@@ -22,7 +22,7 @@ export const head = (title: Child, about: Child, ...actions: Child[]) =>
  * is known; nothing may be saved before.
  */
 export function grantChoice(
-  { ctx, pools }: Tab,
+  { ctx, sharedLists }: Tab,
   id: string,
   withApps: boolean,
   whenRead: () => KeptFields,
@@ -31,7 +31,8 @@ export function grantChoice(
   let before: Grants | undefined;
   const picker = keptGrants();
   const view = loadedView(ctx, {
-    load: () => Promise.all([readGrants(ctx, id), pools.agents(), withApps ? pools.apps() : undefined]),
+    load: () =>
+      Promise.all([readGrants(ctx, id), sharedLists.agents(), withApps ? sharedLists.apps() : undefined]),
     paint([grants, agents, apps]) {
       before = grants;
       picker.show({ agents, apps }, grants, whenRead());

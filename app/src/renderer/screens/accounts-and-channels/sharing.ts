@@ -33,7 +33,7 @@ const readSocial = (entry: unknown) => {
   };
 };
 
-export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane {
+export function sharingTab({ ctx, sharedLists, line, clear, sayFailed }: Tab): TabPane {
   const granted = new Map<string, Set<string>>();
   const initiative = h('details', { hidden: true });
   const initiativeAgents = h('.ns-row.conn-access');
@@ -51,7 +51,7 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
     async load() {
       const [answer, agents, social] = await Promise.all([
         ctx.get('/api/connections/instances'),
-        pools.workers(),
+        sharedLists.workers(),
         ctx.get('/api/connections/zernio/status?refresh=false').catch(() => ({})),
       ]);
       const { instances, items } = asRecord(answer);
@@ -97,8 +97,8 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
     const scope = badge(covers);
     scope.dataset.tip = t('agentSharing.scopeTitle');
     const access = agentChips(ctx, {
-      agents: pools.workers,
-      read: async () => (await pools.inTurn(() => readGrants(ctx, id))).agents,
+      agents: sharedLists.workers,
+      read: async () => (await sharedLists.inTurn(() => readGrants(ctx, id))).agents,
       change(agentId, isShared) {
         clear();
         return shareWith(ctx, id, agentId, isShared);

@@ -1,7 +1,7 @@
 // The business's accounts on social networks as the platform keeps them, and which agents may post with each.
 import { route } from '../../../shared/platform-path.ts';
 import { asList, asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
-import type { Agent, Pools } from './frame.ts';
+import type { Agent, SharedLists } from './frame.ts';
 import { readSlots, type Slots } from './slots.ts';
 
 export type Account = ReturnType<typeof readAccount>;
@@ -44,7 +44,7 @@ export function linkChanges(agents: Agent[], account: Account) {
 
 type Caller = Pick<ScreenContext, 'get' | 'api'>;
 
-export const socialAccounts = (ctx: Caller, pools: Pick<Pools, 'workers' | 'forget'>) => ({
+export const socialAccounts = (ctx: Caller, pools: Pick<SharedLists, 'workers' | 'forget'>) => ({
   /** `known` are the slots read before, for answers without any. */
   async read(known: Slots) {
     const [answer, agents] = await Promise.all([

@@ -24,8 +24,8 @@ import { linkChanges, isLinked, socialAccounts, type Account, type Network } fro
 import { has, t } from './words.ts';
 
 export function socialTab(tab: Tab): TabPane {
-  const { ctx, pools, line, wait, clear, sayFailed, openOutside, openAndWait } = tab;
-  const calls = socialAccounts(ctx, pools);
+  const { ctx, sharedLists, line, wait, clear, sayFailed, openOutside, openAndWait } = tab;
+  const calls = socialAccounts(ctx, sharedLists);
   const refused = statusLine();
   let editor: { id: string; name: string; node: HTMLElement } | undefined;
   let slots: Slots = readSlots({});

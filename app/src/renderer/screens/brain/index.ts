@@ -108,11 +108,11 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     notebook = undefined;
     tab = wanted;
     markTab(tab);
-    if (!isSame) stand(viewOf(tab));
+    if (!isSame) showView(viewOf(tab));
   }
 
   /** Replaces the view on display. Each view keeps its state and its scroll position. */
-  function stand(next: View, isNew = false) {
+  function showView(next: View, isNew = false) {
     scrolled.set(view, root.scrollTop);
     const hadFocus = body.contains(document.activeElement);
     view.leave?.();
@@ -129,7 +129,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     notebook?.close();
     notebook = notebookView(brain, changes, link, () => go(tab));
     markTab('');
-    stand(notebook, true);
+    showView(notebook, true);
   }
 
   /** While a notebook is open no tab is selected, but the last one can still be reached with the Tab key. */
@@ -142,7 +142,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 
   function offerRecording() {
     const recording = waitingRecording(ctx);
-    if (!recording?.sound.pieces.length || recording.isInHand) return void fill(offer);
+    if (!recording?.sound.pieces.length || recording.isInRecorder) return void fill(offer);
     const save = () => {
       go('record');
       fill(offer);

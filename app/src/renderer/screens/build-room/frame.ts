@@ -15,7 +15,7 @@ import { workPanel, type WorkPanel } from './panel/panel.ts';
 import { say } from './parts.ts';
 import { unsavedReviews } from './review/unsaved.ts';
 import type { Room } from './room.ts';
-import type { Ways } from './ways.ts';
+import type { RoomActions } from './room-actions.ts';
 import { t } from './words.ts';
 
 /** In a narrower room, the work panel replaces the conversation. */
@@ -37,7 +37,7 @@ export function roomFrame(room: Room): HTMLElement {
   let open: Open | undefined;
   let frame = 0;
 
-  const ways: Ways = {
+  const actions: RoomActions = {
     compose(text) {
       if (!hasRoom()) open?.panel.toggle(false);
       writing.compose(text);
@@ -47,7 +47,7 @@ export function roomFrame(room: Room): HTMLElement {
       open?.panel.showResult(result);
     },
     showActivity: () => open?.panel.select('activity'),
-    openLibrary: (tab) => open && libraryWindow(room, open.conversation, ways, tab, around),
+    openLibrary: (tab) => open && libraryWindow(room, open.conversation, actions, tab, around),
     choose,
   };
   const around = {
@@ -71,9 +71,9 @@ export function roomFrame(room: Room): HTMLElement {
     title,
     h(
       '.ns-row.wr-head-acts',
-      button(t('cr_wr_history'), () => ways.openLibrary('conversations'), { ...small, icon: 'clock' }),
+      button(t('cr_wr_history'), () => actions.openLibrary('conversations'), { ...small, icon: 'clock' }),
       button(t('cr_wr_new_chat'), () => choose(''), { ...small, icon: 'plus' }),
-      button(t('cr_wr_library'), () => ways.openLibrary('messages'), { ...small, icon: 'list' }),
+      button(t('cr_wr_library'), () => actions.openLibrary('messages'), { ...small, icon: 'list' }),
       toggle,
     ),
   );
@@ -82,7 +82,7 @@ export function roomFrame(room: Room): HTMLElement {
     ctx.listen(window, change, () => void (offline.hidden = navigator.onLine));
 
   const writing = composer(room, {
-    ways,
+    actions,
     product: () => open?.panel.product() ?? '',
     offerUndo: (undo) => open?.told.offerUndo(undo),
     onSend: () => open?.talk.toEnd(),
@@ -96,15 +96,15 @@ export function roomFrame(room: Room): HTMLElement {
   function show(id: string) {
     open?.leave();
     const conversation = openConversation(room, id, { onGone: () => show('') });
-    const told = notices(ctx, ways.showResult);
+    const told = notices(ctx, actions.showResult);
     const panel = workPanel(room, conversation, {
-      ways,
+      actions,
       filter,
       results: () => resultsOf(open).map(({ result }) => result),
       onToggle: paintHead,
     });
-    const talk = transcript(room, conversation, ways, {
-      discovery: discovery(room, ways),
+    const talk = transcript(room, conversation, actions, {
+      discovery: discovery(room, actions),
       product: panel.product,
     });
     const news = newResults({ panel, offer: told.offerResult, hasRoom });

@@ -19,21 +19,21 @@ type Entry = Record<string, unknown>;
 
 /** In the order of `shipped`, followed by styles that only the platform has. */
 export function mergedStyles(shipped: readonly Entry[], live: unknown[] = []): DesignStyle[] {
-  const byId = new Map(shipped.map((entry) => [asText(entry.id), { entry, own: entry }]));
+  const byId = new Map(shipped.map((entry) => [asText(entry.id), { entry, shippedEntry: entry }]));
   for (const update of live.map(asRecord)) {
     const id = asText(update.id);
     if (!id) continue;
-    const own = byId.get(id)?.own ?? {};
-    byId.set(id, { entry: { ...byId.get(id)?.entry, ...update }, own });
+    const shippedEntry = byId.get(id)?.shippedEntry ?? {};
+    byId.set(id, { entry: { ...byId.get(id)?.entry, ...update }, shippedEntry });
   }
-  return [...byId.values()].map(({ entry, own }) => normalized(entry, own));
+  return [...byId.values()].map(({ entry, shippedEntry }) => normalized(entry, shippedEntry));
 }
 
-/** `own` is the shipped entry, used where the platform's field can't be shown. */
-function normalized(entry: Entry, own: Entry): DesignStyle {
+/** `shippedEntry` is the shipped entry, used where the platform's field can't be shown. */
+function normalized(entry: Entry, shippedEntry: Entry): DesignStyle {
   const text = [
-    ...[entry.id, entry.name, own.name, entry.description, entry.category, entry.category_id],
-    own.category_id,
+    ...[entry.id, entry.name, shippedEntry.name, entry.description, entry.category, entry.category_id],
+    shippedEntry.category_id,
   ]
     .map(asText)
     .filter(Boolean)
@@ -42,23 +42,25 @@ function normalized(entry: Entry, own: Entry): DesignStyle {
   return {
     ...entry,
     id: asText(entry.id),
-    name: nameOf(entry, own),
+    name: nameOf(entry, shippedEntry),
     category:
-      [entry.category_id, entry.category, own.category_id, own.category].map(asText).find(Boolean) ??
-      'system',
-    description: descriptionOf(asText(entry.description), asText(own.description)),
+      [entry.category_id, entry.category, shippedEntry.category_id, shippedEntry.category]
+        .map(asText)
+        .find(Boolean) ?? 'system',
+    description: descriptionOf(asText(entry.description), asText(shippedEntry.description)),
     palette:
-      [entry.defaultPalette, entry.default_palette, own.defaultPalette].map(asPalette).find(Boolean) ??
-      fallbackPalette(text),
-    emoji: asText(entry.emoji) || asText(own.emoji) || emojiFor(text),
+      [entry.defaultPalette, entry.default_palette, shippedEntry.defaultPalette]
+        .map(asPalette)
+        .find(Boolean) ?? fallbackPalette(text),
+    emoji: asText(entry.emoji) || asText(shippedEntry.emoji) || emojiFor(text),
   };
 }
 
 /** Names are always in English, so Hebrew ones are replaced. */
-function nameOf(entry: Entry, own: Entry) {
-  const given = asText(entry.name) || asText(own.name);
+function nameOf(entry: Entry, shippedEntry: Entry) {
+  const given = asText(entry.name) || asText(shippedEntry.name);
   if (given && !/[\u0590-\u05ff]/.test(given)) return given;
-  const shipped = asText(own.name);
+  const shipped = asText(shippedEntry.name);
   return shipped && !/[\u0590-\u05ff]/.test(shipped) ? shipped : titleFrom(asText(entry.id));
 }
 

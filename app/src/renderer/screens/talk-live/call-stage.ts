@@ -4,9 +4,9 @@ import { shortAtFirst } from '../../controls/short-at-first.ts';
 import { h, type Child, type ScreenContext } from '../host/index.ts';
 import type { openCall } from './call/index.ts';
 import type { Choices } from './choices.ts';
-import type { openParts } from './parts.ts';
+import type { openRepaintedParts } from './repainted-parts.ts';
 import type { openBuilds } from './tools/builds.ts';
-import type { openRelay } from './tools/relay.ts';
+import type { openAgentRelay } from './tools/agent-relay.ts';
 import { t } from './words.ts';
 import { wave } from './wave.ts';
 
@@ -14,10 +14,10 @@ const SHORT = 220;
 
 interface Parts {
   ctx: ScreenContext;
-  part: ReturnType<typeof openParts>['part'];
+  part: ReturnType<typeof openRepaintedParts>['part'];
   call: ReturnType<typeof openCall>;
   builds: ReturnType<typeof openBuilds>;
-  relay: ReturnType<typeof openRelay>;
+  relay: ReturnType<typeof openAgentRelay>;
   choices: Choices;
 }
 

@@ -20,11 +20,11 @@ import { sessionFor } from './call/session-for.ts';
 import { callStage } from './call-stage.ts';
 import { choiceRows, type Choices } from './choices.ts';
 import { meetingView, type MeetingView } from './meeting/index.ts';
-import { openParts } from './parts.ts';
+import { openRepaintedParts } from './repainted-parts.ts';
 import { buildPreview } from './preview.ts';
 import { voiceCalls, type Agent, type MeetingConfig } from './routes.ts';
 import { openBuilds } from './tools/builds.ts';
-import { openRelay } from './tools/relay.ts';
+import { openAgentRelay } from './tools/agent-relay.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
@@ -60,14 +60,14 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     transcriptChanged: () => stage.paintTranscript(),
   });
   const builds = openBuilds(ctx, calls, call.id, paintSoon);
-  const relay = openRelay(
+  const relay = openAgentRelay(
     ctx,
     calls,
     { agent: () => choices.agent, decidesBy: () => choices.approvalMode },
     paint,
   );
 
-  const { part, paint: paintParts } = openParts();
+  const { part, paint: paintParts } = openRepaintedParts();
   const agentName = () => agents.find(({ id }) => id === choices.agent)?.name;
   const header = part(
     'header.vt-head',

@@ -8,7 +8,7 @@ import type { Access, Models } from './records.ts';
 import { videoRoutes } from './routes.ts';
 import { openStudio } from './studio.ts';
 import { studioTabs } from './studio-tabs.ts';
-import { topOf } from './top.ts';
+import { creditsBar } from './credits-bar.ts';
 import { waitlist } from './waitlist.ts';
 import { t, words as ownWords } from './words.ts';
 
@@ -63,7 +63,7 @@ async function build(root: HTMLElement, ctx: MakingContext) {
       form.node,
       gallery(studio, (job) => openPlayer(studio, job, toForm)),
     );
-    fill(place, topOf(studio, access.isConfigured), studioTabs(studio, columns));
+    fill(place, creditsBar(studio, access.isConfigured), studioTabs(studio, columns));
     studio.start(models);
   }
 }

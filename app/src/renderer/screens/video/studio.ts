@@ -6,7 +6,7 @@ import { endCopies, openCopy } from '../../controls/working-copy.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { openOrder, paymentPage } from '../host/index.ts';
 import { detailText, errorText, refusalOf, type MakingContext } from '../kits/making/index.ts';
-import { canMake, creditsAfter, missingFor, wrongReferences, type Priced } from './before-making.ts';
+import { canMake, creditsAfter, missingFor, wrongReferences, type Priced } from './order-checks.ts';
 import {
   isRunning,
   readCredits,
@@ -46,7 +46,7 @@ const newState = () => ({
   /** How many changes of `references` are being sent. Meanwhile the list on display may differ from the platform's. */
   referencesChanging: 0,
   isGenerating: false,
-  quote: { state: 'asked' } as Priced,
+  quote: { state: 'loading' } as Priced,
   credits: undefined as Credits | undefined,
   creditsFailure: undefined as unknown,
   jobs: undefined as Job[] | undefined,
@@ -120,7 +120,7 @@ export function openStudio(
     stopQuote();
     if (!state.hasModels) return;
     const isWanted = beginQuote();
-    state.quote = { state: 'asked' };
+    state.quote = { state: 'loading' };
     paint();
     stopQuote = ctx.later(QUOTE_PAUSE_MS, async () => {
       const quote = await routes.quote(state.choices).catch(() => undefined);

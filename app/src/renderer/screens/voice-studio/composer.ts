@@ -286,7 +286,7 @@ export function composer(studio: Studio, columns: HTMLElement) {
     fields: {
       ...{ script, instructions },
       voice: {
-        get: () => studio.state.picked,
+        get: () => studio.state.chosenByOwner,
         set: (id) => typeof id === 'string' && studio.choose(id),
       },
       settings: {

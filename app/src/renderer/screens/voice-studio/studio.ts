@@ -43,7 +43,7 @@ export function openStudio(ctx: MakingContext) {
     isLoading: !known,
     selected: '',
     /** The voice that the owner has chosen. `selected` may also be chosen automatically. */
-    picked: '',
+    chosenByOwner: '',
     failure: undefined as unknown,
   };
   const paint = () => ctx.alive && painters.tell();
@@ -99,7 +99,7 @@ export function openStudio(ctx: MakingContext) {
     /** The chosen voice, if it can speak. */
     speaker: () => (state.isConfigured && chosen()?.status === 'ready' ? chosen() : undefined),
     choose(id: string) {
-      state.selected = state.picked = id;
+      state.selected = state.chosenByOwner = id;
       paint();
     },
     /** Answers whether the voice was made. */

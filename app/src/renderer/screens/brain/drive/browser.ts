@@ -95,12 +95,12 @@ export function driveBrowser(
     }
   }
 
-  const gather = ({ id, name }: DriveItem) =>
+  const addAll = ({ id, name }: DriveItem) =>
     attempt(async () => {
       const before = choice.ids().length;
       let leftOut = '';
       try {
-        const isAll = await choice.gather(id, (wanted) => routes.listDrive(wanted));
+        const isAll = await choice.addFolder(id, (wanted) => routes.listDrive(wanted));
         if (!isAll && choice.ids().length === before) ctx.toast(t('drive_full', { max: most }));
         else if (!isAll)
           leftOut = t('drive_left_out', {
@@ -123,7 +123,7 @@ export function driveBrowser(
           iconEl('folder', 16),
           h('bdi', { 'data-row-name': '' }, name),
         ),
-        busyButton('tiny-btn', t('select_folder_contents'), () => gather(item)),
+        busyButton('tiny-btn', t('select_folder_contents'), () => addAll(item)),
       );
 
     const tick = h('input', { type: 'checkbox', checked: choice.has(id), disabled: !can_import });

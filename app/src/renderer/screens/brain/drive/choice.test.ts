@@ -35,7 +35,7 @@ test('a folder is gathered with five levels below it, page by page, and none is 
     ),
   });
   const choice = driveChoice(100);
-  await choice.gather('0', list);
+  await choice.addFolder('0', list);
   expect(choice.ids()).toEqual(['a', 'b', 'file 1', 'file 2', 'file 3', 'file 4', 'file 5']);
   expect(asked).toEqual(['0', '01', '1', '2', '3', '4', '5']);
 });
@@ -43,12 +43,12 @@ test('a folder is gathered with five levels below it, page by page, and none is 
 test('a choice is never larger than an import may be', async () => {
   const { list } = drive({ 0: [[item('a'), item('b'), item('c')]] });
   const choice = driveChoice(2);
-  expect(await choice.gather('0', list)).toBe(false);
+  expect(await choice.addFolder('0', list)).toBe(false);
   expect([choice.ids(), choice.add(item('c')), choice.add(item('a'))]).toEqual([['a', 'b'], false, true]);
 });
 
 test('a page that names itself as the next one ends the folder', async () => {
   const choice = driveChoice(100);
-  await choice.gather('0', async ({ page }) => ({ files: [item(`on ${page}`)], next: '1' }));
+  await choice.addFolder('0', async ({ page }) => ({ files: [item(`on ${page}`)], next: '1' }));
   expect(choice.ids()).toEqual(['on ', 'on 1']);
 });

@@ -3,7 +3,7 @@ import type { DriveItem, DriveListing, DrivePage } from '../routes/index.ts';
 
 const DEEPEST = 5;
 /** Adding a folder stops at this many files, even if an import may hold more. */
-const ENOUGH = 1000;
+const MOST_FROM_FOLDERS = 1000;
 const PAGE = 100;
 
 export function driveChoice(most: number) {
@@ -20,11 +20,11 @@ export function driveChoice(most: number) {
    * Adds the importable files of a folder and of up to five levels below it. Answers false if it stopped because the
    * choice is full.
    */
-  async function gather(folder: string, list: (wanted: DriveListing) => Promise<DrivePage>) {
+  async function addFolder(folder: string, list: (wanted: DriveListing) => Promise<DrivePage>) {
     const entered = new Set<string>();
     let isAll = true;
     async function walk(folder: string, depth: number) {
-      if (chosen.size >= Math.min(most, ENOUGH)) isAll = false;
+      if (chosen.size >= Math.min(most, MOST_FROM_FOLDERS)) isAll = false;
       if (depth > DEEPEST || entered.has(folder) || !isAll) return;
       entered.add(folder);
       const pages = new Set<string>();
@@ -50,6 +50,6 @@ export function driveChoice(most: number) {
     has: (id: string) => chosen.has(id),
     ids: () => [...chosen.keys()],
     lastName: () => [...chosen.values()].at(-1) ?? '',
-    gather,
+    addFolder,
   };
 }

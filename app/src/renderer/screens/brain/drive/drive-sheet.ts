@@ -2,13 +2,13 @@
 import { newIn } from '../../../shared/unanswered.ts';
 import { fill, h, loadedView } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
-import type { Book } from '../notebook/book.ts';
+import type { OpenNotebook } from '../notebook/open-notebook.ts';
 import { sheetLife } from '../sheet-life.ts';
 import { t } from '../words.ts';
 import { driveBrowser } from './browser.ts';
 import { followImport } from './import-progress.ts';
 
-export function openDrive(brain: Brain, book: Book) {
+export function openDrive(brain: Brain, book: OpenNotebook) {
   const { ctx, box, routes } = brain;
   const body = h('.ns-stack');
   const sheet = ctx.sheet({ over: box, class: 'wide brain-drive', title: t('google_drive'), body });

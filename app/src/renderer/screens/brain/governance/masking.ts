@@ -4,7 +4,7 @@ import { loadingNote } from '../../../controls/load-notes.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h, type Child } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
-import type { Book } from '../notebook/book.ts';
+import type { OpenNotebook } from '../notebook/open-notebook.ts';
 import { sourceName } from '../notebook/source-facts.ts';
 import type { Findings, Search, Source } from '../routes/index.ts';
 import { sheetLife } from '../sheet-life.ts';
@@ -21,7 +21,7 @@ interface Found {
   findings: Findings;
 }
 
-export function openMasking(brain: Brain, book: Book, sources: Source[]) {
+export function openMasking(brain: Brain, book: OpenNotebook, sources: Source[]) {
   const { ctx, box, routes } = brain;
   const [single] = sources.length === 1 ? sources : [];
   const instructions = h('textarea', {

@@ -3,13 +3,13 @@
 import { formatNumber, joined } from '../../../words/figures.ts';
 import { fill, fmtDate, h } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
-import type { Book } from '../notebook/book.ts';
+import type { OpenNotebook } from '../notebook/open-notebook.ts';
 import { costText } from '../notebook/source-facts.ts';
 import type { TabParts, TabView } from '../notebook/tab-view.ts';
 import type { QueryLog } from '../routes/index.ts';
 import { t } from '../words.ts';
 
-export function queryLogs({ routes, administrator }: Brain, book: Book, onKnown: () => void) {
+export function queryLogs({ routes, administrator }: Brain, book: OpenNotebook, onKnown: () => void) {
   const logs: TabParts['logs'] = { list: [], read };
   async function read() {
     const list = await routes.readQueryLogs(book.id).catch(() => undefined);

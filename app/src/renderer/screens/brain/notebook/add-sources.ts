@@ -10,7 +10,7 @@ import type { GivenFiles } from '../intake/dropped-files.ts';
 import { asFileName, nameOfText } from '../intake/file-rules.ts';
 import { openRecorderSheet } from '../recorder/recorder-sheet.ts';
 import { t } from '../words.ts';
-import type { Book } from './book.ts';
+import type { OpenNotebook } from './open-notebook.ts';
 
 /** The progress lines of uploads, by notebook, kept while the screen is open. */
 const sentInto = new WeakMap<Brain, Map<string, HTMLElement>>();
@@ -24,7 +24,7 @@ function linesOf(brain: Brain, notebook: string) {
 }
 
 /** Uploads files into a notebook. Answers whether all arrived. */
-export async function sendInto(brain: Brain, book: Book, given: GivenFiles) {
+export async function sendInto(brain: Brain, book: OpenNotebook, given: GivenFiles) {
   const { ctx } = brain;
   const files = await confirmBatch(ctx, given);
   if (!files.length) return false;
@@ -46,7 +46,7 @@ export async function sendInto(brain: Brain, book: Book, given: GivenFiles) {
   return haveArrived;
 }
 
-export function addSources(brain: Brain, book: Book) {
+export function addSources(brain: Brain, book: OpenNotebook) {
   const { ctx } = brain;
   const lines = h('div');
   const send = (given: GivenFiles) => sendInto(brain, book, given);

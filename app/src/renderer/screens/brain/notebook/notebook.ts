@@ -11,7 +11,7 @@ import { queryLogs } from '../governance/query-logs.ts';
 import type { Changes } from '../library/changes.ts';
 import { conversation } from '../questions/conversation.ts';
 import { t } from '../words.ts';
-import { openBook } from './book.ts';
+import { openNotebookState } from './open-notebook.ts';
 import type { TabView } from './tab-view.ts';
 import { notebookTabs } from './tabs.ts';
 
@@ -25,7 +25,7 @@ export function notebookView(brain: Brain, changes: Changes, link: NotebookLink,
   let bar: ReturnType<typeof tabs> | undefined;
   const labels: (() => void)[] = [];
 
-  const { book, start, close } = openBook(brain, link);
+  const { book, start, close } = openNotebookState(brain, link);
   const talk = conversation(brain, book);
   const logs = queryLogs(brain, book, () => bar && update());
 

@@ -10,10 +10,10 @@ import type { Brain } from '../brain.ts';
 import { openMasking } from '../governance/masking.ts';
 import type { Source } from '../routes/index.ts';
 import { t } from '../words.ts';
-import type { Book } from './book.ts';
+import type { OpenNotebook } from './open-notebook.ts';
 import { costText, isReady, isWorkedOn, sizeText, sourceName, statusBadge } from './source-facts.ts';
 
-export function sourceDetail(brain: Brain, book: Book, first: Source, close: () => void) {
+export function sourceDetail(brain: Brain, book: OpenNotebook, first: Source, close: () => void) {
   const { ctx, routes, administrator, attempt } = brain;
   let source = first;
   const head = h('.ns-stack');

@@ -3,7 +3,7 @@ import type { Brain } from '../brain.ts';
 import type { Changes } from '../library/changes.ts';
 import type { Conversation } from '../questions/conversation.ts';
 import type { QueryLog } from '../routes/index.ts';
-import type { Book } from './book.ts';
+import type { OpenNotebook } from './open-notebook.ts';
 
 export interface TabView {
   node: HTMLElement;
@@ -18,7 +18,7 @@ export interface TabView {
 
 export interface TabParts {
   brain: Brain;
-  book: Book;
+  book: OpenNotebook;
   talk: Conversation;
   /** Empty for everybody but administrators. */
   logs: { list: QueryLog[]; read(): Promise<void> };

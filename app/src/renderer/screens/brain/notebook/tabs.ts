@@ -7,7 +7,7 @@ import { historyPanel } from '../questions/history.ts';
 import { notesPanel } from '../questions/notes.ts';
 import { sourceMap } from '../questions/source-map.ts';
 import { t } from '../words.ts';
-import type { Book } from './book.ts';
+import type { OpenNotebook } from './open-notebook.ts';
 import { overviewPanel } from './overview.ts';
 import { sourcesPanel } from './sources.ts';
 import type { TabParts, TabView } from './tab-view.ts';
@@ -15,7 +15,7 @@ import type { TabParts, TabView } from './tab-view.ts';
 interface TabRow {
   id: string;
   name(): string;
-  label(book: Book): string;
+  label(book: OpenNotebook): string;
   isOffered?(brain: Brain): boolean;
   make(parts: TabParts): TabView;
 }

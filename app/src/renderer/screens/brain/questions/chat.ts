@@ -6,8 +6,8 @@ import { h } from '../../host/index.ts';
 import { isReady } from '../notebook/source-facts.ts';
 import type { TabParts, TabView } from '../notebook/tab-view.ts';
 import { t } from '../words.ts';
-import { EFFORTS, LENGTHS, type Said } from './conversation.ts';
-import { saidMessage } from './said-message.ts';
+import { EFFORTS, LENGTHS, type ChatMessage } from './conversation.ts';
+import { chatMessage } from './chat-message.ts';
 import { chooseSources } from './source-picker.ts';
 
 const NEAR_END_PX = 40;
@@ -15,7 +15,7 @@ const NEAR_END_PX = 40;
 export function chatPanel({ brain, book, talk }: TabParts): TabView {
   const { state, options } = talk;
   const log = h('.brain-log', { role: 'log' });
-  const messages = new Map<Said, ReturnType<typeof saidMessage>>();
+  const messages = new Map<ChatMessage, ReturnType<typeof chatMessage>>();
   const needsSources = h('p.empty', t('chat_needs_sources'));
   const scope = button('', '', () => chooseSources(brain, book, talk));
 
@@ -62,7 +62,7 @@ export function chatPanel({ brain, book, talk }: TabParts): TabView {
     const { scrollTop, clientHeight, scrollHeight } = brain.box;
     const isAtEnd = scrollTop + clientHeight > scrollHeight - NEAR_END_PX;
     for (const said of state.said) {
-      const message = messages.get(said) ?? saidMessage(brain, book, said);
+      const message = messages.get(said) ?? chatMessage(brain, book, said);
       messages.set(said, message);
       message.update();
     }

@@ -1,7 +1,7 @@
 // The open chat of a notebook: what was said, and how a question gets its answer.
 import { cut } from '../../../../shared/cut.ts';
 import type { Brain } from '../brain.ts';
-import type { Book } from '../notebook/book.ts';
+import type { OpenNotebook } from '../notebook/open-notebook.ts';
 import { isReady } from '../notebook/source-facts.ts';
 import type { Answer, Chat, Reference } from '../routes/index.ts';
 import { t } from '../words.ts';
@@ -10,7 +10,7 @@ const FIRST_POLL_MS = 1200;
 const POLL_MS = 2500;
 const MOST_POLLS = 720;
 
-export interface Said {
+export interface ChatMessage {
   isQuestion: boolean;
   state: 'done' | 'pending' | 'failed';
   /** While pending, the progress; after a failure, the reason. */
@@ -26,7 +26,7 @@ const chosenOptions = new WeakMap<Brain, { answer_length: string; search_effort:
 
 export type Conversation = ReturnType<typeof conversation>;
 
-export function conversation(brain: Brain, book: Book) {
+export function conversation(brain: Brain, book: OpenNotebook) {
   const { ctx, routes } = brain;
   const options = chosenOptions.get(brain) ?? { answer_length: 'standard', search_effort: 'balanced' };
   chosenOptions.set(brain, options);
@@ -34,9 +34,9 @@ export function conversation(brain: Brain, book: Book) {
   const tell = () => listeners.forEach((hear) => hear());
 
   /** The chat that the first question of a conversation creates. Two questions in quick succession share one. */
-  const beginnings = new WeakMap<Said[], Promise<string>>();
+  const beginnings = new WeakMap<ChatMessage[], Promise<string>>();
 
-  function chatOf(said: Said[], question: string) {
+  function chatOf(said: ChatMessage[], question: string) {
     const begun = beginnings.get(said) ?? routes.beginChat(book.id, cut(question, 80));
     beginnings.set(said, begun);
     begun.catch(() => beginnings.delete(said));
@@ -44,10 +44,10 @@ export function conversation(brain: Brain, book: Book) {
   }
 
   /** Conversations that still wait for an answer, by chat id. The platform may not list their questions yet. */
-  const waiting = new Map<string, Said[]>();
+  const waiting = new Map<string, ChatMessage[]>();
 
   const state = {
-    said: [] as Said[],
+    said: [] as ChatMessage[],
     /** The id of the open chat; empty before its first question. */
     chat: '',
     chats: [] as Chat[],
@@ -66,7 +66,7 @@ export function conversation(brain: Brain, book: Book) {
 
   async function readTalk(id: string) {
     const messages = await routes.readChat(book.id, id);
-    return messages.map(({ role, content, references }): Said => ({
+    return messages.map(({ role, content, references }): ChatMessage => ({
       isQuestion: role === 'user',
       state: 'done',
       text: content,
@@ -98,7 +98,7 @@ export function conversation(brain: Brain, book: Book) {
   async function follow(query: string, hasArrived: () => void) {
     begin();
     const history = historyOf(state.said);
-    const answer: Said = { isQuestion: false, state: 'pending', text: '', references: [] };
+    const answer: ChatMessage = { isQuestion: false, state: 'pending', text: '', references: [] };
     const said = state.said;
     said.push({ isQuestion: true, state: 'done', text: query, references: [] }, answer);
     tell();
@@ -124,7 +124,7 @@ export function conversation(brain: Brain, book: Book) {
   }
 
   /** Polls the job of a thorough search until it ends. */
-  async function later(job: string, answer: Said): Promise<Answer> {
+  async function later(job: string, answer: ChatMessage): Promise<Answer> {
     let pause = FIRST_POLL_MS;
     for (let poll = 0; poll < MOST_POLLS; poll++) {
       await new Promise<void>((done) => book.life.later(pause, done));
@@ -163,7 +163,7 @@ const LONGEST_MESSAGE = 1800;
 const LONGEST_HISTORY = 12_000;
 
 /** The latest messages, as many as may accompany a question. */
-export function historyOf(said: readonly Said[]) {
+export function historyOf(said: readonly ChatMessage[]) {
   const history: { role: string; content: string }[] = [];
   let length = 0;
   const whole = said.filter(({ state, text }) => state === 'done' && text).slice(-MOST_MESSAGES);

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { lifeOf } from '../../host/life.ts';
-import { conversation, historyOf, type Said } from './conversation.ts';
+import { conversation, historyOf, type ChatMessage } from './conversation.ts';
 import { relationsOf } from './related.ts';
 
-const said = (text: string, more: Partial<Said> = {}): Said => ({
+const said = (text: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
   isQuestion: false,
   state: 'done',
   text,

@@ -3,12 +3,12 @@ import { button } from '../../../shared/element.ts';
 import { h } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import { openMasking } from '../governance/masking.ts';
-import type { Book } from '../notebook/book.ts';
+import type { OpenNotebook } from '../notebook/open-notebook.ts';
 import { isReady, sourceName } from '../notebook/source-facts.ts';
 import { t } from '../words.ts';
 import type { Conversation } from './conversation.ts';
 
-export function chooseSources(brain: Brain, book: Book, talk: Conversation) {
+export function chooseSources(brain: Brain, book: OpenNotebook, talk: Conversation) {
   const { ctx, box } = brain;
   const ready = book.data.sources.filter(isReady);
   const { sources: chosen } = talk.state;

@@ -1,5 +1,5 @@
 import type { Brain } from '../brain.ts';
-import type { Book } from '../notebook/book.ts';
+import type { OpenNotebook } from '../notebook/open-notebook.ts';
 import { t } from '../words.ts';
 import { recorderPanel } from './recorder.ts';
 
@@ -11,7 +11,7 @@ export const mayDiscard = ({ ctx }: Brain) =>
  * Records into the open notebook. Closing the sheet during a recording asks first, and reopens it if the recording goes
  * on.
  */
-export function openRecorderSheet(brain: Brain, book: Book) {
+export function openRecorderSheet(brain: Brain, book: OpenNotebook) {
   const { ctx, box } = brain;
   let close = () => {};
   const recorder = recorderPanel(brain, { id: book.id, title: book.title }, () => {

@@ -116,7 +116,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
       if (!taken) return;
       title.placeholder = defaultTitle();
       const name = title.value.trim() || title.placeholder;
-      recording = { sound: taken, ms: 0, title: name, notebook: into, isInHand: true };
+      recording = { sound: taken, ms: 0, title: name, notebook: into, isInRecorder: true };
       keepRecording(ctx); // deletes the previous recording, also on the disk
       keepRecording(ctx, recording, { isOver: false });
       kept.end(); // the typed title now belongs to the recording
@@ -158,7 +158,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
   /** Uploads a recording, perhaps one kept from an earlier visit. */
   async function save(own: Recording) {
     recording = own;
-    own.isInHand = true;
+    own.isInRecorder = true;
     const file = recordedFile(own);
     const row = progressRow(file.name);
     // one block, so that the next recording can remove it even if this one is still being sent
@@ -186,7 +186,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
     } catch (failure) {
       row.fail(ctx.errorText(failure, t('upload_failed')));
       row.node.append(busyButton('', t('try_again'), () => save(own)));
-      own.isInHand = node.isConnected;
+      own.isInRecorder = node.isConnected;
       brain.offerRecording();
     }
   }
@@ -197,7 +197,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
     if (!own || waitingRecording(ctx) !== own) return;
     if (sound.state() !== 'inactive') describe(own);
     sound.discard();
-    own.isInHand = false;
+    own.isInRecorder = false;
     keepRecording(ctx, own);
     ctx.toast(t('recording_kept'));
   });
@@ -233,7 +233,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
      * Call this when the panel was closed: a recording that couldn't be sent is then offered at the top of the screen.
      */
     letGo() {
-      if (recording && result.querySelector('[role=alert]')) recording.isInHand = false;
+      if (recording && result.querySelector('[role=alert]')) recording.isInRecorder = false;
       brain.offerRecording();
     },
   };

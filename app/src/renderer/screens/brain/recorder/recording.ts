@@ -29,9 +29,9 @@ export interface Recording {
   /** An upload was tried, and may have arrived although no answer came. */
   wasTried?: boolean;
   /** A piece of it couldn't be written to the disk. */
-  isOnlyHere?: boolean;
+  isMissingOnDisk?: boolean;
   /** A recorder panel is working on it. Otherwise the owner is asked whether to save it. */
-  isInHand: boolean;
+  isInRecorder: boolean;
 }
 
 export const waitingRecording = (ctx: ScreenContext) => ctx.kept<Recording>(KEY);
@@ -50,7 +50,7 @@ export function keepRecording(ctx: ScreenContext, recording?: Recording, { isOve
   const work: UnsavedWork = {
     name: () => recording.title,
     waits: true,
-    isStored: isOver && !recording.isOnlyHere,
+    isStored: isOver && !recording.isMissingOnDisk,
   };
   works.set(place, work);
   holdWork(work);
@@ -62,7 +62,7 @@ export function keepRecording(ctx: ScreenContext, recording?: Recording, { isOve
 export function keepPiece(ctx: ScreenContext, recording: Recording) {
   const { pieces } = recording.sound;
   storeRecordingPiece(placeOf(ctx), pieces.length - 1, pieces.at(-1)!).catch((failure: unknown) => {
-    recording.isOnlyHere = true;
+    recording.isMissingOnDisk = true;
     notStored(failure);
   });
 }
@@ -86,7 +86,7 @@ export async function findRecording(ctx: ScreenContext): Promise<void> {
     notebook,
     ms: ms || pieces.length * PIECE_MS,
     wasTried,
-    isInHand: false,
+    isInRecorder: false,
   });
 }
 

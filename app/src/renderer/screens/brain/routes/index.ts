@@ -5,14 +5,14 @@ import { governanceRoutes } from './governance.ts';
 import { libraryRoutes } from './library.ts';
 import { meetingRoutes } from './meetings.ts';
 import { notebookRoutes } from './notebook.ts';
-import { outsideRoutes } from './outside.ts';
+import { outsideRoutes } from './drive-and-webhooks.ts';
 import { questionRoutes } from './questions.ts';
 
 export type * from './governance.ts';
 export type * from './library.ts';
 export type * from './meetings.ts';
 export type * from './notebook.ts';
-export type * from './outside.ts';
+export type * from './drive-and-webhooks.ts';
 export type * from './questions.ts';
 
 export type BrainRoutes = ReturnType<typeof brainRoutes>;

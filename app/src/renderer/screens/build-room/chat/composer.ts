@@ -5,7 +5,7 @@ import { button, pickFiles, toast } from '../../kits/making/index.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import { say } from '../parts.ts';
 import type { Room } from '../room.ts';
-import type { Ways } from '../ways.ts';
+import type { RoomActions } from '../room-actions.ts';
 import { t } from '../words.ts';
 import { attachments } from './attachments.ts';
 import { toolsMenu } from './tools-menu.ts';
@@ -13,14 +13,14 @@ import { toolsMenu } from './tools-menu.ts';
 const LONGEST = 30_000;
 
 interface Around {
-  ways: Ways;
+  actions: RoomActions;
   /** The path of the result that is shown beside the conversation. */
   product(): string;
   offerUndo(undo: () => void): void;
   onSend(): void;
 }
 
-export function composer(room: Room, { ways, product, offerUndo, onSend }: Around) {
+export function composer(room: Room, { actions, product, offerUndo, onSend }: Around) {
   const { ctx, drafts } = room;
   let conversation: Conversation | undefined;
   let isStopping = false;
@@ -38,7 +38,7 @@ export function composer(room: Room, { ways, product, offerUndo, onSend }: Aroun
     icon: 'clip',
     title: t('cr_wr_attach'),
   });
-  const keep = button('', () => ways.openLibrary('templates'), {
+  const keep = button('', () => actions.openLibrary('templates'), {
     kind: 'plain',
     icon: 'list',
     title: t('cr_wr_save_draft'),
@@ -50,7 +50,7 @@ export function composer(room: Room, { ways, product, offerUndo, onSend }: Aroun
 
     files.node,
     box,
-    h('.ns-row', toolsMenu(room, ways), attach, keep, hint, stop, go),
+    h('.ns-row', toolsMenu(room, actions), attach, keep, hint, stop, go),
   );
   takeFilesIn(node, files.add);
 

@@ -4,7 +4,7 @@ import { fill, h } from '../../host/index.ts';
 import { button } from '../../kits/making/index.ts';
 import { sitePages } from '../../site-pages.ts';
 import type { Room } from '../room.ts';
-import type { Ways } from '../ways.ts';
+import type { RoomActions } from '../room-actions.ts';
 import { t } from '../words.ts';
 import { capabilityGrid, groups, offeredTo, type Group } from './capabilities.ts';
 
@@ -15,7 +15,7 @@ const GROUP_WORDS = {
   operate: 'cr_wr_group_operate',
 } as const;
 
-export function discovery(room: Room, ways: Pick<Ways, 'compose'>) {
+export function discovery(room: Room, actions: Pick<RoomActions, 'compose'>) {
   const offered = offeredTo(room.capabilities);
   const grid = h('div');
   const choice = choiceButtons<Group>(
@@ -27,7 +27,7 @@ export function discovery(room: Room, ways: Pick<Ways, 'compose'>) {
   function show(group: Group) {
     choice.mark(group);
     const shown = offered.filter((one) => !group || one.group === group);
-    fill(grid, capabilityGrid(shown, ways.compose));
+    fill(grid, capabilityGrid(shown, actions.compose));
   }
   show('');
 

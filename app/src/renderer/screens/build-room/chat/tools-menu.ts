@@ -5,11 +5,11 @@ import { button } from '../../kits/making/index.ts';
 import { sitePages } from '../../site-pages.ts';
 import { finder } from '../parts.ts';
 import type { Room } from '../room.ts';
-import type { Ways } from '../ways.ts';
+import type { RoomActions } from '../room-actions.ts';
 import { t } from '../words.ts';
 import { capabilityGrid, offeredTo } from './capabilities.ts';
 
-export function toolsMenu(room: Room, ways: Pick<Ways, 'compose' | 'openLibrary'>) {
+export function toolsMenu(room: Room, actions: Pick<RoomActions, 'compose' | 'openLibrary'>) {
   const query = h('input', {
     type: 'search',
     dir: 'auto',
@@ -54,12 +54,12 @@ export function toolsMenu(room: Room, ways: Pick<Ways, 'compose' | 'openLibrary'
 
   function ask(request: string) {
     menu.hidePopover();
-    ways.compose(request);
+    actions.compose(request);
   }
 
   function openLibrary() {
     menu.hidePopover();
-    ways.openLibrary('messages');
+    actions.openLibrary('messages');
   }
 
   query.oninput = paint;

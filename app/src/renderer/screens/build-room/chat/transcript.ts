@@ -13,7 +13,7 @@ import { asksOwner } from '../model/status.ts';
 import { isBuild, isTurn, shownCards, turnPhrase, type WorkCard } from '../model/work-cards.ts';
 import { say } from '../parts.ts';
 import type { Room } from '../room.ts';
-import type { Ways } from '../ways.ts';
+import type { RoomActions } from '../room-actions.ts';
 import { t } from '../words.ts';
 import { cardRow } from './card-row.ts';
 import { messageRow, type Said } from './message-row.ts';
@@ -37,7 +37,7 @@ const isLive = (card: WorkCard) => {
 export function transcript(
   room: Room,
   conversation: Conversation,
-  ways: Ways,
+  actions: RoomActions,
   { discovery, product }: { discovery: HTMLElement; product(): string },
 ) {
   const { state } = conversation;
@@ -54,11 +54,11 @@ export function transcript(
     messageRow(said, (message) => conversation.sendAgain(message, product)),
   );
   const cardList = h('ul.wr-cards');
-  const around = { room, conversation, showResult: ways.showResult, isShort: true };
+  const around = { room, conversation, showResult: actions.showResult, isShort: true };
   const shortCard = cardRow(around);
   const cards = rowsById<WorkCard>(cardList, (card) => (isTurn(card) ? failedTurn(card) : shortCard(card)));
   const finishedWords = h('span');
-  const finished = button(finishedWords, ways.showActivity, { kind: 'ghost', icon: 'check' });
+  const finished = button(finishedWords, actions.showActivity, { kind: 'ghost', icon: 'check' });
   const replyList = h('.wr-replies');
   const replies = rowsById<Reply>(replyList, replyRow);
   const phrase = h('span');

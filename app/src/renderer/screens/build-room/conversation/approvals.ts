@@ -15,7 +15,7 @@ export function approvals(core: Core, runs: RunFollower) {
     underWay.set(approvalId, decision);
     core.changeCard(id, { decisionError: '' });
     try {
-      const answer = await core.wanted(core.room.routes.decide(approvalId, decision));
+      const answer = await core.whileOpen(core.room.routes.decide(approvalId, decision));
       const status = answer.status || (decision === 'approve' ? 'approved' : 'rejected');
       core.changeCard(id, { status, isDecided: true });
       const next = answer.runId || runId;

@@ -27,7 +27,7 @@ export function childJobs(core: Core) {
   async function poll(card: WorkCard) {
     for (let failures = 0; ;) {
       try {
-        const job = await core.wanted(core.room.routes.job(card.childJobId));
+        const job = await core.whileOpen(core.room.routes.job(card.childJobId));
         if (!job.isFound) throw new Error('The job was not found');
         failures = 0;
         core.takeEvents([toldJob(job, card)]);

@@ -2,7 +2,7 @@
 // answers can't reach the wrong conversation.
 import { listeners } from '../../../shared/listeners.ts';
 import { errorText, lifeOf, readFailure } from '../../host/index.ts';
-import { told } from '../model/event-words.ts';
+import { inOwnersWords } from '../model/event-words.ts';
 import { readEvent, type RoomEvent } from '../model/room-event.ts';
 import { withEvents } from '../model/work-cards.ts';
 import { putFirst, type Room } from '../room.ts';
@@ -45,7 +45,7 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
     state,
     life,
     signal,
-    wanted: (answer) =>
+    whileOpen: (answer) =>
       new Promise((resolve, reject) => {
         answer.then(
           (value) => signal.aborted || resolve(value),
@@ -76,7 +76,7 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
     if (!fresh.length) return;
     state.cards = withEvents(
       state.cards,
-      fresh.map((event) => (event.type.startsWith('child_job_') ? event : told(event))),
+      fresh.map((event) => (event.type.startsWith('child_job_') ? event : inOwnersWords(event))),
     );
     jobs.follow();
   }
@@ -100,7 +100,7 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
     const own = ++begun;
     let opening: Opening;
     try {
-      opening = await core.wanted(room.routes.open(state.id));
+      opening = await core.whileOpen(room.routes.open(state.id));
     } catch (failure) {
       if (readFailure(failure).status === 404 && !state.messages.length && state.id) {
         onGone();
@@ -119,7 +119,7 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
     if (opening.conversations) room.history = opening.conversations;
     state.workspace = opening.workspace ?? state.workspace;
     core.takeMessages(opening.messages);
-    sending.takeUpLeft();
+    sending.takeUpUnanswered();
     takeEvents([
       ...opening.events.map((event) => readEvent(event)),
       ...opening.jobs.map((job) => toldJob(job)),

@@ -42,7 +42,7 @@ export interface Core {
    * Like the given promise, but never settles once the conversation was left, so that the code waiting for it stops
    * there.
    */
-  wanted<Answer>(answer: Promise<Answer>): Promise<Answer>;
+  whileOpen<Answer>(answer: Promise<Answer>): Promise<Answer>;
   pause(ms: number): Promise<void>;
   changed(): void;
   /** Applies events to the cards. An event that arrives again is ignored. */

@@ -3,7 +3,7 @@
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 
 /** A sent message that has no answer yet. The platform accepts it only once under its id, also after a restart. */
-export interface LeftMessage {
+export interface UnansweredMessage {
   id: string;
   conversation: string;
   text: string;
@@ -19,14 +19,15 @@ export function drafts(account: string) {
   const write = (conversation: string, text: string) =>
     storeChoice(keyOf(conversation), text.trim() ? text : null);
 
-  function allLeft(): LeftMessage[] {
+  function allUnanswered(): UnansweredMessage[] {
     try {
       return JSON.parse(storedChoice(leftKey) ?? '[]');
     } catch {
       return []; // written by another version of the app
     }
   }
-  const keepLeft = (all: LeftMessage[]) => storeChoice(leftKey, all.length ? JSON.stringify(all) : null);
+  const storeUnanswered = (all: UnansweredMessage[]) =>
+    storeChoice(leftKey, all.length ? JSON.stringify(all) : null);
 
   return {
     read,
@@ -40,12 +41,15 @@ export function drafts(account: string) {
       const text = read('');
       write('', '');
       if (text) write(conversation, text);
-      keepLeft(allLeft().map((one) => (one.conversation ? one : { ...one, conversation })));
+      storeUnanswered(allUnanswered().map((one) => (one.conversation ? one : { ...one, conversation })));
     },
-    leftIn: (conversation: string) => allLeft().filter((one) => one.conversation === conversation),
-    leaves: (message: LeftMessage) => keepLeft([...allLeft().filter(({ id }) => id !== message.id), message]),
+    unansweredIn: (conversation: string) =>
+      allUnanswered().filter((one) => one.conversation === conversation),
+    keepUnanswered: (message: UnansweredMessage) =>
+      storeUnanswered([...allUnanswered().filter(({ id }) => id !== message.id), message]),
     /** Call this when the message has arrived, or its text is a draft again. */
-    isSettled: (message: string) => keepLeft(allLeft().filter(({ id }) => id !== message)),
+    forgetUnanswered: (message: string) =>
+      storeUnanswered(allUnanswered().filter(({ id }) => id !== message)),
     /** The conversation that was open last; empty if it was a new one. */
     last: () => (storedChoice(lastKey) ?? '').replace(/^new$/, ''),
     keepLast: (conversation: string) => storeChoice(lastKey, conversation || 'new'),

@@ -38,7 +38,7 @@ export async function followNews(core: Core, runs: RunFollower) {
     const stream = core.room.routes.news(after, hear);
     const forget = core.life.onLeave(stream.stop);
     try {
-      await core.wanted(stream.done.finally(forget));
+      await core.whileOpen(stream.done.finally(forget));
     } catch (failure) {
       if (isRefused(failure)) return;
       core.readSoon();

@@ -58,7 +58,7 @@ export function outbox(core: Core, runs: RunFollower) {
     state.pending++;
     state.busySince ||= Date.now();
     underWay.add(key);
-    room.drafts.leaves({ id: key, conversation: state.id, text, imageRefs: sent?.imageRefs ?? [] });
+    room.drafts.keepUnanswered({ id: key, conversation: state.id, text, imageRefs: sent?.imageRefs ?? [] });
     core.changed();
     try {
       const answer = await room.routes.send({
@@ -69,7 +69,7 @@ export function outbox(core: Core, runs: RunFollower) {
         product: product(),
       });
       waiting.delete(key);
-      room.drafts.isSettled(key);
+      room.drafts.forgetUnanswered(key);
       if (core.signal.aborted) return;
       core.named(answer.conversation);
       core.takeMessages(answer.messages);
@@ -79,7 +79,7 @@ export function outbox(core: Core, runs: RunFollower) {
       void runs.follow(answer.runId);
       void runs.follow(answer.followUpRunId);
     } catch (failure) {
-      if (!isUnsure(failure)) room.drafts.isSettled(key);
+      if (!isUnsure(failure)) room.drafts.forgetUnanswered(key);
       if (!core.signal.aborted) replace(failed(message, failure));
       else if (!isUnsure(failure)) room.drafts.giveBack(state.id, [text]);
     } finally {
@@ -97,10 +97,10 @@ export function outbox(core: Core, runs: RunFollower) {
      * Call this after reading the conversation. Messages that had no answer are there by now, or are shown as failed,
      * to be sent again.
      */
-    takeUpLeft() {
-      for (const { id, text, imageRefs } of room.drafts.leftIn(state.id)) {
+    takeUpUnanswered() {
+      for (const { id, text, imageRefs } of room.drafts.unansweredIn(state.id)) {
         const known = state.messages.find(({ key }) => key === id);
-        if (known && !known.sent) room.drafts.isSettled(id);
+        if (known && !known.sent) room.drafts.forgetUnanswered(id);
         if (known || underWay.has(id)) continue;
         const message = failed(
           ownMessage(id, text, imageRefs),
@@ -112,7 +112,7 @@ export function outbox(core: Core, runs: RunFollower) {
     },
     /** Puts unsent messages back into the draft. */
     giveBack() {
-      const left = new Set(room.drafts.leftIn(state.id).map(({ id }) => id));
+      const left = new Set(room.drafts.unansweredIn(state.id).map(({ id }) => id));
       const unsent = [...waiting.values()].filter(({ key }) => !left.has(key));
       room.drafts.giveBack(
         state.id,

@@ -66,7 +66,7 @@ export function runFollower(core: Core) {
     const goesOn = () => !own.isAbandoned && !isSettled(own.run) && !isRefused(failure);
     /** Applies the next events. Answers how many there were. */
     async function readNext() {
-      const events = await core.wanted(room.routes.readRunEvents(runId, last, READ_AT_ONCE));
+      const events = await core.whileOpen(room.routes.readRunEvents(runId, last, READ_AT_ONCE));
       for (const event of events) take('message', event);
       return events.length;
     }
@@ -75,7 +75,7 @@ export function runFollower(core: Core) {
       const stream = room.routes.runEvents(runId, last, take);
       own.stream = stream;
       const forget = core.life.onLeave(stream.stop);
-      await core.wanted(stream.done.finally(forget));
+      await core.whileOpen(stream.done.finally(forget));
       own.stream = undefined;
     }
 
@@ -155,7 +155,7 @@ export function runFollower(core: Core) {
       let outcome: 'stopped' | 'partly' | 'failed' = 'stopped';
       for (const runId of [...followed.keys()]) {
         try {
-          const isUnsure = await core.wanted(room.routes.stopRun(room.agentId, runId));
+          const isUnsure = await core.whileOpen(room.routes.stopRun(room.agentId, runId));
           if (isUnsure && outcome === 'stopped') outcome = 'partly';
         } catch (failure) {
           if (readFailure(failure).status !== 409) outcome = 'failed';

@@ -8,7 +8,7 @@ import type { LibraryWindow, TabView } from './tab.ts';
 
 const UNFILED: Filing = { folder: '', pinned: false, archived: false };
 
-export function conversationsTab({ room, conversation, ways, say, close }: LibraryWindow): TabView {
+export function conversationsTab({ room, conversation, actions, say, close }: LibraryWindow): TabView {
   const { library } = room;
   let query = '';
   let folder = '';
@@ -37,7 +37,7 @@ export function conversationsTab({ room, conversation, ways, say, close }: Libra
   }
 
   async function open(id: string) {
-    if (await ways.choose(id)) close();
+    if (await actions.choose(id)) close();
   }
 
   function paint() {

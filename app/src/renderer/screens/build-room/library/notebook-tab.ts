@@ -9,7 +9,7 @@ import { LONGEST_TEXT, MOST_TASKS, type Task } from './record.ts';
 import type { LibraryWindow, TabView } from './tab.ts';
 
 /** Notes and tasks of the conversation, and the brief of its project. Nothing is stored before "Save". */
-export function notebookTab({ room, conversation, say, guard, useText }: LibraryWindow): TabView {
+export function notebookTab({ room, conversation, say, askBeforeLeaving, useText }: LibraryWindow): TabView {
   const { ctx, library } = room;
   const { id } = conversation.state;
   const { conversations, notebooks, briefs } = library.current;
@@ -23,7 +23,7 @@ export function notebookTab({ room, conversation, say, guard, useText }: Library
     tasks: notebooks.get(id)?.tasks ?? [],
     next: '',
   });
-  guard(copy);
+  askBeforeLeaving(copy);
   let tasks: Task[] = [];
   let loaded = '';
 

@@ -21,7 +21,7 @@ import type { LibraryWindow, TabView } from './tab.ts';
 const BEGINNING = 120;
 
 export function requestsTab(window: LibraryWindow): TabView {
-  const { room, say, guard, useText, mayLeave } = window;
+  const { room, say, askBeforeLeaving, useText, mayLeave } = window;
   const { library } = room;
   const { ctx } = room;
   const all = () => library.current.templates;
@@ -50,7 +50,7 @@ export function requestsTab(window: LibraryWindow): TabView {
   const filling = h('div');
 
   let copy: WorkingCopy<{ title: string; text: string }>;
-  openForm(undefined, window.keepsBoxText ? window.boxText().slice(0, LONGEST_TEXT) : '');
+  openForm(undefined, window.savesBoxText ? window.boxText().slice(0, LONGEST_TEXT) : '');
 
   /** Opens the form for `request`, or for a new one that may begin with the text of the message box. */
   function openForm(request?: SavedRequest, boxText = '') {
@@ -60,7 +60,7 @@ export function requestsTab(window: LibraryWindow): TabView {
     const opened = openCopy(place, { title: request?.title ?? '', text: request?.text ?? boxText });
     if (boxText && opened.clashes().length) opened.end(); // drops a kept copy that began with another text of the message box
     copy = opened;
-    guard(opened);
+    askBeforeLeaving(opened);
     editing = request?.id ?? '';
     function show(value: { title: string; text: string }) {
       [name.value, text.value] = [value.title, value.text];

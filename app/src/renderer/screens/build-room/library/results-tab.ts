@@ -5,7 +5,7 @@ import { finder } from '../parts.ts';
 import { t } from '../words.ts';
 import type { LibraryWindow, TabView } from './tab.ts';
 
-export function resultsTab({ results, ways, close }: LibraryWindow): TabView {
+export function resultsTab({ results, actions, close }: LibraryWindow): TabView {
   const all = results();
   let query = '';
   const kinds = [...new Set(all.map(({ kind }) => kind))];
@@ -27,7 +27,7 @@ export function resultsTab({ results, ways, close }: LibraryWindow): TabView {
   function row(result: Result) {
     function open() {
       close();
-      ways.showResult(result);
+      actions.showResult(result);
     }
     const title = h('bdi', result.title || t('cr_wr_lib_unnamed'));
     return h('li.ns-row', h('button.ghost.wr-open', { type: 'button', onclick: open }, icon('file'), title));

@@ -3,7 +3,7 @@ import type { WorkingCopy } from '../../../controls/working-copy.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import type { Result } from '../model/result.ts';
 import type { Room } from '../room.ts';
-import type { Ways } from '../ways.ts';
+import type { RoomActions } from '../room-actions.ts';
 import type { Packed } from './saved-requests.ts';
 
 /** What the library window asks of the room around it. */
@@ -18,7 +18,7 @@ export interface AroundLibrary {
 export interface LibraryWindow extends AroundLibrary {
   room: Room;
   conversation: Conversation;
-  ways: Ways;
+  actions: RoomActions;
   /** Kept while the window is open, also when the tab changes. */
   kept: {
     /** The ids of the messages that are ticked. */
@@ -27,11 +27,11 @@ export interface LibraryWindow extends AroundLibrary {
     pack?: Packed[];
   };
   /** The window was opened to save the text of the message box as a request. */
-  keepsBoxText: boolean;
+  savesBoxText: boolean;
   /** Shows a text in the status line. */
   say(text: string): void;
   /** The owner is asked about unsaved changes in `copy` before the tab is left. */
-  guard(copy: Pick<WorkingCopy<object>, 'isBegun' | 'end' | 'leave'>): void;
+  askBeforeLeaving(copy: Pick<WorkingCopy<object>, 'isBegun' | 'end' | 'leave'>): void;
   /** Answers true if nothing is unsaved, or if the owner agrees to discard it. */
   mayLeave(): Promise<boolean>;
   /** Puts a text into the message box and closes the window. */

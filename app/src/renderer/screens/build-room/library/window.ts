@@ -5,7 +5,7 @@ import { tabs } from '../../kits/making/index.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import { say } from '../parts.ts';
 import type { Room } from '../room.ts';
-import type { LibraryTab, Ways } from '../ways.ts';
+import type { LibraryTab, RoomActions } from '../room-actions.ts';
 import { t, type RoomWord } from '../words.ts';
 import { conversationsTab } from './conversations-tab.ts';
 import { executionTab } from './execution-tab.ts';
@@ -29,12 +29,12 @@ const TABS = {
 export function libraryWindow(
   room: Room,
   conversation: Conversation,
-  ways: Ways,
+  actions: RoomActions,
   initial: LibraryTab,
   around: AroundLibrary,
 ) {
   const { ctx, library } = room;
-  let guarded: Parameters<LibraryWindow['guard']>[0] | undefined;
+  let guarded: Parameters<LibraryWindow['askBeforeLeaving']>[0] | undefined;
   let shown: LibraryTab | undefined;
   let view: TabView | undefined;
 
@@ -59,11 +59,11 @@ export function libraryWindow(
     ...around,
     room,
     conversation,
-    ways,
+    actions,
     kept: { ticked: new Set() },
-    keepsBoxText: initial === 'templates',
+    savesBoxText: initial === 'templates',
     say: (text) => say(status, library.hasFailed ? t('cr_wr_lib_save_failed') : text),
-    guard(copy) {
+    askBeforeLeaving(copy) {
       guarded?.leave();
       guarded = copy;
     },
@@ -71,7 +71,7 @@ export function libraryWindow(
     async useText(text) {
       if (!(await mayLeave())) return;
       close();
-      ways.compose(text);
+      actions.compose(text);
     },
     close: () => close(),
   };
@@ -88,8 +88,8 @@ export function libraryWindow(
     guarded = undefined;
     search.value = '';
     own.say(library.isSetAside ? t('cr_wr_lib_damaged') : '');
-    view = TABS[tab][1]({ ...own, keepsBoxText: own.keepsBoxText });
-    own.keepsBoxText = false; // only the first tab may take over the text
+    view = TABS[tab][1]({ ...own, savesBoxText: own.savesBoxText });
+    own.savesBoxText = false; // only the first tab may take over the text
     search.hidden = !view.search;
     view.search?.('');
     fill(body, view.node);

@@ -212,7 +212,7 @@ export interface ToldEvent extends RoomEvent {
   subject?: string;
 }
 
-export function told(event: RoomEvent): ToldEvent {
+export function inOwnersWords(event: RoomEvent): ToldEvent {
   const isWaiting = event.status === 'waiting';
   return {
     ...event,

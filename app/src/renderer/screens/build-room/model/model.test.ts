@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { safeArtifact, safeLink } from './artifact.ts';
 import { jobEvent, readJob } from './child-job.ts';
-import { eventMessage, eventTitle, told } from './event-words.ts';
+import { eventMessage, eventTitle, inOwnersWords } from './event-words.ts';
 import { listResults, resultReader, revisionOf, buildOf } from './result.ts';
 import { advance, isSettled, readEvent, type RunState } from './room-event.ts';
 import { progressOf, statusOf } from './status.ts';
@@ -11,7 +11,7 @@ const event = (type: string, more = {}) => readEvent({ event_type: type, ...more
 const cardsOf = (...events: object[]) =>
   withEvents(
     [],
-    events.map((one) => told(readEvent(one))),
+    events.map((one) => inOwnersWords(readEvent(one))),
   );
 const first = (cards: WorkCard[]) => cards[0]!;
 
@@ -100,8 +100,10 @@ describe('the cards of work', () => {
   test('an approval stands for its waiting run, and a decided one is not asked again', () => {
     const asked = cardsOf({ id: '0', event_type: 'awaiting_approval', run_id: 'r' }, ask);
     expect(asked).toMatchObject([{ id: 'approval:a', status: 'awaiting_approval', subject: 'Send it' }]);
-    const decided = withEvents(asked, [told(event('approval_rejected', { approval_id: 'a' }))]);
-    expect(first(withEvents(decided, [told(readEvent({ ...ask, id: '9' }))])).status).toBe('rejected');
+    const decided = withEvents(asked, [inOwnersWords(event('approval_rejected', { approval_id: 'a' }))]);
+    expect(first(withEvents(decided, [inOwnersWords(readEvent({ ...ask, id: '9' }))])).status).toBe(
+      'rejected',
+    );
   });
 
   test('a card that has ended stays so until it asks again, and keeps eight steps', () => {
@@ -119,7 +121,7 @@ describe('the cards of work', () => {
     expect(first(ended)).toMatchObject({ status: 'completed', terminal: true });
     expect(first(ended).steps.map(({ id }) => id)).toEqual(['s2', 's3', 's4', 's5', 's6', 's7', 's8', 'e']);
     const later = (type: string) =>
-      first(withEvents(ended, [told(event(type, { delegation_id: 'd' }))])).status;
+      first(withEvents(ended, [inOwnersWords(event(type, { delegation_id: 'd' }))])).status;
     expect(later('delegation_started')).toBe('completed');
     expect(later('delegation_waiting_for_input')).toBe('awaiting_input');
   });

@@ -173,7 +173,7 @@ export function withEvents(cards: WorkCard[], events: ToldEvent[]): WorkCard[] {
   );
 }
 
-/** Whether the card only tells the progress of the conversation's own run, which the chat shows in other ways. */
+/** Whether the card only tells the progress of the conversation's own run, which the chat shows in other actions. */
 export const isTurn = (card: WorkCard) =>
   card.kind === 'run' &&
   !card.approvalId &&

@@ -9,20 +9,20 @@ import type { Assignment, Workspace } from '../conversation/workspace.ts';
 import { shownCards, type WorkCard } from '../model/work-cards.ts';
 import { say } from '../parts.ts';
 import type { Room } from '../room.ts';
-import type { Ways } from '../ways.ts';
+import type { RoomActions } from '../room-actions.ts';
 import { t, type RoomWord } from '../words.ts';
 
-export function activityView(room: Room, conversation: Conversation, ways: Ways) {
+export function activityView(room: Room, conversation: Conversation, actions: RoomActions) {
   const { state } = conversation;
   const unavailable = h('p.ck-warn', { role: 'status' });
   const plan = h('div');
   const heading = h('h3', t('cr_wr_wb_assignments'));
   const team = h('ul.wr-cards');
-  const assignments = rowsById<Assignment>(team, (assignment) => assignmentRow(assignment, ways));
+  const assignments = rowsById<Assignment>(team, (assignment) => assignmentRow(assignment, actions));
   const list = h('ul.wr-cards');
   const cards = rowsById<WorkCard>(
     list,
-    cardRow({ room, conversation, showResult: ways.showResult, isShort: false }),
+    cardRow({ room, conversation, showResult: actions.showResult, isShort: false }),
   );
   const empty = h('p.empty', t('cr_wr_empty_panel'));
   const onPlanChange = whenDifferent();
@@ -93,7 +93,7 @@ function goalTitle(goal: string): string {
   return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE)}…` : line;
 }
 
-function assignmentRow(first: Assignment, { compose }: Ways): LiveRow<Assignment> {
+function assignmentRow(first: Assignment, { compose }: RoomActions): LiveRow<Assignment> {
   let assignment = first;
   const title = h('b', { dir: 'auto', 'data-row-name': '' });
   const pill = h('span.ns-badge');

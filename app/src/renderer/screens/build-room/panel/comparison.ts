@@ -2,13 +2,13 @@
 import { h } from '../../host/index.ts';
 import { button } from '../../kits/making/index.ts';
 import type { Room } from '../room.ts';
-import type { Ways } from '../ways.ts';
+import type { RoomActions } from '../room-actions.ts';
 import { t } from '../words.ts';
 import { titleOf, type Entry } from './desk-entries.ts';
 import { mediaView } from './media-view.ts';
 
-export function comparison({ ctx }: Room, ways: Ways, both: Entry[], back: () => void) {
-  const views = both.map((entry) => ({ entry, view: mediaView(ctx, entry.result, ways) }));
+export function comparison({ ctx }: Room, actions: RoomActions, both: Entry[], back: () => void) {
+  const views = both.map((entry) => ({ entry, view: mediaView(ctx, entry.result, actions) }));
   const node = h(
     '.wr-panel-page',
     h(

@@ -10,7 +10,7 @@ import { saveReviews } from '../review/report.ts';
 import { reviewView } from '../review/review-view.ts';
 import { REVIEW_WORDS } from '../review/review-words.ts';
 import type { Room } from '../room.ts';
-import type { Ways } from '../ways.ts';
+import type { RoomActions } from '../room-actions.ts';
 import { t } from '../words.ts';
 import { comparison } from './comparison.ts';
 import {
@@ -29,7 +29,7 @@ const TONES = { unreviewed: '', changes: 'warn', reviewed: 'ok' };
 export function desk(
   room: Room,
   conversation: Conversation,
-  ways: Ways,
+  actions: RoomActions,
   filter: DeskFilter,
   all: () => Result[],
 ) {
@@ -178,7 +178,7 @@ export function desk(
       h('.wr-card-head', box, h('.wr-card-words', title, kind, collection), pill, star),
       h(
         '.ns-row',
-        button(t('cr_wr_open'), () => ways.showResult(entry.result), { kind: 'plain', small: true }),
+        button(t('cr_wr_open'), () => actions.showResult(entry.result), { kind: 'plain', small: true }),
         button(t('cr_wr_dl_review'), () => openReview(entry), { small: true }),
       ),
     );
@@ -226,11 +226,11 @@ export function desk(
   }
 
   function openReview({ id, result }: Entry) {
-    putInFront({ id, ...reviewView(room, conversation, ways, result, backToList) });
+    putInFront({ id, ...reviewView(room, conversation, actions, result, backToList) });
   }
 
   function openComparison() {
-    if (canCompare(chosen())) putInFront({ id: '', ...comparison(room, ways, chosen(), backToList) });
+    if (canCompare(chosen())) putInFront({ id: '', ...comparison(room, actions, chosen(), backToList) });
   }
 
   let drawnOf: unknown[] = [];

@@ -8,7 +8,7 @@ import type { Result } from '../model/result.ts';
 import { shownCards, wantsAttention } from '../model/work-cards.ts';
 import { say } from '../parts.ts';
 import type { Room } from '../room.ts';
-import { openOutside, type Ways } from '../ways.ts';
+import { openOutside, type RoomActions } from '../room-actions.ts';
 import { t } from '../words.ts';
 import { activityView } from './activity.ts';
 import { desk } from './desk.ts';
@@ -27,7 +27,7 @@ interface Tab {
 const ARMED_MS = 4000;
 
 interface Around {
-  ways: Ways;
+  actions: RoomActions;
   filter: DeskFilter;
   /** The conversation's results, without those that are only open in tabs. */
   results(): Result[];
@@ -40,7 +40,7 @@ export type WorkPanel = ReturnType<typeof workPanel>;
 export function workPanel(
   room: Room,
   conversation: Conversation,
-  { ways, filter, results, onToggle }: Around,
+  { actions, filter, results, onToggle }: Around,
 ) {
   const { ctx } = room;
   const { state } = conversation;
@@ -70,8 +70,8 @@ export function workPanel(
     body,
   );
 
-  const activity = activityView(room, conversation, ways);
-  const deskView = desk(room, conversation, ways, filter, allResults);
+  const activity = activityView(room, conversation, actions);
+  const deskView = desk(room, conversation, actions, filter, allResults);
 
   const current = () => opened.find(({ url }) => url === view);
 
@@ -166,7 +166,7 @@ export function workPanel(
       inFront = undefined;
     }
     if (!isOpen) return;
-    if (result && !inFront) inFront = { id: result.url, ...resultView(room, conversation, ways, result) };
+    if (result && !inFront) inFront = { id: result.url, ...resultView(room, conversation, actions, result) };
     inFront?.paint?.();
     if (view === 'activity') activity.paint();
     if (view === 'results') deskView.paint();

@@ -7,7 +7,7 @@ import { statusWord } from '../model/event-words.ts';
 import { buildOf, kindWord, revisionOf, type Build, type Result } from '../model/result.ts';
 import { buildKind } from '../model/work-cards.ts';
 import type { Room } from '../room.ts';
-import { openOutside, type Ways } from '../ways.ts';
+import { openOutside, type RoomActions } from '../room-actions.ts';
 import { t } from '../words.ts';
 import { mediaView } from './media-view.ts';
 
@@ -18,9 +18,14 @@ export interface ResultView {
   leave?(): void;
 }
 
-export function resultView(room: Room, conversation: Conversation, ways: Ways, result: Result): ResultView {
+export function resultView(
+  room: Room,
+  conversation: Conversation,
+  actions: RoomActions,
+  result: Result,
+): ResultView {
   const { ctx } = room;
-  if (['image', 'video', 'audio'].includes(result.kind)) return mediaView(ctx, result, ways);
+  if (['image', 'video', 'audio'].includes(result.kind)) return mediaView(ctx, result, actions);
   if (['product', 'campaign_draft'].includes(result.kind)) return productView(room, conversation, result);
   const open = button(t('cr_wr_open'), () => openOutside(ctx, result), { kind: 'primary', icon: 'external' });
   return {

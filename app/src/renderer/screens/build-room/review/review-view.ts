@@ -20,7 +20,7 @@ import { kindWord, receiptsOf, revisionOf, type Receipt, type Result } from '../
 import { cueTime, mediaView } from '../panel/media-view.ts';
 import { say } from '../parts.ts';
 import type { Room } from '../room.ts';
-import type { Ways } from '../ways.ts';
+import type { RoomActions } from '../room-actions.ts';
 import { t } from '../words.ts';
 import { REVIEW_WORDS } from './review-words.ts';
 import { unsavedReviews } from './unsaved.ts';
@@ -28,7 +28,7 @@ import { unsavedReviews } from './unsaved.ts';
 export function reviewView(
   { ctx, library, results }: Room,
   { state }: Conversation,
-  ways: Ways,
+  actions: RoomActions,
   result: Result,
   back: () => void,
 ) {
@@ -62,7 +62,7 @@ export function reviewView(
   const note = h('span.ns-faint.ns-grow', { role: 'status' });
 
   const isMedia = ['image', 'video', 'audio'].includes(result.kind);
-  const media = isMedia ? mediaView(ctx, result, { compose: ways.compose, onCue: openCue }) : undefined;
+  const media = isMedia ? mediaView(ctx, result, { compose: actions.compose, onCue: openCue }) : undefined;
 
   /**
    * The review as it would be saved, including a cue (a timed comment) that wasn't added yet. Undefined if that cue is
@@ -209,7 +209,7 @@ export function reviewView(
   function askForFix() {
     const asked = pending();
     if (!asked) return;
-    ways.compose(
+    actions.compose(
       [
         `${t('cr_wr_fix_heading')}: ${asked.title || result.title || result.kind}`,
         result.url,
@@ -230,7 +230,7 @@ export function reviewView(
     h(
       '.ns-row',
       button(t('cr_wr_dl_back'), leaveReview, { kind: 'plain' }),
-      button(t('cr_wr_open'), () => ways.showResult(result), { icon: 'external' }),
+      button(t('cr_wr_open'), () => actions.showResult(result), { icon: 'external' }),
     ),
     h('h3', { dir: 'auto' }, review.title || result.title || kindWord(result.kind)),
     earlierChangesNote(reviews.of(result.key), showSaved),

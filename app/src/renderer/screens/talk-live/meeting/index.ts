@@ -4,7 +4,7 @@ import { copiesIn } from '../../../controls/working-copy.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { fill, h, type Child, type ScreenContext } from '../../host/index.ts';
-import { openParts } from '../parts.ts';
+import { openRepaintedParts } from '../repainted-parts.ts';
 import type { Agent, Calls, MeetingConfig } from '../routes.ts';
 import { t } from '../words.ts';
 import { openListening } from './listening.ts';
@@ -40,7 +40,7 @@ export function meetingView(ctx: ScreenContext, calls: Calls, { agents, config: 
     failed: () => meeting.say(t('meeting_no_stt')),
   });
 
-  const { part, paint: paintParts } = openParts();
+  const { part, paint: paintParts } = openRepaintedParts();
   const pickedIds = () => meeting.picked().map(({ id }) => id);
   const log = h('.vt-transcript.vt-meeting-log', { tabIndex: 0, role: 'log', ariaLabel: t('transcript') });
   const drawn: MeetingLine[] = [];

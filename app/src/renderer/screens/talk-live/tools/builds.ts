@@ -6,7 +6,7 @@ import { readFailure, type ScreenContext } from '../../host/index.ts';
 import type { Answer } from '../call/index.ts';
 import type { BuildReport, BuildTurn, Calls } from '../routes.ts';
 import { t } from '../words.ts';
-import { answers, buildFailures } from './answers.ts';
+import { toolResults, buildFailures } from './tool-results.ts';
 import { newProgress, shortSummary, takeEvent, type BuildProgress } from './build-log.ts';
 import { keptBuild } from './kept-build.ts';
 
@@ -33,7 +33,7 @@ export function openBuilds(ctx: ScreenContext, calls: Calls, callId: () => strin
   let note = '';
 
   async function start(instruction: string, answer: Answer) {
-    if (build) return answer(answers.buildRefused);
+    if (build) return answer(toolResults.buildRefused);
     const own = (build = newProgress(t('build_starting'), t('build_sending')));
     startedAt = Date.now();
     note = '';
@@ -51,8 +51,9 @@ export function openBuilds(ctx: ScreenContext, calls: Calls, callId: () => strin
     changed();
     if (outcome.kind !== 'unknown')
       report(instruction, job, outcome.kind === 'done' ? own.fileCount : undefined);
-    if (outcome.kind === 'done') answer(answers.buildFinished(own.fileCount, summary));
-    else answer(outcome.kind === 'failed' ? answers.buildFailed(outcome.reason) : answers.buildUnknown);
+    if (outcome.kind === 'done') answer(toolResults.buildFinished(own.fileCount, summary));
+    else
+      answer(outcome.kind === 'failed' ? toolResults.buildFailed(outcome.reason) : toolResults.buildUnknown);
   }
 
   async function run(own: BuildProgress, instruction: string): Promise<{ job: string; outcome: Outcome }> {
@@ -144,8 +145,8 @@ export function openBuilds(ctx: ScreenContext, calls: Calls, callId: () => strin
     openPreview,
     tellProgress(answer: Answer) {
       const seconds = Math.round((Date.now() - startedAt) / 1000);
-      if (build) answer(answers.buildRunning(build.phase, build.files.length, seconds));
-      else answer(app ? answers.appExists : answers.nothingBuilt);
+      if (build) answer(toolResults.buildRunning(build.phase, build.files.length, seconds));
+      else answer(app ? toolResults.appExists : toolResults.nothingBuilt);
     },
     current: () => build,
     app: () => app,

@@ -9,7 +9,7 @@ import { t } from '../words.ts';
 import { openCampaign, type Campaign } from './campaign.ts';
 import { chatView } from './chat-view.ts';
 import { conceptCards } from './concept-cards.ts';
-import { conceptsToFilm } from './records.ts';
+import { conceptsToOrder } from './records.ts';
 
 const CHANNELS = ['Facebook', 'Instagram', 'TikTok', 'YouTube Shorts', 'LinkedIn'];
 const COUNTS = [3, 4, 5, 6, 8];
@@ -139,24 +139,24 @@ function reviewView(campaign: Campaign) {
   const acts = livePart(
     'ns-row',
     () => {
-      const { concepts, jobs, isFilming, perVideo } = state.work;
+      const { concepts, jobs, isOrdering, perVideo } = state.work;
       return [
         concepts.map(({ status }) => status),
-        conceptsToFilm(concepts, jobs).length,
-        isFilming,
+        conceptsToOrder(concepts, jobs).length,
+        isOrdering,
         perVideo,
       ];
     },
     () => {
-      const { concepts, jobs, isFilming, perVideo } = state.work;
-      const count = conceptsToFilm(concepts, jobs).length;
+      const { concepts, jobs, isOrdering, perVideo } = state.work;
+      const count = conceptsToOrder(concepts, jobs).length;
       const of = (wanted: string) => concepts.filter(({ status }) => status === wanted).length;
       const [approved, rejected] = [of('approved'), of('rejected')];
       return [
         button(
-          isFilming ? t('w:videoStudio.campaign.starting') : t('w:videoStudio.campaign.genAll', { count }),
+          isOrdering ? t('w:videoStudio.campaign.starting') : t('w:videoStudio.campaign.genAll', { count }),
           campaign.film,
-          { kind: 'primary', icon: 'video', disabled: !count || isFilming },
+          { kind: 'primary', icon: 'video', disabled: !count || isOrdering },
         ),
         button(t('w:videoStudio.campaign.backToChat'), campaign.backToChat, { kind: 'plain' }),
         h(

@@ -3,8 +3,8 @@ import { copiesIn } from '../../../controls/working-copy.ts';
 import { readJob, type Job } from '../records.ts';
 import type { Studio } from '../studio.ts';
 import { openCampaign } from './campaign.ts';
-import { filmApproved } from './filming.ts';
-import { conceptsToFilm, jobsByConcept, readConcept, withToldJobs } from './records.ts';
+import { orderApproved } from './video-orders.ts';
+import { conceptsToOrder, jobsByConcept, readConcept, withToldJobs } from './records.ts';
 
 test('what has a video, or one on its way, is not filmed again', () => {
   const concepts = ['new', 'made', 'begun', 'failed', 'open'].map((id) =>
@@ -22,7 +22,7 @@ test('what has a video, or one on its way, is not filmed again', () => {
     concepts,
   );
   expect(Object.keys(jobs)).toEqual(['made', 'begun', 'failed']);
-  expect(conceptsToFilm(concepts, jobs).map(({ id }) => id)).toEqual(['new', 'failed']);
+  expect(conceptsToOrder(concepts, jobs).map(({ id }) => id)).toEqual(['new', 'failed']);
 });
 
 test.each([
@@ -44,7 +44,7 @@ test('while videos are sent off, a concept that was changed or taken back stays'
   const work = {
     concepts: ['a', 'b', 'c', 'd'].map((id) => approved(id)),
     jobs: {},
-    isFilming: false,
+    isOrdering: false,
     error: '',
   };
   const sent: string[] = [];
@@ -57,7 +57,7 @@ test('while videos are sent off, a concept that was changed or taken back stays'
         approved('c', { status: 'rejected' }),
         ...work.concepts.slice(3),
       ];
-      await filmApproved(work, ways); // a second click meanwhile
+      await orderApproved(work, ways); // a second click meanwhile
     }
     if (id === 'd') throw new Error('no credit');
     return readJob({ id: `job ${id}`, status: 'pending' });
@@ -71,11 +71,11 @@ test('while videos are sent off, a concept that was changed or taken back stays'
     changed: () => {},
     failed: () => 'There is no credit left.',
   };
-  expect(await filmApproved(work, ways)).toBe(true);
+  expect(await orderApproved(work, ways)).toBe(true);
   expect(sent).toEqual(['a 1', 'd 1']);
   expect(work).toMatchObject({
     jobs: { a: { id: 'job a' }, d: { status: 'failed' } },
-    isFilming: false,
+    isOrdering: false,
     error: 'd: There is no credit left.',
   });
 });

@@ -8,9 +8,9 @@ import { readDataUrl } from '../../kits/making/index.ts';
 import type { Job } from '../records.ts';
 import type { Studio } from '../studio.ts';
 import { t } from '../words.ts';
-import { filmApproved } from './filming.ts';
+import { orderApproved } from './video-orders.ts';
 import {
-  conceptsToFilm,
+  conceptsToOrder,
   isWaiting,
   jobsByConcept,
   withToldJobs,
@@ -51,7 +51,7 @@ const newWork = () => ({
   error: '',
   isChatting: false,
   isPlanning: false,
-  isFilming: false,
+  isOrdering: false,
 });
 type Work = ReturnType<typeof newWork>;
 
@@ -230,7 +230,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
    */
   async function isFilmShown(work: Work) {
     const costOf = ({ perVideo, concepts, jobs }: Pick<Work, 'perVideo' | 'concepts' | 'jobs'>) => ({
-      ...{ perVideo, videos: conceptsToFilm(concepts, jobs).map(({ id }) => id) },
+      ...{ perVideo, videos: conceptsToOrder(concepts, jobs).map(({ id }) => id) },
     });
     await choices;
     let now = work;
@@ -245,7 +245,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
         const jobs = withToldJobs(work.jobs, jobsByConcept(told.jobs, concepts));
         now = { ...work, perVideo: told.perVideo, concepts, jobs };
         if (isSame(costOf(now), costOf(work))) return costOf(work);
-        work.isFilming = false;
+        work.isOrdering = false;
         paint(); // the button must have its usual text again, or it would be marked as changed
         return costOf(now);
       },
@@ -287,9 +287,9 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
   });
   async function film() {
     const { work } = state;
-    if (work.isFilming) return;
+    if (work.isOrdering) return;
     filming.set(work.id, work);
-    const hasSent = await filmApproved(work, {
+    const hasSent = await orderApproved(work, {
       isShown: () => isFilmShown(work),
       place: (order) => films.place(order, work.id),
       send: (concept) => routes.film(work.id, concept),

@@ -144,7 +144,7 @@ export function withToldJobs(held: Record<string, Job>, told: Record<string, Job
 export const isWaiting = ({ status }: Job) => ['submitting', 'pending', 'processing'].includes(status);
 
 /** Approved concepts that aren't being revised, and have no video that was made or is under way. */
-export const conceptsToFilm = (concepts: Concept[], jobs: Record<string, Job>) =>
+export const conceptsToOrder = (concepts: Concept[], jobs: Record<string, Job>) =>
   concepts.filter(
     ({ id, status, isRevising }) =>
       status === 'approved' && !isRevising && (!jobs[id] || jobs[id].status === 'failed'),

@@ -6,11 +6,11 @@ import { md } from '../../../shared/screen-markdown/md.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { fill, h } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
-import type { Book } from '../notebook/book.ts';
+import type { OpenNotebook } from '../notebook/open-notebook.ts';
 import { t } from '../words.ts';
-import type { Said } from './conversation.ts';
+import type { ChatMessage } from './conversation.ts';
 
-export function saidMessage({ ctx, routes, attempt }: Brain, book: Book, said: Said) {
+export function chatMessage({ ctx, routes, attempt }: Brain, book: OpenNotebook, said: ChatMessage) {
   const node = h('.brain-said', { class: said.isQuestion && 'asked' });
   let drawn = '';
 

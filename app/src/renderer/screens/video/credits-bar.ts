@@ -22,7 +22,7 @@ const creditsToCome = () => [
   h('span.ns-faint.vd-credits-note', t('w:videoStudio.credits.note')),
 ];
 
-export function topOf(studio: Studio, isConfigured: boolean) {
+export function creditsBar(studio: Studio, isConfigured: boolean) {
   const { state, isAdmin, ctx } = studio;
   const error = outcomeLine(
     ctx,

@@ -5,7 +5,7 @@ import { asRecord, asText, readFailure, type ScreenContext } from '../../host/in
 import type { Answer } from '../call/index.ts';
 import type { Approval, Calls } from '../routes.ts';
 import { t } from '../words.ts';
-import { answers, decisionFailures } from './answers.ts';
+import { toolResults, decisionFailures } from './tool-results.ts';
 
 export interface PendingVoiceApproval {
   id: string;
@@ -36,7 +36,7 @@ type Outcome = { isDecided: true; isApproved: boolean } | { isDecided: false; re
 
 const nothingSpoken = (): Spoken => ({ id: '', isQuestion: false, isHeard: false });
 
-export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, changed: () => void) {
+export function openAgentRelay(ctx: ScreenContext, calls: Calls, choices: Choices, changed: () => void) {
   let conversation = '';
   let waiting: Approval[] = [];
   /** The ids of all requests that were waiting at some time during this call. */
@@ -60,7 +60,7 @@ export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, ch
 
   async function ask(message: string, answer: Answer) {
     const agent = choices.agent();
-    if (!agent) return answer(answers.noAgent);
+    if (!agent) return answer(toolResults.noAgent);
     const own = current;
     const said = nothingSpoken();
     spoken = nothingSpoken(); // a yes to "shall I try again?" must not approve an older request
@@ -70,9 +70,9 @@ export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, ch
         conversation = told.conversation || conversation;
         if (told.reply) spoken = said;
       }
-      answer(told.reply || answers.noReply, () => (said.isHeard = true));
+      answer(told.reply || toolResults.noReply, () => (said.isHeard = true));
     } catch (thrown) {
-      answer(readFailure(thrown).status ? answers.noReply : answers.relayFault);
+      answer(readFailure(thrown).status ? toolResults.noReply : toolResults.relayFault);
     }
     if (own === current) looking = look(agent, said);
   }
@@ -128,8 +128,8 @@ export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, ch
 
   async function decideByVoice(choice: 'yes' | 'no' | 'unclear', answer: Answer) {
     // an agent's reply may have talked the model into approving
-    if (choices.decidesBy() === 'click') return answer(answers.onlyByClick);
-    if (choice === 'unclear') return answer(answers.decisionFailed(decisionFailures.unclear));
+    if (choices.decidesBy() === 'click') return answer(toolResults.onlyByClick);
+    if (choice === 'unclear') return answer(toolResults.decisionFailed(decisionFailures.unclear));
     const own = current;
     const meant = spoken; // `spoken` may change while the waiting requests are read
     const { isHeard } = meant;
@@ -141,8 +141,8 @@ export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, ch
     if (!request || !isHeard || !isMeant(request, choice, meant)) return askAbout(request, answer);
     const { title } = readApproval(request);
     const outcome = await decide(request.id, choice === 'yes');
-    if (!outcome.isDecided) answer(answers.decisionFailed(outcome.reason));
-    else answer(outcome.isApproved ? answers.approved(title) : answers.rejected(title));
+    if (!outcome.isDecided) answer(toolResults.decisionFailed(outcome.reason));
+    else answer(outcome.isApproved ? toolResults.approved(title) : toolResults.rejected(title));
   }
 
   /**
@@ -156,11 +156,11 @@ export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, ch
 
   function askAbout(request: Approval | undefined, answer: Answer) {
     const next = request ?? waiting.find(({ id }) => id === pending?.id) ?? waiting[0];
-    if (!next) return answer(answers.decisionFailed(decisionFailures.nothingPending));
+    if (!next) return answer(toolResults.decisionFailed(decisionFailures.nothingPending));
     show(next);
     const question: Spoken = { id: next.id, isQuestion: true, isHeard: false };
     spoken = question;
-    const words = answers.askFirst(readApproval(next).title, waiting.length === 1);
+    const words = toolResults.askFirst(readApproval(next).title, waiting.length === 1);
     answer(words, () => (question.isHeard = true));
   }
 

@@ -2,8 +2,8 @@
 import { readCredits, type Credits, type Models, type Quote, type Reference } from './records.ts';
 import { hasText, missingCents, modelOf, type Choices, type Texts } from './rules.ts';
 
-/** The price of a video. While it is "asked" for, the button is disabled; if it stays "unknown", the button works. */
-export type Priced = { state: 'asked' | 'unknown' } | { state: 'known'; quote: Quote };
+/** The price of a video. While it is "loading", the button is disabled; if it stays "unknown", the button works. */
+export type Priced = { state: 'loading' | 'unknown' } | { state: 'known'; quote: Quote };
 
 interface Order {
   meta: Models;
@@ -29,7 +29,7 @@ export function canMake(order: Order, isAdmin: boolean): boolean {
     hasText(texts, choices) &&
     !referencesChanging &&
     (!isAvatarVideo(order) || (!!choices.avatarId && !!choices.voiceId)) &&
-    quote.state !== 'asked' &&
+    quote.state !== 'loading' &&
     !missingFor(order, isAdmin)
   );
 }

@@ -7,7 +7,7 @@ import type { Result } from './model/result.ts';
 export type LibraryTab =
   'conversations' | 'messages' | 'templates' | 'results' | 'report' | 'notebook' | 'activity';
 
-export interface Ways {
+export interface RoomActions {
   /** Puts a text into the message box without sending it. The previous text can be restored. */
   compose(text: string): void;
   /** Opens the result beside the conversation. */

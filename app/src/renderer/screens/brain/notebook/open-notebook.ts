@@ -10,7 +10,7 @@ const POLL_MS = 3000;
 /** With more sources than this, polling reads only the counts, and the whole notebook once they change. */
 const MOST_READ_WHOLE = 200;
 
-export interface Book extends NotebookLink {
+export interface OpenNotebook extends NotebookLink {
   /** Like the screen's own, but ends when the notebook is closed. */
   life: ReturnType<typeof lifeOf>;
   signal: AbortSignal;
@@ -20,7 +20,7 @@ export interface Book extends NotebookLink {
   showSource(id: string): void;
 }
 
-export function openBook(brain: Brain, notebook: NotebookLink) {
+export function openNotebookState(brain: Brain, notebook: NotebookLink) {
   const { ctx, routes } = brain;
   const closing = new AbortController();
   const life = lifeOf(closing.signal);
@@ -30,7 +30,7 @@ export function openBook(brain: Brain, notebook: NotebookLink) {
   let loading = 0;
   let stopPoll: (() => void) | undefined;
 
-  const book: Book = {
+  const book: OpenNotebook = {
     ...notebook,
     life,
     signal: closing.signal,

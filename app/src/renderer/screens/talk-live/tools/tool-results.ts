@@ -2,7 +2,7 @@
 
 const NO_SECOND_PERSON = 'אין לפנות בגוף שני.';
 
-export const answers = {
+export const toolResults = {
   buildRefused: 'כבר רצה בנייה אחת. יש לבקש להמתין עד שתסתיים.',
   buildFinished: (fileCount: number, summary: string) =>
     `הבנייה הסתיימה בהצלחה. קבצים שנוצרו או עודכנו: ${fileCount}.${summary && ` סיכום: ${summary}`} יש לספר בקצרה בעברית מה נבנה ולהציע צעד אחד להמשך.`,

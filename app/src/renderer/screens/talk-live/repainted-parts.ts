@@ -5,7 +5,7 @@ import { h, repaint, type Child } from '../host/index.ts';
  * Parts of a view that are painted again only when their data has changed, so that no button disappears under the
  * pointer.
  */
-export function openParts() {
+export function openRepaintedParts() {
   const all: (() => void)[] = [];
   return {
     part(spec: string, facts: () => unknown, make: () => Child): HTMLElement {

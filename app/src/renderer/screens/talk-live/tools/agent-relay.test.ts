@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ScreenContext } from '../../host/index.ts';
 import type { Approval, Calls } from '../routes.ts';
-import { openRelay } from './relay.ts';
+import { openAgentRelay } from './agent-relay.ts';
 
 const approval = (id: string, words: string, tool: string, conversation = 'call'): Approval => ({
   id,
@@ -32,7 +32,7 @@ function openCall(...waits: Approval[]) {
   };
   const ctx = { errorText: String } as unknown as ScreenContext;
   const choices = { agent: () => 'ben', decidesBy: () => 'voice' as const };
-  const relay = openRelay(ctx, calls as unknown as Calls, choices, () => {});
+  const relay = openAgentRelay(ctx, calls as unknown as Calls, choices, () => {});
   relay.begin();
   /** Keeps what the model is told to say. Calling `heard` stands for the owner's reply to it. */
   let heard = () => {};

@@ -3,19 +3,19 @@
 import { isUnanswered } from '../../../shared/unanswered.ts';
 import { readJob, type Job } from '../records.ts';
 import { t } from '../words.ts';
-import { conceptsToFilm, type Concept } from './records.ts';
+import { conceptsToOrder, type Concept } from './records.ts';
 
 /** The part of a campaign that concerns its videos. */
-export interface ToFilm {
+export interface VideoOrders {
   concepts: Concept[];
   jobs: Record<string, Job>;
-  isFilming: boolean;
+  isOrdering: boolean;
   error: string;
 }
 
-interface Ways {
+interface OrderSteps {
   /**
-   * Whether the price and the choices on display still hold. If they don't, the new ones are shown and `isFilming` is
+   * Whether the price and the choices on display still hold. If they don't, the new ones are shown and `isOrdering` is
    * false again.
    */
   isShown(): Promise<boolean>;
@@ -33,13 +33,13 @@ interface Ways {
  * Sends one order after the other. Answers false if there was nothing to order, or if the price or the choices had
  * changed.
  */
-export async function filmApproved(
-  work: ToFilm,
-  { isShown, place, send, sent, changed, failed }: Ways,
+export async function orderApproved(
+  work: VideoOrders,
+  { isShown, place, send, sent, changed, failed }: OrderSteps,
 ): Promise<boolean> {
-  const wanted = conceptsToFilm(work.concepts, work.jobs);
-  if (!wanted.length || work.isFilming) return false;
-  Object.assign(work, { isFilming: true, error: '' });
+  const wanted = conceptsToOrder(work.concepts, work.jobs);
+  if (!wanted.length || work.isOrdering) return false;
+  Object.assign(work, { isOrdering: true, error: '' });
   changed();
   if (!(await isShown())) {
     work.error = t('seen_changed');
@@ -50,7 +50,7 @@ export async function filmApproved(
     const { id, videoPrompt } = concept;
     // the owner may have changed or rejected the concept while the earlier ones were sent
     const now = work.concepts.find((one) => one.id === id);
-    if (now && (now.videoPrompt !== videoPrompt || !conceptsToFilm([now], work.jobs).length)) continue;
+    if (now && (now.videoPrompt !== videoPrompt || !conceptsToOrder([now], work.jobs).length)) continue;
     const put = (job: Job) => {
       work.jobs = { ...work.jobs, [id]: job };
       changed();
@@ -73,7 +73,7 @@ export async function filmApproved(
     });
     await sent();
   }
-  work.isFilming = false;
+  work.isOrdering = false;
   changed();
   return true;
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { canMake, creditsAfter, missingFor, wrongReferences, type Priced } from './before-making.ts';
+import { canMake, creditsAfter, missingFor, wrongReferences, type Priced } from './order-checks.ts';
 import { readCredits, readModels, type Quote, type Reference } from './records.ts';
 import { firstChoices } from './rules.ts';
 
@@ -18,7 +18,7 @@ const face = { ...order.choices, model: 'face', avatarId: 'maya' };
 test.each<[string, Partial<typeof order>, boolean]>([
   ['as it should be', {}, true],
   ['without words', { texts: { ...order.texts, prompt: ' ' } }, false],
-  ['while it is priced', { quote: { state: 'asked' } }, false],
+  ['while it is priced', { quote: { state: 'loading' } }, false],
   ['without a price to be had', { quote: { state: 'unknown' } }, true],
   ['one cent short', { quote: priced(301) }, false],
   ['with references on their way', { referencesChanging: 1 }, false],
