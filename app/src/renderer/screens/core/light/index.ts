@@ -53,12 +53,13 @@ export function coreOrb({ stage, orb, nodes, state }: LightOptions) {
     clock += step * (1 + 1.5 * energy + level);
 
     const { clientWidth, clientHeight } = stage;
+    let isWaiting = false;
     if (!hidden && clientWidth) {
       const isDay = document.documentElement.dataset.theme === 'light';
-      sphere?.draw({ clock, energy, level, failure, daylight: isDay ? 1 : 0 });
+      isWaiting = sphere?.draw({ clock, energy, level, failure, daylight: isDay ? 1 : 0 }) === false;
       field.draw(nodes(clientWidth, clientHeight), orb.clientWidth / 4, clock, isDay);
     }
-    if (!calm.matches) ask();
+    if (!calm.matches || isWaiting) ask();
   }
 
   const ask = () => void (frame ||= requestAnimationFrame(draw));

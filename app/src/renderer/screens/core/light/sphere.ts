@@ -20,7 +20,7 @@ export type Sphere = NonNullable<ReturnType<typeof openSphere>>;
 export function openSphere(orb: HTMLElement) {
   const canvas = document.createElement('canvas');
   canvas.className = 'core-orb-gl';
-  const gl = canvas.getContext('webgl', {
+  const gl = canvas.getContext('webgl2', {
     alpha: true,
     premultipliedAlpha: true,
     antialias: false,
@@ -37,6 +37,7 @@ export function openSphere(orb: HTMLElement) {
   const info = gl.getExtension('WEBGL_debug_renderer_info');
   const isSoftware = SOFTWARE.test(String(gl.getParameter(info?.UNMASKED_RENDERER_WEBGL ?? gl.RENDERER)));
   let drawnAt = -Infinity;
+  const firstDrawn = drawUnseen(gl);
 
   function end() {
     canvas.remove();
@@ -49,13 +50,18 @@ export function openSphere(orb: HTMLElement) {
     isLost = true;
     end();
   });
-  orb.append(canvas);
-  orb.classList.add('gl');
 
   return {
     end,
-    draw(look: Look) {
-      if (isLost || (isSoftware && performance.now() - drawnAt < SOFTWARE_PAUSE_MS)) return;
+    /** Returns false as long as there is nothing to show yet. */
+    draw(look: Look): boolean {
+      if (isLost) return true;
+      if (!canvas.isConnected) {
+        if (!firstDrawn()) return false;
+        orb.append(canvas);
+        orb.classList.add('gl');
+      }
+      if (isSoftware && performance.now() - drawnAt < SOFTWARE_PAUSE_MS) return true;
       drawnAt = performance.now();
       const wanted = Math.max(
         2,
@@ -67,11 +73,23 @@ export function openSphere(orb: HTMLElement) {
       for (const [name, value] of Object.entries({ size: side, ...look }))
         gl.uniform1f(inputs.get(name)!, value);
       gl.drawArrays(gl.TRIANGLES, 0, 3);
+      return true;
     },
   };
 }
 
-function buildProgram(gl: WebGLRenderingContext) {
+/**
+ * Draws once before the canvas is in the page, and returns a function that tells whether this is done. Without a graphics
+ * card the first drawing takes half a second, and a page waits for the canvases that it shows.
+ */
+function drawUnseen(gl: WebGL2RenderingContext) {
+  gl.drawArrays(gl.TRIANGLES, 0, 3);
+  const drawn = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0); // null if the context is lost
+  gl.flush();
+  return () => !drawn || gl.getSyncParameter(drawn, gl.SYNC_STATUS) === gl.SIGNALED;
+}
+
+function buildProgram(gl: WebGL2RenderingContext) {
   const program = gl.createProgram();
   for (const [kind, source] of [
     [gl.VERTEX_SHADER, VERTEX],
