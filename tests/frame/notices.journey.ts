@@ -11,6 +11,7 @@ import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desk
 import { sampleCards } from '../support/sample-cards.ts';
 import { reloadPage, switchTo } from '../support/sidebar.ts';
 import { quickBeats } from '../support/waiting.ts';
+import { openPanel } from '../support/work-panels.ts';
 
 const [dana, tom] = practiceAccounts;
 const ben = 'agent-ben';
@@ -123,6 +124,12 @@ test('after an expired session the same owner finds everything again, and anothe
   await expect.poll(() => page.locator('#chat-title').innerText()).toBe('Ben');
   await expect.poll(() => page.locator('#input').inputValue()).toBe('Half a sentence');
   await expect.poll(() => page.locator('#notice-bar').isVisible()).toBe(false);
+
+  platform.expireSession();
+  const goals = await openPanel(app, 'btn-goals');
+  await goals.getByText('You’re signed out.').waitFor();
+  await signInAs(dana!);
+  await goals.getByText('Fifty more regular customers').waitFor(); // without "Try again"
 
   await signInAs(tom!);
   await expect.poll(() => page.locator('#input').inputValue()).toBe('');

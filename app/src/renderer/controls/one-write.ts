@@ -8,7 +8,7 @@ import { isUnsure } from '../shared/unanswered.ts';
 import { friendlyError } from '../words/failure-sentences.ts';
 import { t, type WordKey } from '../words/lookup.ts';
 import { whileBusy } from './busy-button.ts';
-import { reportLateFailure } from './unfinished.ts';
+import { reportLateFailure } from './late-failures.ts';
 
 const markStands = { saved: 1800, failed: 4000 };
 

@@ -9,7 +9,7 @@ import { whileLocked } from './locked-form.ts';
 import { iconButton } from './icon-button.ts';
 import { earlierChangesNote } from './earlier-changes-note.ts';
 import { copiesKeptIn, hasBegunIn, keepFields, type Kept, type KeptFields } from './kept-fields.ts';
-import { reportLateFailure } from './unfinished.ts';
+import { reportLateFailure } from './late-failures.ts';
 
 export interface DialogContent {
   title: Child;

@@ -16,7 +16,7 @@
 // lost.
 import type { RecordAddress } from '../../shared/records/screen.ts';
 import { listeners } from '../shared/listeners.ts';
-import { changedAfterClosing } from '../shared/outdated.ts';
+import { readOutdated } from '../shared/outdated.ts';
 import { endWork, keepWork, storedWork, storedWorkIds, writeWork, type WorkName } from './stored-work.ts';
 
 /** Identifies the record or form that a copy belongs to. */
@@ -128,7 +128,7 @@ export function openCopy<Value extends object>(
     Object.assign(draft, { base: {}, value: {} });
     isOld = false;
     drop(draft);
-    if (isLate) changedAfterClosing();
+    if (isLate) readOutdated();
     ended.tell();
     turned.tell();
   }

@@ -1,6 +1,6 @@
-// Tells views to read their records again when these may be outdated: the owner was away, the platform was unreachable,
-// or a change was refused or has an unknown result. Views that failed to load try again too. The owner's unsaved
-// changes stay.
+// Tells views to read their records again when these may be outdated: the owner was away or signed out, the platform
+// was unreachable, or a change was refused or has an unknown result. Views that failed to load try again too. The
+// owner's unsaved changes stay.
 import { listeners } from './listeners.ts';
 import { qv2 } from './qv2.ts';
 
@@ -14,12 +14,15 @@ const outdated = listeners<boolean>();
  * function that removes it.
  */
 export const onOutdated = outdated.add;
-/** Call it when a closed view has changed something: another view may have read the record before that. */
-export const changedAfterClosing = () => outdated.tell(false);
+/**
+ * For other reasons to read again: the owner has signed in again, or a closed view has changed something that another
+ * view may have read before that.
+ */
+export const readOutdated = () => outdated.tell(false);
 
-/** Call it once per window. `toastVanishingErrors` reads again, but preserves error messages whose rows disappear with that. */
-export function startOutdated(keepReasons: (read: () => void) => void) {
-  qv2.onOutdated(() => keepReasons(() => outdated.tell(false)));
+/** Call it once per window. `toastVanishingErrors` reads again, and repeats errors whose rows disappear with that. */
+export function startOutdated(toastVanishingErrors: (read: () => void) => void) {
+  qv2.onOutdated(() => toastVanishingErrors(() => outdated.tell(false)));
   qv2.onBack(() => outdated.tell(false));
   let leftAt = Infinity;
   function follow(isHere: boolean) {

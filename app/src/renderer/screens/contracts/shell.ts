@@ -1,5 +1,5 @@
 // What all views of the screen share: its state, the owner's rights, and the ways from view to view.
-import { reportLateFailure } from '../../controls/unfinished.ts';
+import { reportLateFailure } from '../../controls/late-failures.ts';
 import { download, makingPart, toast, type MakingContext } from '../kits/making/index.ts';
 import { storedEditor } from './editor/stored-editor.ts';
 import { errorWords } from './errors.ts';

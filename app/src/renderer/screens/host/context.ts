@@ -6,7 +6,7 @@
 // `objectUrl` replace the page's own timers and listeners. Never give a secret to `ctx.cached`.
 import type { Route } from '../../../shared/platform-path.ts';
 import { toast, type ToastKind } from '../../controls/toast.ts';
-import { unfinishedText } from '../../controls/unfinished.ts';
+import { lateFailureText } from '../../controls/late-failures.ts';
 import type { CopyPlace } from '../../controls/working-copy.ts';
 import { chooseFiles, saveFile } from '../../shared/page-files.ts';
 import { qv2In } from '../../shared/qv2.ts';
@@ -59,7 +59,7 @@ export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
     rtl: document.dir === 'rtl',
     /** An error that comes after the owner has left the screen also names the screen. */
     toast(text: string, kind?: ToastKind, ms?: number) {
-      toast(kind === 'error' && signal.aborted ? unfinishedText(t(title), text) : text, kind, ms);
+      toast(kind === 'error' && signal.aborted ? lateFailureText(t(title), text) : text, kind, ms);
     },
     fmtDate,
     errorText,

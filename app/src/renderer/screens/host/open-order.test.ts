@@ -6,8 +6,8 @@ import { refreshes } from './refreshing.ts';
 import { rememberedAnswers } from './remembered-answers.ts';
 import { askAboutWork, mayDropWork, mayRebuildScreens, type AtStake } from '../../shared/unsaved-work.ts';
 
-const { saidInItsPlace } = vi.hoisted(() => ({ saidInItsPlace: vi.fn() }));
-vi.mock('../../controls/unfinished.ts', () => ({ saidInItsPlace }));
+const { shownInItsPlace } = vi.hoisted(() => ({ shownInItsPlace: vi.fn() }));
+vi.mock('../../controls/late-failures.ts', () => ({ shownInItsPlace }));
 
 const partFailed = vi.fn();
 
@@ -75,7 +75,7 @@ test('each thing has an order of its own, and all that came meanwhile is given t
 
 test('a failure is said by the visit that is open, and left to the ground when there is none', async () => {
   for (const isBack of [true, false]) {
-    for (const told of [saidInItsPlace, partFailed]) told.mockClear();
+    for (const told of [shownInItsPlace, partFailed]) told.mockClear();
     const first = visit('failing');
     let refuse = (_: string) => {};
     const placed = first.order.place(() => new Promise((_, reject) => (refuse = reject)));
@@ -83,7 +83,7 @@ test('a failure is said by the visit that is open, and left to the ground when t
     const next = isBack ? visit('failing') : undefined;
     refuse('no credits');
     await placed;
-    expect([saidInItsPlace, partFailed].map(({ mock }) => mock.calls.length)).toEqual(
+    expect([shownInItsPlace, partFailed].map(({ mock }) => mock.calls.length)).toEqual(
       isBack ? [1, 0] : [0, 1],
     );
     expect([first.heard, next?.heard]).toEqual([[], isBack ? ['no credits'] : undefined]);

@@ -1,6 +1,6 @@
 // Orders for things that are paid for or told only once. The owner may leave the screen before the answer comes: the
 // thing must then neither be ordered twice nor get lost.
-import { saidInItsPlace } from '../../controls/unfinished.ts';
+import { shownInItsPlace } from '../../controls/late-failures.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
 import { markUnderWay, isUnderWay } from '../../shared/under-way.ts';
 import type { ScreenContext } from './context.ts';
@@ -83,7 +83,7 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
         (answer) => () => give(answer),
         (failure: unknown) => () => {
           if (!orders.visit) return void ctx.partFailed(failure);
-          saidInItsPlace();
+          shownInItsPlace();
           orders.visit.failed(failure, of);
         },
       );

@@ -5,7 +5,7 @@ import { paymentPage } from './payment-page.ts';
 import { rememberedAnswers } from './remembered-answers.ts';
 
 const { reportLateFailure } = vi.hoisted(() => ({ reportLateFailure: vi.fn() }));
-vi.mock('../../controls/unfinished.ts', () => ({ reportLateFailure, saidInItsPlace() {} }));
+vi.mock('../../controls/late-failures.ts', () => ({ reportLateFailure, shownInItsPlace() {} }));
 
 const toast = vi.fn();
 const opens = async () => {};

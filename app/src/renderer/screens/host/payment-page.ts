@@ -1,6 +1,6 @@
 // Opens a payment page in the owner's browser. That may take a while: an owner who leaves, comes back and chooses
 // something else would get two pages, and might pay both.
-import { reportLateFailure } from '../../controls/unfinished.ts';
+import { reportLateFailure } from '../../controls/late-failures.ts';
 import { t } from '../../words/lookup.ts';
 import type { ScreenContext } from './context.ts';
 import { errorText } from './failed-call.ts';

@@ -10,7 +10,7 @@ const { api, leaveVisit, qv2OfVisit, reportLateFailure } = vi.hoisted(() => ({
 }));
 qv2OfVisit.mockReturnValue({ screen: { api } });
 vi.mock('../../shared/qv2.ts', () => ({ qv2: { leaveVisit }, qv2OfVisit }));
-vi.mock('../../controls/unfinished.ts', () => ({ reportLateFailure }));
+vi.mock('../../controls/late-failures.ts', () => ({ reportLateFailure }));
 
 test('a change that fails once its part was left is told by the name of what it was about', async () => {
   api.mockRejectedValue('no');
@@ -23,7 +23,7 @@ test('a change that fails once its part was left is told by the name of what it 
   const late = call('POST', '/api/reminders').catch(() => {});
   view.abort();
   await late;
-  expect(reportLateFailure.mock.calls).toEqual([['Wedding cake', 'Because: no']]);
+  expect(reportLateFailure.mock.calls).toEqual([['Wedding cake', 'Because: no', 'no']]);
 
   const [ofScreen, ofPart] = qv2OfVisit.mock.calls.map(([, visit]) => visit);
   expect(ofScreen).not.toBe(ofPart);

@@ -2,7 +2,7 @@
 import { mediaAddress } from '../../../shared/own-origin.ts';
 import type { FormFields, HeaderValues, Method, ScreenUploadFile } from '../../../shared/records/screen.ts';
 import { endIfGone } from '../../controls/obsolete-copies.ts';
-import { reportLateFailure } from '../../controls/unfinished.ts';
+import { reportLateFailure } from '../../controls/late-failures.ts';
 import { filesOf } from '../../shared/page-files.ts';
 import { qv2, qv2OfVisit } from '../../shared/qv2.ts';
 import { t } from '../../words/lookup.ts';
@@ -22,7 +22,7 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, place
   const own = qv2OfVisit(business, visit);
   signal.addEventListener('abort', () => void qv2.leaveVisit(visit), { once: true });
   const left = { title: () => t(opening.title), why: errorText, ...place };
-  const tell = (failure: unknown) => reportLateFailure(left.title(), left.why(failure));
+  const tell = (failure: unknown) => reportLateFailure(left.title(), left.why(failure), failure);
   /**
    * Returns the call's answer. If a change fails after the screen was left, the window tells the owner. Calls made
    * after that are sent, too: timers have ended by then, so such a call is the next step of something that the owner

@@ -1,6 +1,6 @@
 // The state of the voice studio: the owner's voices, the chosen one, and the calls that change them.
 import { route } from '../../../shared/platform-path.ts';
-import { reportLateFailure } from '../../controls/unfinished.ts';
+import { reportLateFailure } from '../../controls/late-failures.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { newIn, orFound } from '../../shared/unanswered.ts';
 import { asRecord, asText, listIn, openOrder } from '../host/index.ts';

@@ -12,7 +12,7 @@ import {
 } from 'react';
 import { flushSync } from 'react-dom';
 import { isFocusLost } from '../../controls/lost-focus.ts';
-import { reportLateFailure } from '../../controls/unfinished.ts';
+import { reportLateFailure } from '../../controls/late-failures.ts';
 import { endCopies, isSame } from '../../controls/working-copy.ts';
 import {
   Icon,

@@ -1,7 +1,7 @@
 import { useContext, useEffect, useInsertionEffect, useRef, useState, type RefObject } from 'react';
 import { messageOf } from '../../../shared/error-mark.ts';
 import { rowNameAt } from '../../controls/named-rows.ts';
-import { reportLateFailure } from '../../controls/unfinished.ts';
+import { reportLateFailure } from '../../controls/late-failures.ts';
 import { untilSignedIn } from '../../shared/signed-out.ts';
 import { markUnderWay, isUnderWay } from '../../shared/under-way.ts';
 import { ScreenStage } from '../runtime/screen.ts';

@@ -1,7 +1,7 @@
 // Additions to the chat column beside a screen: its divider and, beside the live team, the activity feed.
 import './team-dock.css';
 import { toast } from '../../../controls/toast.ts';
-import { reportLateFailure } from '../../../controls/unfinished.ts';
+import { reportLateFailure } from '../../../controls/late-failures.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { joined } from '../../../words/figures.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';

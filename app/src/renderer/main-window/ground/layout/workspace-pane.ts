@@ -6,7 +6,7 @@
 // `panelList`, makes a change with `oneWrite`, and is built of `controls/panel-parts.ts`, `panel-card.ts` and
 // `panel-form.ts`.
 import { onOutdated } from '../../../shared/outdated.ts';
-import { reportLateFailure } from '../../../controls/unfinished.ts';
+import { reportLateFailure } from '../../../controls/late-failures.ts';
 import { commandOf, type DestinationId } from '../../../commands.ts';
 import { $, el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
@@ -48,7 +48,7 @@ export function untilPanelLeaves(...stops: (() => void)[]) {
 export function tellingAfterLeave(): (failure: unknown) => void {
   const panel = view;
   return (failure) => {
-    if (panel && panel !== view) reportLateFailure(t(panel), friendlyError(failure));
+    if (panel && panel !== view) reportLateFailure(t(panel), friendlyError(failure), failure);
   };
 }
 

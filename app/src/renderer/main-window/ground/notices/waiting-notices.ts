@@ -2,6 +2,7 @@
 import { cut } from '../../../../shared/cut.ts';
 import type { ControlSession } from '../../../../shared/records/action.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { readOutdated } from '../../../shared/outdated.ts';
 import { tellSignedIn } from '../../../shared/signed-out.ts';
 import { joined } from '../../../words/figures.ts';
 import { t, tf } from '../../../words/lookup.ts';
@@ -13,6 +14,7 @@ const longestGoals = 200;
 /** A new card is counted a moment before it is drawn and scrolled to. Without this wait the notice would flash. */
 const cardComesMs = 300;
 
+let isExpired = false;
 let isCardInSight = false;
 let barComes: ReturnType<typeof setTimeout> | undefined;
 
@@ -31,13 +33,16 @@ export function startWaitingNotices() {
 function endSessionNotice() {
   hideNotice('session');
   tellSignedIn();
-  // the forms' "signed out" messages no longer apply
-  for (const line of document.querySelectorAll('[role=alert]'))
+  // in a form, this sentence no longer applies; a view that couldn't be read says it until it has been read
+  for (const line of document.querySelectorAll('[role=alert]:not(.fail-note *)'))
     if (line.textContent === t('err_signed_out')) line.textContent = '';
+  if (isExpired) readOutdated();
+  isExpired = false;
 }
 
 /** Doesn't offer to sign out: that would revoke this computer and drop the results it still has to send. */
 function showSessionNotice() {
+  isExpired = true;
   showNotice('session', {
     everywhere: true,
     overDialogs: true,

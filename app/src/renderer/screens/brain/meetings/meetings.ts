@@ -4,7 +4,7 @@ import { whileSent } from '../../../controls/locked-form.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { panelRow, panelRows } from '../../../controls/panel-parts.ts';
 import { toast } from '../../../controls/toast.ts';
-import { unfinishedText } from '../../../controls/unfinished.ts';
+import { lateFailureText } from '../../../controls/late-failures.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
@@ -82,7 +82,7 @@ export function meetingsView(brain: Brain) {
         ' ',
         refusal === 'meeting_subscription' && button('tiny-btn', t('see_plans'), seePlans),
       );
-      if (!line.checkVisibility()) toast(unfinishedText(t('tab_meetings'), why), 'error');
+      if (!line.checkVisibility()) toast(lateFailureText(t('tab_meetings'), why), 'error');
       if (isUnsure(failure)) await view.reload(); // the bot may have been sent all the same
       return false;
     }

@@ -1,5 +1,5 @@
 import { labelled } from '../../../controls/fields.ts';
-import { tellIfCovered } from '../../../controls/unfinished.ts';
+import { reportIfCovered } from '../../../controls/late-failures.ts';
 import { errorText, h } from '../../host/index.ts';
 
 export function field(label: string, input: HTMLElement, hint?: string): HTMLLabelElement {
@@ -19,5 +19,5 @@ export function status(line: HTMLElement, value?: unknown, kind: '' | 'ok' | 'er
   line.role = look === 'error' ? 'alert' : 'status';
   line.textContent = isFailure ? errorText(value) : String(value || '');
   line.hidden = !value;
-  if (look === 'error') tellIfCovered(line);
+  if (look === 'error') reportIfCovered(line);
 }

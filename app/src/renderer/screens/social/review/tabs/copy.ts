@@ -4,7 +4,7 @@ import { busyButton } from '../../../../controls/busy-button.ts';
 import { labelled } from '../../../../controls/fields.ts';
 import { earlierChangesNote } from '../../../../controls/earlier-changes-note.ts';
 import { saveOver } from '../../../../controls/save-over.ts';
-import { reportLateFailure } from '../../../../controls/unfinished.ts';
+import { reportLateFailure } from '../../../../controls/late-failures.ts';
 import { openCopy } from '../../../../controls/working-copy.ts';
 import { isWebAddress } from '../../../../../shared/web-address.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
