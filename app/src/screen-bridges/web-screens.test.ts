@@ -14,3 +14,15 @@ test('a payment that takes too long counts as unanswered, and isn’t made again
   await expect(pay()).rejects.toMatchObject({ code: CHECK_FIRST });
   expect(arrived).toHaveBeenCalledOnce();
 });
+
+test('a field that the page doesn’t show is left out of lists, and nothing else changes', async () => {
+  const answers = {
+    '/api/a': '{"status":"open","employees":[{"name":"נועה","days":[1,2]}]}',
+    '/api/b': 'days',
+  };
+  await startPlatform(({ url }, response) => void response.end(answers[url as keyof typeof answers]));
+  const read = async (path: string) =>
+    Buffer.from((await webScreenFetch({ path, omit: 'days' })).body).toString();
+  expect(await read('/api/a')).toBe('{"status":"open","employees":[{"name":"נועה"}]}');
+  expect(await read('/api/b')).toBe('days');
+});

@@ -55,7 +55,11 @@ export async function webScreenFetch(asked: WebScreenFetchRequest): Promise<WebS
     headers['X-Business-Id'] = asked.business;
   }
   return abortable({ timeoutMs: Number(asked.timeoutMs) || 0 }, async (signal) =>
-    forPage(await request(path, { method, headers, business: false, signal, ...content }), method),
+    forPage(
+      await request(path, { method, headers, business: false, signal, ...content }),
+      method,
+      asked.omit,
+    ),
   );
 }
 
@@ -81,10 +85,24 @@ function sizeOf({ body, form = [] }: Content): number {
   return [body, ...values].reduce((sum, value) => sum + (value?.length ?? 0), 0);
 }
 
-async function forPage(answer: Response, method: string): Promise<WebScreenFetchResponse> {
-  const body = new Uint8Array(await answer.arrayBuffer());
+async function forPage(answer: Response, method: string, omit?: string): Promise<WebScreenFetchResponse> {
+  const whole = new Uint8Array(await answer.arrayBuffer());
+  const body = omit && answer.ok ? withoutField(whole, omit) : whole;
   const headers = answerHeaders(BACK, answer);
   // the header may have the compressed length, but the page gets the body uncompressed
   if (headers['content-length'] && method !== 'HEAD') headers['content-length'] = String(body.length);
   return { status: answer.status, statusText: answer.statusText, headers, body };
+}
+
+/** Returns what isn't JSON as it is. */
+function withoutField(body: Uint8Array, name: string): Uint8Array {
+  let answer: unknown;
+  try {
+    answer = JSON.parse(Buffer.from(body).toString());
+  } catch {
+    return body;
+  }
+  for (const list of Object.values(Object(answer)))
+    if (Array.isArray(list)) for (const record of list) delete Object(record)[name];
+  return Buffer.from(JSON.stringify(answer));
 }

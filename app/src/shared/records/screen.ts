@@ -135,6 +135,8 @@ export interface WebScreenFetchRequest {
   business?: string;
   /** After this time a change counts as unanswered. No limit if missing. */
   timeoutMs?: number;
+  /** A field that the page doesn't show. It is left out of the records in the answer's lists, to make them shorter. */
+  omit?: string;
 }
 
 export interface WebScreenFetchResponse {

@@ -12,6 +12,8 @@ interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
   timeoutMs?: number;
   /** The business for routes of agents, which belong to one; "" for the whole account. */
   business?: string;
+  /** See `WebScreenFetchRequest`. */
+  omit?: string;
 }
 
 /** Make `path` with `route` if it contains values. Throws if no answer came, and an `AbortError` if `signal` fired. */
@@ -19,7 +21,7 @@ export async function platformFetch(
   path: Route | `/api/${string}`,
   asked: Asked = {},
 ): Promise<PlatformAnswer> {
-  const { business, signal, timeoutMs } = asked;
+  const { business, signal, timeoutMs, omit } = asked;
   const method = (asked.method ?? 'GET').toUpperCase();
   const request = {
     method,
@@ -28,6 +30,7 @@ export async function platformFetch(
     body: await serializeFetchBody(asked.body),
     ...(timeoutMs && { timeoutMs }),
     ...(business !== undefined && { business }),
+    ...(omit && { omit }),
   };
   if (signal?.aborted) throw abortError();
   const { status, statusText, headers, body } = await untilAborted(qv2.webScreenFetch(request), signal);

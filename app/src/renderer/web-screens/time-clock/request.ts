@@ -9,22 +9,27 @@ import { errorFromAnswer, TimeClockError } from './errors.ts';
 interface Options {
   method?: Method;
   body?: object;
+  /** See `WebScreenFetchRequest`. */
+  omit?: string;
 }
 
 /** Returns the JSON of the answer, or undefined if it is empty. Throws a `TimeClockError`. */
-export async function timeClockRequest(path: Route, { method, body }: Options = {}): Promise<unknown> {
-  const text = await (await send(path, { method, body })).text();
+export async function timeClockRequest(path: Route, options: Options = {}): Promise<unknown> {
+  const text = await (await send(path, options)).text();
   if (isWebPage(text)) throw unreadable();
   return parsed(text);
 }
 
-export async function send(path: Route, { method, body }: Options = {}): Promise<PlatformAnswer> {
+export async function send(path: Route, { method, body, omit }: Options = {}): Promise<PlatformAnswer> {
   const headers = { Accept: 'application/json', ...(body && { 'Content-Type': 'application/json' }) };
-  const answer = await platformFetch(path, { method, headers, body: body && JSON.stringify(body) }).catch(
-    (failure: unknown) => {
-      throw new TimeClockError(0, unansweredText(failure)?.code ?? 'network');
-    },
-  );
+  const answer = await platformFetch(path, {
+    method,
+    headers,
+    omit,
+    body: body && JSON.stringify(body),
+  }).catch((failure: unknown) => {
+    throw new TimeClockError(0, unansweredText(failure)?.code ?? 'network');
+  });
   if (!answer.ok) throw errorFromAnswer(answer.status, parsed(await answer.text().catch(() => '')));
   return answer;
 }

@@ -59,9 +59,12 @@ export const timeClock = {
   clockOut: (employeeId: string, at: string) =>
     post(route`/api/time-clock/employees/${employeeId}/clock`, { action: 'out', at }),
 
+  /** The days of a month are only read for a single employee. */
   report: async (period: string, employeeId: string) =>
     readReport(
-      await read(route`/api/time-clock/report?period=${period}&employee_id=${employeeId || undefined}`),
+      await read(route`/api/time-clock/report?period=${period}&employee_id=${employeeId || undefined}`, {
+        omit: employeeId ? undefined : 'days',
+      }),
     ),
   reportCsv: async (period: string, employeeId: string) =>
     (
