@@ -68,9 +68,9 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     noted = now();
   }
   /** Call it when the record was read again or a choice has got its options. The owner's unsaved changes stay. */
-  function over(record: Values = {}) {
+  function mergeRecord(record: Values = {}) {
     stood = { ...stood, ...record };
-    const value = copy.over(stood);
+    const value = copy.mergeRecord(stood);
     fill(value);
     return value;
   }
@@ -102,7 +102,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
       copy.change(value);
       fill(value);
     },
-    over,
+    mergeRecord,
     saved,
     /** For a form that is emptied at once. If sending fails, its entry comes back, unless a new one was begun. */
     sendAway(send: () => Promise<boolean>): Promise<boolean> {

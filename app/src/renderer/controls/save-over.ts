@@ -12,7 +12,10 @@ import { openDialog } from './open-dialog.ts';
 import type { WorkingCopy } from './working-copy.ts';
 
 /** The owner's changes: a working copy, or a text with its own rules for merging. */
-type Changes<Value extends object> = Pick<WorkingCopy<Value>, 'over' | 'change' | 'clashes' | 'keepMine'>;
+type Changes<Value extends object> = Pick<
+  WorkingCopy<Value>,
+  'mergeRecord' | 'change' | 'clashes' | 'keepMine'
+>;
 type Copy<Value extends object> = Changes<Value> & Pick<WorkingCopy<Value>, 'send' | 'saved'>;
 
 interface Reading<Value extends object> {
@@ -50,7 +53,7 @@ export async function mergeBeforeSave<Value extends object>(
   { read, ...question }: Reading<Value>,
 ): Promise<Value | undefined> {
   const now = await read();
-  let value = copy.over(now);
+  let value = copy.mergeRecord(now);
   const clashes = copy.clashes();
   if (clashes.length) {
     const choice = await askWhose(clashes, value, now, question);

@@ -15,7 +15,7 @@ test('what the owner has begun is laid over the record as it stands, until it en
   expect(again.value()).toEqual({ name: 'Ruth Adler', city: 'Acre', ticks: ['a', 'b'] });
   expect([again.cameBack, again.clashes()]).toEqual([true, []]);
 
-  expect(again.over({ ...record, city: 'Jaffa' }).city).toBe('Acre');
+  expect(again.mergeRecord({ ...record, city: 'Jaffa' }).city).toBe('Acre');
   expect(again.clashes()).toEqual(['city']);
   again.change({ ...again.value(), ticks: ['a'] }); // changed back by hand
   expect(again.clashes()).toEqual(['city']); // the clash must still be answered

@@ -189,7 +189,7 @@ export function openCopy<Value extends object>(
       change(value as Fields);
     },
     /** Call it when the record was read again: fields that the owner hasn't changed get their new values. */
-    over(record: Value): Value {
+    mergeRecord(record: Value): Value {
       there = record as Fields;
       if (!begun().length) end();
       return merged();

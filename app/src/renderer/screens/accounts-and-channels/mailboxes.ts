@@ -328,7 +328,7 @@ function connectForm({ ctx }: Tab, { close, onConnected }: Around) {
     node,
     offer(answer: typeof offered) {
       offer(answer);
-      kept.over({ port: port.value });
+      kept.mergeRecord({ port: port.value });
     },
   };
 }

@@ -187,13 +187,13 @@ export function editorsTab({ ctx, calls, appId, places, listOf, changed }: Parts
     node,
     show() {
       offerPlaces();
-      kept.over();
+      kept.mergeRecord();
       status(line);
       void rights.show();
     },
     offerPlaces() {
       offerPlaces();
-      kept.over();
+      kept.mergeRecord();
     },
   };
 }

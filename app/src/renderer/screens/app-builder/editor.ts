@@ -180,7 +180,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     let isTheirs = false;
     const value = await mergeBeforeSave<{ text: string }>(
       {
-        over({ text }) {
+        mergeRecord({ text }) {
           merged = mergedLines(base, mine, text);
           return { text: merged ?? mine };
         },

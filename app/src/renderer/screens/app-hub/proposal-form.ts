@@ -20,7 +20,7 @@ export function proposalForm(hub: Hub, tenderId: string, onSent: () => void): HT
     new Option(t('acc_hub_p_human'), 'user'),
     new Option(t('acc_hub_p_agent'), 'agent'),
   );
-  const app = appChoice(hub, () => kept?.over());
+  const app = appChoice(hub, () => kept?.mergeRecord());
   const demo = h('input', { type: 'url', dir: 'ltr', placeholder: 'https://' });
   const line = statusLine();
   let kept: KeptFields | undefined;

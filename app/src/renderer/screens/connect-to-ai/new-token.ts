@@ -278,7 +278,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
       );
       appChoice.disabled = !owned.length;
       appChoice.value = owned.some(({ id }) => id === chosen) ? chosen : (owned[0]?.id ?? '');
-      kept.over({ app: appChoice.value });
+      kept.mergeRecord({ app: appChoice.value });
       paint();
     },
   };

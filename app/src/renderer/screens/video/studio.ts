@@ -83,7 +83,7 @@ export function openStudio(
   function propose(choices: Partial<Choices>) {
     if (!ctx.alive) return;
     usual = { ...usual, ...choices };
-    take(copy.over(usual));
+    take(copy.mergeRecord(usual));
   }
   const painters = listeners();
   const beginQuote = ctx.newest();
@@ -263,7 +263,7 @@ export function openStudio(
     if (!(await isPricedAsShown(choices))) return { wrong: t('seen_changed') };
     const made = await routes.generate(choices, texts, references, jobs);
     usual = sent;
-    copy.over(sent);
+    copy.mergeRecord(sent);
     return made;
   }
 

@@ -67,7 +67,7 @@ export function waitlist(ctx: MakingContext, hasAsked: boolean): HTMLElement {
   ctx.onClose(kept.leave);
   void routes.owner().then(
     (owner) => {
-      kept.over({ name: owner.name, email: owner.email });
+      kept.mergeRecord({ name: owner.name, email: owner.email });
       email.value = owner.email || email.value;
       email.readOnly = !!owner.email;
     },

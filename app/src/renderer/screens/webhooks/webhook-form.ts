@@ -63,7 +63,7 @@ export function webhookForm(
       choices.map(({ id, name }) => h('option', { value: id, selected: id === chosen }, name)),
     );
     agentsTrouble.hidden = true;
-    kept?.over();
+    kept?.mergeRecord();
   }
 
   function sayAgentsFailed() {
@@ -85,7 +85,7 @@ export function webhookForm(
       );
     });
     fill(events, rows);
-    kept?.over();
+    kept?.mergeRecord();
   }
 
   function toggle() {

@@ -51,7 +51,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const begun = h('div');
   function take(record: AccountWorkspace) {
     const stored = fieldsOf(record);
-    if (kept) return void kept.over(stored);
+    if (kept) return void kept.mergeRecord(stored);
     for (const name of FIELDS) boxes[name].value = stored[name];
     kept = keepFields(form, { ...ctx.copyOf('workspace', 'own'), fields: boxes });
     fill(begun, earlierChangesNote(kept, kept.fill));

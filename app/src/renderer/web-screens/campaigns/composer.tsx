@@ -174,7 +174,7 @@ export default function CampaignComposer(props: Props) {
     setError('');
   }
   const takeDefaultSender = (next: CampaignForm) =>
-    isEditing ? copy.over({ ...opened, app_id: next.app_id }) : setWritten(next);
+    isEditing ? copy.mergeRecord({ ...opened, app_id: next.app_id }) : setWritten(next);
   /** The place of the campaign's working copies, such as that of a test message. */
   const place = isEditing ? copy.place : copyOf('draft', keeper.id);
   const audience = useAudienceCount(api, form);

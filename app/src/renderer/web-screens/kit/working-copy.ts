@@ -60,7 +60,7 @@ export function useWorkingCopy<Value extends object>(place: CopyPlace, now: () =
       /** Changes some of the fields. */
       set: (changes: Partial<Value>) => change((before) => ({ ...before, ...changes })),
       /** Call it when the record was read again: fields that the owner hasn't changed are updated. */
-      over: (record: Value) => show(own.over(record)),
+      mergeRecord: (record: Value) => show(own.mergeRecord(record)),
       /** Call it after saving, if the form stays open. */
       saved: (sent: Value, record?: Value) => show(own.saved(sent, record)),
       /** Drops the owner's changes and shows the record as it stands, or the empty form. */

@@ -41,7 +41,7 @@ export function EmailTemplateLibrary({ value, onApply, api }: Props) {
         ...(updates && { id: updates.id, revision: updates.revision }),
       });
       read.put([saved, ...designs.filter(({ id }) => id !== saved.id)]);
-      copy.over({ selectedId: saved.id, name: saved.name });
+      copy.mergeRecord({ selectedId: saved.id, name: saved.name });
     });
 
   const remove = ({ id }: EmailDesign) =>

@@ -111,7 +111,7 @@ const namesOf = ({ account_alias, account_description }: WhatsAppNumber): Accoun
 
 type CopyOfNames = Pick<
   WorkingCopy<AccountNames>,
-  'over' | 'change' | 'clashes' | 'keepMine' | 'send' | 'saved' | 'end'
+  'mergeRecord' | 'change' | 'clashes' | 'keepMine' | 'send' | 'saved' | 'end'
 >;
 
 interface FormProps {
@@ -128,8 +128,8 @@ function NamesForm({ number, busy, save, onClose }: FormProps) {
     useScreen().copyOf('whatsapp account', account, route`/api/waba-onboarding/accounts#${account}`),
     () => namesOf(number),
   );
-  const { value, set, over } = copy;
-  useEffect(() => void over(namesOf(number)), [number, over]);
+  const { value, set, mergeRecord } = copy;
+  useEffect(() => void mergeRecord(namesOf(number)), [number, mergeRecord]);
   return (
     <form
       className="ns-card ns-stack"

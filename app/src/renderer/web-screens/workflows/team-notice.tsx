@@ -65,7 +65,7 @@ export default function TeamNotice({ request, contactId, busy, run }: Props) {
         onChange={(patch, how) => {
           // a default sender that the app fills in is no edit of the owner's
           if (how?.isDefault && !copy.isBegun())
-            copy.over({ ...copy.value, notice: { ...notice, ...patch } });
+            copy.mergeRecord({ ...copy.value, notice: { ...notice, ...patch } });
           else edit((now) => ({ notice: { ...now.notice, ...patch } }));
         }}
       />

@@ -248,7 +248,7 @@ function addField<Value>(
   return (value) => {
     const isInHand = isEdited() && (document.activeElement === input || input.readOnly);
     saved = field.text(value);
-    if (isInHand) copy?.over({ text: saved });
+    if (isInHand) copy?.mergeRecord({ text: saved });
     else {
       // the working copy belongs to the account and business that are open now
       copy = openCopy(panelCopy('settings', 'setting', id), { text: saved });

@@ -92,7 +92,7 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
     bar.element.dataset.level = percent === 100 ? 'full' : percent >= warnAt ? 'warning' : 'fine';
     if (!use && clear === document.activeElement) cap.field.focus({ preventScroll: true });
     bar.element.hidden = clear.hidden = !use;
-    kept!.over(capOf(use));
+    kept!.mergeRecord(capOf(use));
   }
   return { row, update };
 }

@@ -122,7 +122,7 @@ function thresholdForm(readAgain: () => Promise<void>) {
     form,
     show(budgets: Budgets) {
       hasCap = Boolean(carrierOf(budgets));
-      kept!.over(warningOf(budgets));
+      kept!.mergeRecord(warningOf(budgets));
     },
   };
 }

@@ -49,7 +49,7 @@ export function makeEditor(library: Library) {
       of.voiceCopy = openCopy(copyOf('avatar voice', of.avatar.id, addressOf(of.avatar)), { name: '' });
     }
     of.voiceCopy.change({ name: of.recording.name });
-    if (!of.newer) of.copy.over(of.saved);
+    if (!of.newer) of.copy.mergeRecord(of.saved);
     of.copy.change(of.avatar.config);
   }
 
@@ -158,7 +158,7 @@ export function makeEditor(library: Library) {
     of.avatar = { ...of.newer, config: of.avatar.config };
     of.saved = of.newer.config;
     of.newer = undefined;
-    of.copy.over(of.saved);
+    of.copy.mergeRecord(of.saved);
     of.copy.keepMine();
     await save();
   }

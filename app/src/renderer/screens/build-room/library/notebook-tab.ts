@@ -150,7 +150,7 @@ export function notebookTab({ room, conversation, say, askBeforeLeaving, useText
     say(t('saved'));
     if (!isSaved) return;
     loaded = name;
-    copy.over({ ...written(), next: '' });
+    copy.mergeRecord({ ...written(), next: '' });
     offerProjects();
   }
 

@@ -68,7 +68,7 @@ export function managementSection(shell: Shell, shown: () => Contract) {
       });
 
     /** Shows the contract's current values, except where the owner has begun to change them. */
-    const fillIn = () => kept.over(fieldsOf(shown()));
+    const fillIn = () => kept.mergeRecord(fieldsOf(shown()));
 
     const save = () =>
       kept.save(async () => {
@@ -92,9 +92,9 @@ export function managementSection(shell: Shell, shown: () => Contract) {
                 ...valuesOf(fieldsOf(newer)),
                 ...Object.fromEntries(own),
               }),
-            merge: (newer) => kept.over(fieldsOf(newer)),
+            merge: (newer) => kept.mergeRecord(fieldsOf(newer)),
             copy: kept,
-            theirs: (newer) => kept.over(fieldsOf(newer)),
+            theirs: (newer) => kept.mergeRecord(fieldsOf(newer)),
           });
           await shell.refreshDetail();
         });
@@ -182,7 +182,7 @@ export function managementSection(shell: Shell, shown: () => Contract) {
     update() {
       form?.fillIn();
       const now = shown().reminder_days;
-      if (now !== known) keptDays.over({ days: String((known = now)) });
+      if (now !== known) keptDays.mergeRecord({ days: String((known = now)) });
       reminders.update();
     },
   };

@@ -209,7 +209,7 @@ function trackingForm(
       copy,
       merge(newer) {
         laidOver = newer;
-        copy.over({ ...defaults(), ...newer.settings });
+        copy.mergeRecord({ ...defaults(), ...newer.settings });
         Object.assign(settings, structuredClone(copy.value()));
       },
       theirs: showNewer,

@@ -117,7 +117,7 @@ function openList(
     const answer = await api.saveOptionList(wid, list.id, body);
     if ('restore_revision' in body) kept.end();
     // text typed during the save stays
-    kept.over({ title: answer.title, options: answer.options.join('\n') });
+    kept.mergeRecord({ title: answer.title, options: answer.options.join('\n') });
     list = { ...answer, title: title.value, options: options.value.split('\n') };
     importing.clear();
     toast(t('Saved'), 'ok');

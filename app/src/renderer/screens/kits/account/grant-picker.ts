@@ -48,7 +48,7 @@ export function keptGrants() {
     chosen,
     show(all: typeof pools, { agents, apps }: Grants, kept: KeptFields) {
       pools = all;
-      kept.over({ agents: [...agents].sort(), apps: [...apps].sort() });
+      kept.mergeRecord({ agents: [...agents].sort(), apps: [...apps].sort() });
       draw();
     },
   };

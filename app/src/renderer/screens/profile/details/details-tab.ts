@@ -69,7 +69,7 @@ export function detailsForm(ctx: ScreenContext, record: ProfileRecord): HTMLElem
     const date = ctx.fmtDate(profile.created_date, { dateStyle: 'medium' });
     since.textContent = `${t('profile.5')} ${date || '-'}`;
     const stored = fieldsOf(profile);
-    if (kept) return void kept.over(stored);
+    if (kept) return void kept.mergeRecord(stored);
     name.value = stored.name;
     personality.set(stored.personality);
     length.set(stored.length);

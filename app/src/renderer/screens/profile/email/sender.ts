@@ -78,7 +78,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     state.loadError = '';
     const now = storedIn(status);
     copy ??= openCopy(ctx.copyOf('sender', app), now);
-    show(copy.over(now));
+    show(copy.mergeRecord(now));
   }
 
   async function load() {
@@ -201,7 +201,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
           sender_email: state.profile.sender_email || email,
           accept_responsible_sending: isAccepted() || state.quickConsent,
         });
-        copy?.over(sent);
+        copy?.mergeRecord(sent);
         await load();
         say(t('emailSender.activated'));
       }),
@@ -218,7 +218,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
         const sent = begun();
         const onboarding = await routes.saveDraft(draft());
         if (state.status) state.status.onboarding = onboarding;
-        copy?.over(sent);
+        copy?.mergeRecord(sent);
         say(t('acc_profile_ses_draft_saved'));
       }),
     complete: () =>
@@ -226,7 +226,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
         if (!(await isWhole())) return;
         const sent = begun();
         await routes.complete(draft());
-        copy?.over(sent);
+        copy?.mergeRecord(sent);
         await load();
         const isDomain = sent.mode === 'custom_domain';
         say(t(isDomain ? 'acc_profile_ses_saved_domain' : 'acc_profile_ses_active'));

@@ -124,7 +124,7 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
       offerBusinesses();
       offerStyles(style.value);
       const isThere = hub.state.businesses.some(({ id }) => id === business);
-      kept.over({ businesses: isThere ? business : '', style: '' });
+      kept.mergeRecord({ businesses: isThere ? business : '', style: '' });
       paint();
     },
   };

@@ -192,7 +192,7 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
     body.textContent = rule.body;
     body.hidden = isEditing;
     editor.hidden = !isEditing;
-    const words = copy?.over({ body: rule.body }).body;
+    const words = copy?.mergeRecord({ body: rule.body }).body;
     if (words !== undefined && box.value !== words) box.value = words;
     fill(
       facts,

@@ -177,7 +177,7 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
       const { businesses } = hub.state;
       chosen.offer(businesses);
       const usual = businesses.find(({ id }) => id === (business || 'default')) ?? businesses[0];
-      kept.over({ business: usual?.id ?? '' });
+      kept.mergeRecord({ business: usual?.id ?? '' });
       shown.show(styles);
       none.hidden = styles.length > 0;
     },

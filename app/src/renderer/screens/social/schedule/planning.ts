@@ -186,7 +186,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     const now = await calls.post(slot.id).catch(() => undefined);
     if (!now || state.phase) return;
     slot = now.slot;
-    take(copy.over({ text: '', item: '', ...fieldsOf(slot) }));
+    take(copy.mergeRecord({ text: '', item: '', ...fieldsOf(slot) }));
   }
   function take({ network, account, format, at }: Omit<ReturnType<typeof copy.value>, 'text'>) {
     const isMoved = at !== state.chosenAt;

@@ -65,7 +65,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
    * Campaigns whose videos are being ordered, by id. If one is opened again, even after the screen was left, the orders
    * go on and none is sent twice.
    */
-  const filming = ctx.begun('filming', new Map<string, Work>());
+  const ordering = ctx.begun('filming', new Map<string, Work>());
   const drafts = copiesIn<Begun>(
     (id) => ctx.host.copyOf('campaign', id),
     ctx.onClose,
@@ -288,7 +288,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
   async function film() {
     const { work } = state;
     if (work.isOrdering) return;
-    filming.set(work.id, work);
+    ordering.set(work.id, work);
     const hasSent = await orderApproved(work, {
       isShown: () => isFilmShown(work),
       place: (order) => films.place(order, work.id),
@@ -297,7 +297,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
       changed: films.changed,
       failed: filmFailed,
     });
-    filming.delete(work.id);
+    ordering.delete(work.id);
     if (hasSent) void loadJobs();
   }
 
@@ -345,7 +345,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
 
   async function open(id: string) {
     const isWanted = beginOpening();
-    const underWay = filming.get(id);
+    const underWay = ordering.get(id);
     if (underWay) {
       Object.assign(state, { work: underWay, earlier: undefined });
       return void paint();

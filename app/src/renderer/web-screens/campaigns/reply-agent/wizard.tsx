@@ -95,7 +95,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
       const next = { state: readSetupState(answer.state, now) };
       // the agent manager's greeting isn't an edit of the owner's
       const take = (answered: Partial<Conversation>) =>
-        isSilent ? copy.over({ ...copy.value, ...answered }) : set(answered);
+        isSilent ? copy.mergeRecord({ ...copy.value, ...answered }) : set(answered);
       if (answer.fallback === true) {
         take(next);
         return setError(failure);

@@ -68,9 +68,9 @@ function Setup({ api, appId, selected, bought, isActive, status, read }: SetupPr
       ...{ ...status.profile, consents: {} },
     }),
   );
-  const { set, over } = copy;
+  const { set, mergeRecord } = copy;
   const { consents, ...profile } = copy.value;
-  useEffect(() => void over({ ...status.profile, consents: {} }), [status.profile, over]);
+  useEffect(() => void mergeRecord({ ...status.profile, consents: {} }), [status.profile, mergeRecord]);
   const [isEditing, setEditing] = useState(false);
   const [wasChecked, setChecked] = useState(false);
   const { running, busy, notice, error, ...one } = useOneAction();

@@ -50,8 +50,8 @@ function Policy({ first }: { first: EmailPolicy }) {
   const { say } = useI18n();
   const { api } = useAudience();
   const copy = useWorkingCopy(useScreen().copyOf('email policy', 'all'), () => first);
-  const { value: policy, set, over } = copy;
-  useEffect(() => void over(first), [first, over]);
+  const { value: policy, set, mergeRecord } = copy;
+  useEffect(() => void mergeRecord(first), [first, mergeRecord]);
   const { busy, notice, error, run } = useOneAction();
   const topics = asList(policy.topics).map(asRecord);
   const limit = (key: 'daily_limit' | 'weekly_limit', label: string) => (

@@ -236,8 +236,8 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
     useScreen().copyOf('reply rule', rule.id, route`/api/audience/reply-rules#${rule.id}`),
     () => formOf(rule),
   );
-  const { set, over } = copy;
-  useEffect(() => void over(formOf(rule)), [rule, over]);
+  const { set, mergeRecord } = copy;
+  useEffect(() => void mergeRecord(formOf(rule)), [rule, mergeRecord]);
   const { words, ...form } = copy.value;
   const { busy, error, setError, run } = useOneAction();
   const needsTarget = form.action === 'add_to_list' || form.action === 'workflow';

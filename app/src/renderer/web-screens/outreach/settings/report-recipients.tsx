@@ -162,9 +162,9 @@ function Recipients({ stored, offered, calls }: RecipientsProps) {
   const { say, lang } = useI18n();
   const { dashboard } = useAudience();
   const copy = useWorkingCopy(useScreen().copyOf('report recipients', 'all'), () => stored);
-  const { value: form, over } = copy;
+  const { value: form, mergeRecord } = copy;
   const { busy, error, notice, run } = useOneAction();
-  useEffect(() => void over(stored), [stored, over]);
+  useEffect(() => void mergeRecord(stored), [stored, mergeRecord]);
 
   const names: Record<keyof Form, string> = {
     enabled: say('Send a report after each campaign'),

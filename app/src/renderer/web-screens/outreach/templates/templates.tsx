@@ -115,7 +115,7 @@ export default function Templates() {
       copy.current.end();
       openCopyOf(selected || undefined, open.base);
     }
-    copy.current.over(open.base);
+    copy.current.mergeRecord(open.base);
     copy.current.change(open.draft);
   }, [open, selected?.key]);
 

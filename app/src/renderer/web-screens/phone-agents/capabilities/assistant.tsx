@@ -84,7 +84,7 @@ export function CapabilityAssistant({
           { role: 'assistant', content: answer.reply },
         ]);
         copy.end(); // empties the goal and keeps the chosen apps
-        copy.over({ goal: '', appIds });
+        copy.mergeRecord({ goal: '', appIds });
         setCheck(undefined);
       },
     );

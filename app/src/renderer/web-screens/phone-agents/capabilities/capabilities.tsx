@@ -78,7 +78,7 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
   }
   function refresh(next: CapabilityServiceState) {
     setState(next);
-    copy.over(heldIn(next));
+    copy.mergeRecord(heldIn(next));
   }
   // the effect also runs when the screen wakes: the state read before it slept may be older than a save
   const heard = useRef(fresh);

@@ -28,7 +28,7 @@ export default function BusinessConnectionsPanel(tab: BusinessConnectionsProps) 
   /** Choosing a source is no unsaved work; only edits of the excerpt are. */
   function showSource(next: Source) {
     excerpt.end();
-    excerpt.over(next);
+    excerpt.mergeRecord(next);
   }
   const [facts, setFacts] = useState<DryRunFacts>({});
   const [preview, setPreview] = useState<{ of: typeof doc; steps: PreviewStep[] }>();

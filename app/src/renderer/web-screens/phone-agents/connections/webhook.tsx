@@ -40,7 +40,8 @@ export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
     say('Signing secret · shown once'),
   );
 
-  const edit = ({ configuration }: LeadWebhookState) => copy.over({ ...configuration, rotates: false });
+  const edit = ({ configuration }: LeadWebhookState) =>
+    copy.mergeRecord({ ...configuration, rotates: false });
   const load = () =>
     task(async () => {
       const now = await api.webhook();
@@ -65,7 +66,7 @@ export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
       if (!isLost) toast(say('Saved'), 'ok');
       const now = await api.webhook();
       setState(now);
-      copy.over({ ...now.configuration, rotates: isLost });
+      copy.mergeRecord({ ...now.configuration, rotates: isLost });
       if (isLost) throw new PhoneError('secret_lost');
     });
   /** Leaves the form as it is, since it may have unsaved edits. */

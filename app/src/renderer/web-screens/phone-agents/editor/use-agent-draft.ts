@@ -24,7 +24,7 @@ export function useAgentDraft(initial: VoiceAgentProfile) {
   );
   useInsertionEffect(() => copy.leave, [copy]);
   useEffect(() => {
-    copy.over(storedParts(now.profile));
+    copy.mergeRecord(storedParts(now.profile));
     copy.change(partsOf(now));
   }, [copy, now]);
   // letters typed in one field are one undo step: else a sentence would use up the whole history

@@ -51,13 +51,13 @@ export function WalletPanel({ wallet, hasFailed, notice, readCount, onChanged, o
     threshold: '',
     amount: '',
   }));
-  const { value: fields, over } = copy;
+  const { value: fields, mergeRecord } = copy;
 
   useReadAgain(history, readCount);
 
   const settings = wallet?.auto_recharge;
   const saved = settings ? `${settings.threshold_cents}/${settings.amount_cents}` : '';
-  useEffect(() => void (settings && over(topUpFields(settings))), [saved, over]);
+  useEffect(() => void (settings && mergeRecord(topUpFields(settings))), [saved, mergeRecord]);
 
   const problem = checkAutoTopUp(fields.threshold, fields.amount, settings?.limits);
   const amounts = {

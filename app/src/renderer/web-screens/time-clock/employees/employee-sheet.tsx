@@ -48,10 +48,10 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
     copyOf('employee', employee?.id, route`/api/time-clock/employees?status=all#${employee?.id}`),
     () => employeeFormValues(employee, settings.data, lang),
   );
-  const { value: form, change: setForm, over } = copy;
+  const { value: form, change: setForm, mergeRecord } = copy;
   useEffect(() => {
-    if (employee) over(employeeFormValues(employee, settings.data, lang));
-  }, [employee, over]);
+    if (employee) mergeRecord(employeeFormValues(employee, settings.data, lang));
+  }, [employee, mergeRecord]);
   const sites = useRead('sites', timeClock.sites);
   const currencies = useId();
 

@@ -23,8 +23,8 @@ export function PlaceEditor({ site, onClose, onDone }: EditorProps) {
   const place = copyOf('place', site?.id, route`/api/time-clock/sites#${site?.id}`);
   const at = place.at && { ...place.at, until: 'active' };
   const copy = useWorkingCopy({ ...place, at }, () => placeToForm(site));
-  const { value: form, set, over } = copy;
-  useEffect(() => void (site && over(placeToForm(site))), [site, over]);
+  const { value: form, set, mergeRecord } = copy;
+  useEffect(() => void (site && mergeRecord(placeToForm(site))), [site, mergeRecord]);
   const [isLocating, setLocating] = useState(false);
   const [isAsking, ask] = useState(false);
   const isHeld = busy || isLocating;

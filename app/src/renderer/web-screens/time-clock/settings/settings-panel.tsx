@@ -48,10 +48,10 @@ function SettingsEditor({ saved }: { saved: TimeClockSettings }) {
   const formOf = (stored: TimeClockSettings) =>
     withFirstRules(settingsToForm(stored, lang), stored, ruleSets.data ?? []);
   const copy = useWorkingCopy(copyOf('settings', 'all'), () => formOf(saved));
-  const { value: form, set, over } = copy;
+  const { value: form, set, mergeRecord } = copy;
   const isChanged = !saved.exists || copy.isBegun();
   // updates the fields that the owner hasn't edited
-  useEffect(() => void over(formOf(saved)), [saved, ruleSets.data, over]);
+  useEffect(() => void mergeRecord(formOf(saved)), [saved, ruleSets.data, mergeRecord]);
 
   const text = (key: 'business_name' | 'late_grace_minutes' | 'after_minutes' | 'max_shift_hours') => ({
     value: form[key],

@@ -480,7 +480,7 @@ export function JourneyEditor(props: EditorProps) {
                 <JourneyLaunchPanel
                   {...{ api, lists, senders, launchForm }}
                   setLaunchForm={launchCopy.change}
-                  onDefaultSender={(app_id) => launchCopy.over({ ...newLaunch(), app_id })}
+                  onDefaultSender={(app_id) => launchCopy.mergeRecord({ ...newLaunch(), app_id })}
                   launchWorkflow={launch}
                   selectedWorkflow={{ ...journey, graph }}
                   isEdited={isDirty}

@@ -40,7 +40,11 @@ export function shownJourney(
     show(parts: JourneyParts | undefined) {
       if (!parts) return;
       const there = pageOf(now, tx);
-      doc.follow({ page: pageOfParts(doc.copy.over(parts), there, tx), there, settings: now.settings });
+      doc.follow({
+        page: pageOfParts(doc.copy.mergeRecord(parts), there, tx),
+        there,
+        settings: now.settings,
+      });
       const changed = there.graph.nodes.find(({ id }) => !isSame(seen[`step ${id}`], parts[`step ${id}`]));
       if (changed) doc.select({ node: changed.id });
       onChanged(now);

@@ -48,7 +48,7 @@ export function useOpenJourney(journey: JourneyWorkflow, tx: Translate) {
   const [discards, setDiscards] = useState(0);
   useInsertionEffect(() => copy.leave, [copy]);
   useEffect(() => {
-    copy.over(partsOf(saved));
+    copy.mergeRecord(partsOf(saved));
     copy.change(partsOf(edits.present));
   }, [copy, saved, edits.present]);
 

@@ -122,7 +122,7 @@ function moveForm(onMoved: ManagerOptions['onMoved']) {
       target,
       others.map((one) => ({ id: one.id, name: businessDisplayName(one) })),
     );
-    kept!.over({ agent: '', target: others[0]?.id ?? '' });
+    kept!.mergeRecord({ agent: '', target: others[0]?.id ?? '' });
     form.hidden = !agents.length || !others.length;
     const key = !others.length
       ? 'manage_needs_second'

@@ -64,7 +64,7 @@ export function openMaker(ctx: MakingContext, box: HTMLElement) {
   };
   /** Writes the brief into its working copy, after each change. */
   function keep() {
-    copy.over(begun.base);
+    copy.mergeRecord(begun.base);
     copy.change(wordsOf(begun.brief));
   }
   function paint() {

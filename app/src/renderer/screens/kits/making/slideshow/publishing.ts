@@ -127,7 +127,7 @@ export function publishing(maker: Maker) {
           isTrouble: true,
         }),
       );
-      if (show && !told.isTrouble) sent?.over(was);
+      if (show && !told.isTrouble) sent?.mergeRecord(was);
       if (!show || (ctx.alive && isShown(show))) Object.assign(on, told);
       else ctx.host.toast(told.message, told.isTrouble ? 'error' : 'ok');
     });

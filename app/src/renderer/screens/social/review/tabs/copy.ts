@@ -135,7 +135,7 @@ export const copyTab: OpenTab = (_, review) => {
         ),
       ),
     );
-    write(copy.over(stored()));
+    write(copy.mergeRecord(stored()));
   }
 
   show();

@@ -111,7 +111,7 @@ export const detailsTab: OpenTab = (_, review) => {
   }
   function update() {
     showStages(itemNow().stage);
-    kept.over(stored());
+    kept.mergeRecord(stored());
   }
 
   const there = stored();

@@ -129,9 +129,9 @@ function Fields({ stored, onStored, contact, setContact, busy, run }: FieldsProp
   const { say } = useI18n();
   const { request } = useAudience().api;
   const copy = useWorkingCopy(useScreen().copyOf('message fields', 'all'), () => partsOf(stored.definitions));
-  const { over } = copy;
+  const { mergeRecord } = copy;
   const held = { ...stored, definitions: Object.values(copy.value) };
-  useEffect(() => void over(partsOf(stored.definitions)), [stored, over]);
+  useEffect(() => void mergeRecord(partsOf(stored.definitions)), [stored, mergeRecord]);
   const edit = (next: MarketingData) => copy.change(partsOf(next.definitions));
 
   const save = () =>

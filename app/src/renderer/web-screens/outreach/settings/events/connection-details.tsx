@@ -92,8 +92,8 @@ export function ConnectionDetails(props: Props) {
       plan: json(connection.config),
     }),
   );
-  const { value, over } = copy;
-  useEffect(() => void over({ plan: json(connection.config) }), [connection.config, over]);
+  const { value, mergeRecord } = copy;
+  useEffect(() => void mergeRecord({ plan: json(connection.config) }), [connection.config, mergeRecord]);
   // `open.plan`, which is tested and activated, follows the working copy that the owner edits
   useEffect(() => {
     if (plan !== value.plan) update((now) => withoutTestResult({ ...now, plan: value.plan }));

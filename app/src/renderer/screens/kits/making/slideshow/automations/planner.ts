@@ -74,7 +74,7 @@ export function openPlanner(ctx: MakingContext) {
       copy.leave();
       copy = openOwn(draft.id);
     }
-    copy.over(fieldsOf(stored));
+    copy.mergeRecord(fieldsOf(stored));
     copy.change(fieldsOf(draft));
   }
   const state = {
@@ -128,7 +128,7 @@ export function openPlanner(ctx: MakingContext) {
     /** Fills in proposed values, but not over what the owner has chosen, even before a restart of the app. */
     function propose(proposed: Partial<Draft>) {
       Object.assign(begun.stored, proposed);
-      const value = draftIn(copy.over(fieldsOf(begun.stored)), draft.id);
+      const value = draftIn(copy.mergeRecord(fieldsOf(begun.stored)), draft.id);
       const kept = Object.entries(value).filter(([key]) => key in proposed);
       Object.assign(draft, Object.fromEntries(kept));
     }
@@ -212,7 +212,7 @@ export function openPlanner(ctx: MakingContext) {
     if (isSame(fieldsOf(stored), fieldsOf(begun.stored))) return;
     keep();
     begun.stored = stored;
-    copy.over(fieldsOf(stored));
+    copy.mergeRecord(fieldsOf(stored));
     state.draft = begunIn(item.id);
   }
 
