@@ -8,7 +8,7 @@ import { sha256File } from './file-digest.ts';
 import { ATTRIBUTES, inHex, setAttributeCall, systemsPerl } from './file-attributes.ts';
 import { errorCode, unlessMissing } from './file-errors.ts';
 import { leftovers } from './leftovers.ts';
-import { writersOf } from './programs-there.ts';
+import { openIn, writersOf } from './programs-there.ts';
 
 const NO_HARD_LINKS = ['ENOTSUP', 'EOPNOTSUPP', 'EPERM', 'ENOSYS', 'EXDEV'];
 /** The random ending of a temporary name. */
@@ -98,12 +98,7 @@ export async function placeAsNew(temporary: string, place: string) {
 export async function replaceKnown(temporary: string, place: string, kept: string) {
   const outcome = await exchangeKnown([temporary, place, kept]);
   if (outcome === 'changed') throw new ChangedSince(place);
-  if (outcome === 'in use') {
-    const who = (await writersOf(place)).join(', ') || 'another program';
-    throw new Error(
-      `${who} has ${place} open for writing, so nothing was written. Close the file there, then try again.`,
-    );
-  }
+  if (outcome === 'in use') throw openIn((await writersOf(place)).join(', ') || 'another program', place);
   if (outcome === 'unsupported') await replaceByStepping(temporary, place, kept);
 }
 

@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { makeFolder } from '../../../tests/support/folders.ts';
 import { GROUP_MARK } from './process-identity.ts';
-import { othersAreIn, writtenSoFar } from './programs-there.ts';
+import { othersAreIn, ownersWriters, writtenSoFar } from './programs-there.ts';
 
 /** A program that isn't this one's child. */
 function startAside(command: string, cwd: string, env = {}) {
@@ -54,3 +54,25 @@ test.runIf(process.platform === 'linux')('a server counts once it writes', async
   writeFileSync(join(site, 'visited'), '');
   await expect.poll(() => isThere(200), { timeout: 5000 }).toBe(true);
 });
+
+/** Opens a file, maps it into memory and closes it. What the program then writes there reaches the file. */
+const MAPPING = `
+import ctypes, os, time
+system = ctypes.CDLL(None)
+file = os.open('stock', os.O_RDWR)
+system.mmap(None, ctypes.c_size_t(4096), 3, 1, file, ctypes.c_long(0))
+os.close(file)
+time.sleep(60)`;
+
+test.runIf(existsSync('/usr/bin/python3') && process.platform === 'linux')(
+  'a file that a program has only in its memory is open too',
+  async () => {
+    const folder = makeFolder({ stock: 'a', free: 'b' });
+    writeFileSync(join(folder, 'mapping.py'), MAPPING);
+    startAside('exec /usr/bin/python3 mapping.py', folder);
+    const files = ['stock', 'free'].map((name) => join(folder, name));
+    await expect
+      .poll(() => ownersWriters(files), { timeout: 5000 })
+      .toEqual(new Map([[files[0], ['python3']]]));
+  },
+);

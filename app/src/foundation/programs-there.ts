@@ -3,6 +3,7 @@ import { lstatSync, readdirSync, readFileSync, readlinkSync, statSync } from 'no
 import { dirname, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { diskAt, isOnNetwork } from './mounts.ts';
+import { openForWriting } from './open-elsewhere.ts';
 import { GROUP_MARK } from './process-identity.ts';
 
 const LONGEST_TURN_MS = 8;
@@ -14,6 +15,8 @@ const APPENDING = 0o2000;
 /** The system's mark on the path of a file that is open but deleted. */
 const DELETED = / \(deleted\)$/;
 const TERMINAL = /^\/dev\/(pts\/|tty)\d/;
+/** A file whose changes in a program's memory go to the disk, in the system's list of such memory. */
+const MAPPED = /^\S+ .w.s \S+ \S+ \d+ +(\/.*)$/gm;
 
 interface OpenFile {
   path: string;
@@ -23,6 +26,7 @@ interface OpenFile {
 
 /** A program that has a file open. */
 export interface Holder {
+  pid: string;
   program: string;
   writes: boolean;
   /** Whether it can only add to the end. */
@@ -34,14 +38,24 @@ export interface Holder {
 /** The programs that have these files open, by path. Empty on other systems than Linux. */
 export async function holdersOf(files: Iterable<string>): Promise<Map<string, Holder[]>> {
   const wanted = new Set(files);
+  const holders = await holdersAmong(wanted, openFilesOf);
+  const isOwn = (file: string) => lstatSync(file, { throwIfNoEntry: false })?.uid === process.getuid?.();
+  const others = [...wanted].filter((file) => !holders.has(file) && quietly(() => isOwn(file), false));
+  // asked first, because the lists of programs' memory take a second to read
+  const mapped = await openForWriting(others);
+  return new Map([...holders, ...(await holdersAmong(mapped, mappedFilesOf))]);
+}
+
+async function holdersAmong(wanted: Set<string>, filesOf: (pid: string) => OpenFile[]) {
   const holders = new Map<string, Holder[]>();
   for await (const pid of wanted.size ? runningPrograms() : []) {
     if (Number(pid) === process.pid) continue;
-    for (const { path: open, facts } of openFilesOf(pid)) {
+    for (const { path: open, facts } of filesOf(pid)) {
       const path = wanted.has(open) ? open : open.replace(DELETED, '');
       if (!wanted.has(path)) continue;
       const flags = flagsOf(facts());
       const holder = {
+        pid,
         program: nameOf(pid),
         writes: (flags & WRITABLE) > 0,
         appends: (flags & APPENDING) > 0,
@@ -58,6 +72,35 @@ export async function writersOf(file: string): Promise<string[]> {
   const writers = holders.filter(({ writes, hasOld }) => writes && !hasOld);
   return [...new Set(writers.map(({ program }) => program))];
 }
+
+/**
+ * The files that programs of the owner, not of agents, have open for writing, each with the programs' names. With
+ * `before`, only programs that have written anything since.
+ */
+export async function ownersWriters(files: Iterable<string>, before?: WrittenSoFar) {
+  const writers = new Map<string, string[]>();
+  for (const [file, holders] of await holdersOf(files)) {
+    const isOwners = ({ pid, writes, hasOld }: Holder) =>
+      writes && !hasOld && before?.get(pid) !== writtenBy(pid) && !isOurs(pid);
+    const names = new Set(holders.filter(isOwners).map(({ program }) => program));
+    if (names.size) writers.set(file, [...names]);
+  }
+  return writers;
+}
+
+/** Call before a single file is removed. For several, call `ownersWriters` once and `refuseWhileOpen` for each. */
+export const refuseIfOpen = async (file: string) => refuseWhileOpen(file, await ownersWriters([file]));
+
+/** Throws if the file is among `writers`: what its program saves next would go to the recycle bin too. */
+export function refuseWhileOpen(file: string, writers: Map<string, string[]>) {
+  const programs = writers.get(file);
+  if (programs) throw openIn(programs.join(', '), file);
+}
+
+export const openIn = (programs: string, file: string) =>
+  new Error(
+    `${programs} has ${file} open for writing, so nothing was written. Close the file there, then try again.`,
+  );
 
 /** The names of the programs whose working folder this is. */
 export async function programsIn(folder: string): Promise<string[]> {
@@ -169,6 +212,14 @@ function openFilesOf(pid: string): OpenFile[] {
   return quietly(() => readdirSync(`/proc/${pid}/fd`), []).map((name) => ({
     path: quietly(() => readlinkSync(`/proc/${pid}/fd/${name}`), ''),
     facts: () => readQuietly(`/proc/${pid}/fdinfo/${name}`),
+  }));
+}
+
+/** Files that a program changes through its memory. It may have closed them otherwise. */
+function mappedFilesOf(pid: string): OpenFile[] {
+  return [...readQuietly(`/proc/${pid}/maps`).matchAll(MAPPED)].map(([, path = '']) => ({
+    path: Buffer.from(path, 'latin1').toString(),
+    facts: () => 'flags: 2',
   }));
 }
 

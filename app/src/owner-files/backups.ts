@@ -6,6 +6,7 @@ import { entriesOf, mkdir, rm, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { errorCode, unlessMissing } from '../foundation/file-errors.ts';
 import type { KeptVersion } from '../shared/records/action.ts';
+import { foldJournals } from './databases.ts';
 
 const MB = 1024 * 1024;
 export const LARGEST_BACKUP = 50 * MB;
@@ -27,6 +28,7 @@ export function openBackups(profileFolder: string) {
 export async function backupBeforeOverwrite(path: string): Promise<KeptVersion> {
   const found = await unlessMissing(stat(path));
   if (!found?.isFile()) return {};
+  await foldJournals(path); // otherwise the copy would lack data, and the journal would damage what comes next
   if (found.size > LARGEST_BACKUP) return { backup_skipped: 'larger than 50MB' };
   if (Date.now() - sweptAt > DAY_MS) await sweepBackups(); // the app may run for months
   const backup_path = join(folder, backupName(path));

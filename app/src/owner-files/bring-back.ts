@@ -1,10 +1,12 @@
 /** Brings the changes made in a private copy into the owner's folder. A file that fails doesn't stop the others. */
 import { join, sep } from 'node:path';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
+import { ownersWriters, refuseWhileOpen } from '../foundation/programs-there.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { BroughtBack, Discarded } from '../shared/records/work.ts';
 import { compareCopy, versionAt, type CopyChange } from './copy-comparison.ts';
+import { foldJournals, isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
 import { CHANGED_MEANWHILE, writeAsOwner } from './owners-write.ts';
 import {
@@ -56,13 +58,16 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
 
   const answer: BroughtBack = { done: [], failed: [], both: left.map(({ rel }) => rel) };
   const start = new Map(Object.entries(copy.start));
+  const open = await ownersWriters(listed('remove').map(({ rel }) => join(folder, rel)));
   for (const change of [...listed('bring'), ...taken, ...listed('remove')]) {
     const { rel, inCopy } = change;
     try {
-      const discarded = await bringOne(bringing, change);
-      if (discarded && answer.discarded !== 'deleted') answer.discarded = discarded;
-      if (inCopy === undefined) start.delete(rel);
-      else start.set(rel, inCopy);
+      if (inCopy === undefined) {
+        refuseWhileOpen(join(folder, rel), open);
+        const discarded = await removeOne(bringing, change);
+        if (answer.discarded !== 'deleted') answer.discarded = discarded;
+        start.delete(rel);
+      } else start.set(rel, await bringOne(bringing, change, inCopy));
       answer.done.push(rel);
     } catch (failure) {
       answer.failed.push(`${rel}: ${(failure as Error).message}`);
@@ -75,8 +80,34 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   return answer;
 }
 
-async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange): Promise<Discarded | void> {
-  const { rel, inCopy, inFolder } = change;
+async function removeOne({ whose, folder }: Bringing, change: CopyChange): Promise<Discarded> {
+  const target = await targetOf(folder, change);
+  const was = await stateNow(target);
+  const discarded = await discard(target);
+  await sawWrite(target);
+  // otherwise a later restore would take this deletion for the owner's own and keep it
+  const files = [{ rel: change.rel.replaceAll('/', sep), was, now: null }];
+  await noteChanges({ folder, owner_id: whose.owner, files });
+  return discarded;
+}
+
+/** Returns the version that copy and folder then have in common. */
+async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange, inCopy: string) {
+  const target = await targetOf(folder, change);
+  const source = join(copy.path, change.rel);
+  if ((await versionAt(source)) !== inCopy) throw new Error(CHANGED_MEANWHILE);
+  let digest = inCopy;
+  if (await isDatabase(source)) {
+    for (const path of [source, target]) await foldJournals(path);
+    digest = (await versionAt(source)) ?? '';
+  }
+  const row = { owner_id: whose.owner, agent_id: whose.agent, answer: 'brought from a copy' };
+  await writeAsOwner({ source, digest, target, row });
+  return digest;
+}
+
+/** The path in the folder, if it may be changed and is as it was when it was compared. */
+async function targetOf(folder: string, { rel, inFolder }: CopyChange): Promise<string> {
   const target = join(folder, rel);
   if (!pathBelow(folder, exactPlace(target))) throw new Error('outside the folder');
   if (protectionOf(target)) refuse('protected');
@@ -84,18 +115,5 @@ async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange): 
   if ((await versionAt(target)) !== inFolder) throw new Error(CHANGED_MEANWHILE);
   // an unreadable file or a whole folder: no backup or restore point could hold it
   if (inFolder === '') throw new Error('what the folder has under this name cannot be read as a file');
-
-  if (inCopy === undefined) {
-    const was = await stateNow(target);
-    const discarded = await discard(target);
-    await sawWrite(target);
-    // otherwise a later restore would take this deletion for the owner's own and keep it
-    const files = [{ rel: rel.replaceAll('/', sep), was, now: null }];
-    await noteChanges({ folder, owner_id: whose.owner, files });
-    return discarded;
-  }
-  const source = join(copy.path, rel);
-  if ((await versionAt(source)) !== inCopy) throw new Error(CHANGED_MEANWHILE);
-  const row = { owner_id: whose.owner, agent_id: whose.agent, answer: 'brought from a copy' };
-  await writeAsOwner({ source, digest: inCopy, target, row });
+  return target;
 }

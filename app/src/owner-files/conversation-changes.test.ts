@@ -221,6 +221,48 @@ test("the owner's later work on a changed file is marked, and replaced only by f
   expect(readFolder(folder)).toEqual({ edited: 'old', gone: 'old', written: 'old' });
 });
 
+test('what the owner wrote between two changes of an agent is asked about', async () => {
+  const { folder, at } = await makePlace({ page: 'old', notes: 'old', agents: 'old' });
+  await agentRuns(folder, () => fillFolder(folder, { page: 'by Maya', notes: 'by Maya', agents: 'by Maya' }));
+  fillFolder(folder, { page: 'a day of my work', notes: 'a day of my notes' });
+  await agentRuns(folder, () => fillFolder(folder, { page: 'a day of my work, by Maya', agents: 'again' }));
+  await agentWrites(at('notes'), 'a day of my notes, by Maya');
+  await agentWrites(at('agents'), 'by Maya again');
+  const present = readFolder(folder);
+
+  const marked = ['changed agents', 'changed notes changed beside', 'changed page changed beside'];
+  expect(await listed()).toEqual(marked);
+  expect(await undo(talk, at('page'))).toEqual({ ok: false, reason: 'changed_beside' });
+  const id = (await list()).at(-1)?.id ?? '';
+  const planned = async () => {
+    const plan = await preview(id);
+    return plan.ok && plan.files.map(({ rel, yours = '' }) => `${rel} ${yours}`);
+  };
+  const yours = ['agents ', 'notes yes', 'page yes'];
+  expect(await planned()).toEqual(yours);
+  const restored = await restore(id);
+  await restore(('undo_point' in restored && restored.undo_point) || '');
+  expect(readFolder(folder)).toEqual(present);
+  expect(await planned()).toEqual(yours);
+});
+
+test.runIf(process.platform === 'linux')(
+  'an order that comes in during a short command is not taken for the agent’s',
+  async () => {
+    const { folder } = await makePlace({ page: 'old', orders: 'bread\n' });
+    const shop = 'exec >>orders 2>&-; while :; do echo rolls; sleep .02; done';
+    const pid = execFileSync('/bin/sh', ['-c', `(${shop}) & echo $!`], { cwd: folder, encoding: 'utf8' });
+    onTestFinished(() => void process.kill(Number(pid)));
+    await agentRuns(folder, () => fillFolder(folder, { page: 'by Maya' }));
+    const [point] = await list();
+    await expect(preview(point!.id)).resolves.toMatchObject({
+      files: [{ rel: 'orders', yours: expect.anything() }, { rel: 'page' }],
+    });
+    expect(await listed()).toContain('changed page');
+    expect(await listed()).not.toContain('changed orders');
+  },
+);
+
 /** Starts a program of the owner's that works in the folder. */
 function openEditor(folder: string) {
   const editor = execFileSync('/bin/sh', ['-c', 'sleep 60 >&- 2>&- & echo $!'], {

@@ -8,6 +8,7 @@ import { existsSync, onDisk } from '../foundation/exact-names.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { diffLines } from '../foundation/line-difference.ts';
+import { refuseIfOpen } from '../foundation/programs-there.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { loadText, textBeside, type TextFile } from '../foundation/text-file.ts';
 import { cut } from '../shared/cut.ts';
@@ -58,6 +59,8 @@ interface Change extends Omit<ChangedFile, 'rowIds' | 'byProgram'> {
   at: number;
   /** `row`: a write in the activity log. `owner`: an undo or a restore. */
   by: { row: string } | 'program' | 'owner';
+  /** The version that it replaced: its digest, or what a comparison of the folder found. */
+  was: string | FileState;
   /** All earlier changes to the file are undone. */
   undone?: true | undefined;
 }
@@ -123,8 +126,10 @@ async function undoAtOnce(file: ChangedFile, { owner }: Whose, force: boolean): 
   if (saved && (await isDatabase(before))) return undoDatabase(place, saved);
   const was = await stateNow(place);
   let discarded: Discarded | undefined;
-  if (created) discarded = await discard(place);
-  else if (!before) return refusal('nothing_to_undo');
+  if (created) {
+    await refuseIfOpen(place); // it may be a file that the agent only renamed
+    discarded = await discard(place);
+  } else if (!before) return refusal('nothing_to_undo');
   else if (!existsSync(before)) return refusal('backup_gone');
   else {
     const row = { owner_id: owner, answer: 'undo' };
@@ -169,7 +174,7 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
   const filed = new Map<string, ChangedFile>();
   /** Files that the owner restored. If that restore is undone, the agent's changes are there again. */
   const takenBack = new Map<string, ChangedFile>();
-  for (const { at: _, by, ...change } of all) {
+  for (const { at: _, by, was, ...change } of all) {
     const { place, left, doubtful } = change;
     const known = filed.get(place);
     if (by === 'owner') {
@@ -182,10 +187,11 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
       else if (earlier && (await wasLeftSo(earlier, left))) filed.set(place, earlier);
       continue;
     }
+    const isOn = !known || (await isVersion({ was, before: change.before }, known.left));
     const file = known ?? { ...change, rowIds: [], byProgram: false };
     if (by === 'program') file.byProgram = true;
     else file.rowIds.push(by.row);
-    filed.set(place, Object.assign(file, { left, doubtful: file.doubtful || doubtful }));
+    filed.set(place, Object.assign(file, { left, doubtful: file.doubtful || doubtful || !isOn }));
   }
   return [...filed.values()].filter(({ place }) => !isInClosedCopy(place));
 }
@@ -200,7 +206,14 @@ async function writes({ owner, conversation }: Whose): Promise<Change[]> {
       Boolean(saved_path),
   );
   return rows.flatMap((row) => {
-    const { saved_path: path = '', resolved_path, created_new, backup_path, sha256_after } = row;
+    const {
+      saved_path: path = '',
+      resolved_path,
+      created_new,
+      backup_path,
+      sha256_before,
+      sha256_after,
+    } = row;
     if (row.undone_at) return [];
     return {
       at: Date.parse(row.at),
@@ -209,6 +222,7 @@ async function writes({ owner, conversation }: Whose): Promise<Change[]> {
       place: resolved_path || path,
       created: created_new === true,
       before: backup_path ?? '',
+      was: created_new ? null : (sha256_before ?? ''),
       left: sha256_after ?? '',
       doubtful: false,
     };
@@ -228,6 +242,7 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
       place: join(folder, rel),
       created: !was,
       before: earlier,
+      was,
       left: now,
       doubtful: beside,
       undone,
@@ -238,6 +253,17 @@ async function changesByPrograms({ owner, conversation }: Whose): Promise<Change
 /** Whether the file is as it was before the conversation again. Later changes are then the owner's. */
 async function isBack({ created, before }: ChangedFile, now: FileState): Promise<boolean> {
   return created ? !now : Boolean(before) && isSameState(await stateNow(before), now);
+}
+
+/** Whether an agent changed the version that it had left; if not, the owner has worked on the file in between. */
+async function isVersion({ was, before }: Pick<Change, 'was' | 'before'>, left: ChangedFile['left']) {
+  if (!was || !left) return true; // made anew, or not recorded
+  if (typeof was === 'string' && typeof left === 'string') return was === left;
+  if (typeof was !== 'string' && typeof left !== 'string') return isSameState(was, left);
+  if (!before || !existsSync(before)) return true;
+  return typeof left === 'string'
+    ? (await sha256File(before)) === left
+    : isSameState(await stateNow(before), left);
 }
 
 async function wasLeftSo(file: ChangedFile, now: FileState): Promise<boolean> {

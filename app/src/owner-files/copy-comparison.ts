@@ -1,11 +1,15 @@
 /** Finds the changes that only a private copy has, judged by the state in which copy and folder were last equal. */
+import { randomUUID } from 'node:crypto';
+import { tmpdir } from 'node:os';
 import { join, sep } from 'node:path';
-import { lstat, readlink } from '../foundation/exact-names.ts';
-import { sha256File } from '../foundation/file-digest.ts';
+import { lstat, mkdir, readlink, rm } from '../foundation/exact-names.ts';
+import { sha256, sha256File } from '../foundation/file-digest.ts';
+import { holdersOf } from '../foundation/programs-there.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import type { CopyComparison } from '../shared/records/work.ts';
 import { LARGEST_BACKUP } from './backups.ts';
+import { besideJournal, filledJournals, haveSameContent, isDatabase } from './databases.ts';
 import { survey } from './folder-survey.ts';
 import { refuse, type WorkCopy } from './place-record.ts';
 import { realFolder } from './restore-plan.ts';
@@ -34,6 +38,7 @@ export async function fingerprint(folder: string, start: Record<string, string> 
   if (!found.complete) refuse('too_large');
   const versions = new Map<string, string>();
   await fewAtOnce(2, [...found.files, ...found.links], async ({ rel }) => {
+    if (await isDatabase(besideJournal(join(folder, rel)))) return; // part of the database's version
     versions.set(asName(rel), (await versionAt(join(folder, rel))) ?? '');
   });
   return { versions: Object.fromEntries(versions), repositories: found.repositories.map(asName) };
@@ -55,11 +60,13 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
   const changes: CopyChange[] = [];
   for (const rel of new Set([...present.keys(), ...start.keys()])) {
     const inCopy = present.get(rel);
-    if (inCopy === start.get(rel)) continue;
+    const database = besideJournal(rel);
+    if (inCopy === start.get(rel) || (database && (await isDatabase(join(folder, database))))) continue;
     // the survey may have skipped it, or list it in another letter case
     if (inCopy === undefined && !(await isGone(join(copy.path, rel)))) continue;
     const inFolder = await versionAt(join(folder, rel));
     if (inFolder === inCopy && inCopy !== '') continue;
+    if (await isSameInside(join(copy.path, rel), join(folder, rel))) continue;
     const isLink = inCopy?.startsWith(LINK);
     const list = isLink
       ? 'other'
@@ -86,9 +93,30 @@ export async function versionAt(path: string): Promise<Version> {
   const found = await unlessMissing(lstat(path)).catch(() => null);
   if (!found) return found === null ? '' : undefined;
   if (found.isSymbolicLink()) return LINK + (await readlink(path));
-  return found.size > LARGEST_BACKUP
-    ? `${found.size} bytes of ${Math.round(found.mtimeMs / 100)}`
-    : sha256File(path);
+  const journals = await filledJournals(path);
+  if (journals.length && (await isDatabase(path))) {
+    const parts = await Promise.all([path, ...journals].map(versionOfOne));
+    return parts.includes('') ? '' : sha256(parts.join());
+  }
+  return versionOfOne(path);
+}
+
+async function versionOfOne(path: string): Promise<string> {
+  const { size, mtimeMs } = await lstat(path);
+  return size > LARGEST_BACKUP ? `${size} bytes of ${Math.round(mtimeMs / 100)}` : sha256File(path);
+}
+
+/** Whether two databases have the same content: a program that only reads one may rewrite its files. */
+async function isSameInside(copy: string, place: string): Promise<boolean> {
+  const { size = Infinity } = (await unlessMissing(lstat(copy)).catch(() => undefined)) ?? {};
+  if (size > LARGEST_BACKUP || !(await isDatabase(copy)) || !(await isDatabase(place))) return false;
+  const scratch = join(tmpdir(), `zevovozo-${randomUUID()}`);
+  await mkdir(scratch, { mode: 0o700 });
+  try {
+    return await haveSameContent(copy, place, (await holdersOf([place])).size > 0, join(scratch, 'database'));
+  } finally {
+    await rm(scratch, { recursive: true, force: true });
+  }
 }
 
 /** False also when a folder above it can't be read. */

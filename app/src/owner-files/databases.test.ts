@@ -1,10 +1,13 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { appendFileSync, chmodSync, existsSync } from 'node:fs';
+import { appendFileSync, chmodSync, existsSync, renameSync } from 'node:fs';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { makePlace, talk } from '../../../tests/support/work-place.ts';
+import * as log from './activity-log.ts';
+import { bringBack } from './bring-back.ts';
 import { changes, undo } from './conversation-changes.ts';
+import { copyState, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
 import { watchStep } from './step-watch.ts';
 
@@ -114,6 +117,74 @@ test.runIf(hasPython)('one that was replaced below its program has to be closed 
   await once(shop, 'close');
   expect(await points.restore(id, files)).toMatchObject({ ok: true });
   expect(readFolder(folder)['shop.db-wal']).toBe(before);
+});
+
+/** Starts a program of the owner's, which isn't this one's child. Returns how to end it. */
+function startAside(command: string, folder: string) {
+  const options = { cwd: folder, encoding: 'utf8' } as const;
+  const pid = Number(execFileSync('/bin/sh', ['-c', `${command} & echo $!`], options));
+  const end = () => void process.kill(pid);
+  onTestFinished(() => {
+    try {
+      end();
+    } catch {
+      // it has ended already
+    }
+  });
+  return end;
+}
+
+test.runIf(process.platform === 'linux')(
+  'what an agent renamed below a program has to be closed there before it goes',
+  async () => {
+    const { folder } = await makePlace({ 'data/orders': 'bread\n' });
+    const { id = '' } = (await points.before({ folder, reason: 'run_command' })) ?? {};
+    const end = startAside('exec sleep 60 >>data/orders 2>&-', folder);
+    const who = { owner_id: talk.owner, conversation_id: talk.conversation };
+    const endStep = await watchStep(folder, who);
+    renameSync(`${folder}/data`, `${folder}/old data`);
+    await endStep();
+
+    const in_use = { programs: ['sleep'], names: ['old data/orders'], count: 1 };
+    await expect.poll(() => points.preview(id), { timeout: 5000 }).toMatchObject({ in_use });
+    const preview = await points.preview(id);
+    const files = preview.ok ? preview.files : [];
+    expect(await points.restore(id, files)).toEqual({ ok: false, reason: 'in_use', in_use });
+    expect(await points.restore(id)).toMatchObject({ ok: false, failed: ['old data/orders: open in sleep'] });
+    expect(readFolder(folder)).toEqual({ 'data/orders': 'bread\n', 'old data/orders': 'bread\n' });
+    end();
+    await expect.poll(() => points.restore(id), { timeout: 5000 }).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual({ 'data/orders': 'bread\n' });
+  },
+);
+
+test.runIf(hasPython)('a private copy brings a database back with its journal, or not at all', async () => {
+  const { folder, shop, order } = await openShop('WAL');
+  await order('rolls');
+  const { path } = await openCopy(talk);
+  const inCopy = (text: string) =>
+    execFileSync(
+      '/usr/bin/python3',
+      ['-c', `import sqlite3; print(sqlite3.connect('shop.db').executescript('${text}').fetchall())`],
+      { cwd: path },
+    );
+  inCopy('SELECT * FROM orders'); // moves the journal into the database
+  expect(await copyState(talk)).toMatchObject({ bring: [], remove: [], both: [] });
+  inCopy('CREATE TABLE prices (x)');
+  expect(await copyState(talk)).toMatchObject({ bring: ['shop.db'], remove: [], both: [] });
+  const failed = [expect.stringContaining('has ')];
+  expect(await bringBack(talk)).toMatchObject({ done: [], failed });
+  expect(await order('cake')).toBe('bread,rolls,cake');
+
+  shop.kill('SIGKILL'); // leaves its journal
+  await once(shop, 'close');
+  expect(await bringBack(talk, { take: ['shop.db'] })).toMatchObject({ done: ['shop.db'], failed: [] });
+  const [row] = await log.list();
+  const read = `import sqlite3; d = sqlite3.connect('shop.db'); print(d.execute('PRAGMA integrity_check').fetchone()[0], d.execute('SELECT count(*) FROM orders').fetchone()[0])`;
+  const now = () => String(execFileSync('/usr/bin/python3', ['-c', read], { cwd: folder })).trim();
+  expect(now()).toBe('ok 2');
+  expect(await log.undo(row!.id, { force: true })).toMatchObject({ ok: true });
+  expect(now()).toBe('ok 3'); // "cake" was only in the journal
 });
 
 test.runIf(process.platform === 'linux')('a log goes on in the same file', async () => {

@@ -58,6 +58,14 @@ if act == 'hold':
   print('held' if database.in_transaction else 'busy', flush=True)
   sys.stdin.read()
   if database.in_transaction: database.execute('ROLLBACK')
+if act == 'fold':
+  database = connect(one)
+  if database.execute('PRAGMA journal_mode').fetchone()[0] == 'wal':
+    if database.execute('PRAGMA wal_checkpoint(TRUNCATE)').fetchone()[0]: sys.exit('the database is in use')
+  else:
+    database.execute('BEGIN IMMEDIATE')
+    database.execute('ROLLBACK')
+  database.close()
 if act == 'restore':
   saved(one, scratch).backup(connect(other))
 if act == 'compare':
@@ -108,6 +116,19 @@ export async function restoreInUse(saved: string, present: string, scratch: stri
   await ask('restore', [saved, present, scratch]);
 }
 
+/** The journals that hold anything. */
+export async function filledJournals(path: string): Promise<string[]> {
+  const filled: string[] = [];
+  const hasAny = (journal: string) => sizeOf(journal).catch(() => 0); // its name may be too long to exist
+  for (const ending of JOURNALS) if (await hasAny(path + ending)) filled.push(path + ending);
+  return filled;
+}
+
+/** Moves what the journals hold into the database's own file, which then has all data. Throws if a program prevents it. */
+export async function foldJournals(path: string) {
+  if ((await filledJournals(path)).length && (await isDatabase(path))) await run('fold', [path]);
+}
+
 /** Call before a database is replaced: the old journals would damage the new version. */
 export async function dropJournals(path: string) {
   for (const ending of [...JOURNALS, SHARED]) await rm(path + ending, { force: true });
@@ -151,19 +172,23 @@ async function ask(act: string, files: [string, string, scratch: string], input 
   const [, , scratch] = files;
   await mkdir(dirname(scratch), { recursive: true });
   try {
-    const child = start(act, files);
-    if (!child) throw new Error('no program here can open the database');
-    let [said, complaint] = ['', ''];
-    child.stdout.on('data', (text) => (said += text));
-    child.stderr.on('data', (text) => (complaint += text));
-    child.stdin.end(input);
-    const [code] = await once(child, 'close');
-    if (code !== 0) throw new Error(complaint.trim().split('\n').at(-1) || 'the database is in use');
-    return said.trim();
+    return await run(act, files, input);
   } finally {
     for (const copy of ['', '-2', '-3', '-4'])
       for (const ending of PARTS) await rm(scratch + copy + ending, { force: true });
   }
+}
+
+async function run(act: string, files: string[], input = ''): Promise<string> {
+  const child = start(act, files);
+  if (!child) throw new Error('no program here can open the database');
+  let [said, complaint] = ['', ''];
+  child.stdout.on('data', (text) => (said += text));
+  child.stderr.on('data', (text) => (complaint += text));
+  child.stdin.end(input);
+  const [code] = await once(child, 'close');
+  if (code !== 0) throw new Error(complaint.trim().split('\n').at(-1) || 'the database is in use');
+  return said.trim();
 }
 
 /** A missing file and an empty one count alike. */

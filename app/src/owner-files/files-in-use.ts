@@ -5,8 +5,8 @@
 import { join } from 'node:path';
 import { open, readingStream } from '../foundation/exact-names.ts';
 import { openForWriting } from '../foundation/open-elsewhere.ts';
-import { holdersOf, type Holder } from '../foundation/programs-there.ts';
-import type { InUse } from '../shared/records/restore.ts';
+import { holdersOf, ownersWriters, type Holder } from '../foundation/programs-there.ts';
+import type { InUse, PlannedFile } from '../shared/records/restore.ts';
 import { canAskDatabases, isDatabase, PARTS } from './databases.ts';
 import { savedCopy, type Saved } from './point-store.ts';
 import { writersOfFileSets } from './file-sets.ts';
@@ -16,11 +16,21 @@ const MOST_NAMED = 5;
 /**
  * "database": through the database's own locks. "in place": keeps the file itself, to which a program goes on adding.
  */
-type WayBack = 'database' | 'in place' | { closeFirst: string[] };
+export type WayBack = 'database' | 'in place' | { closeFirst: string[] };
 
-/** How to restore those files that can't simply be replaced. */
-export async function waysBack({ point, folder }: Saved, rels: string[]): Promise<Map<string, WayBack>> {
+/** How to restore those files that can't simply be replaced or removed. */
+export async function waysBack(
+  { point, folder }: Saved,
+  files: Pick<PlannedFile, 'rel' | 'does'>[],
+): Promise<Map<string, WayBack>> {
   const ways = new Map<string, WayBack>();
+  const rels = files.flatMap(({ rel, does }) => (does === 'remove' ? [] : rel));
+  // an agent may have renamed a file or its folder: the program's next changes would go to the recycle bin
+  const removed = new Map(
+    files.flatMap(({ rel, does }) => (does === 'remove' ? [[join(folder, rel), rel]] : [])),
+  );
+  for (const [path, closeFirst] of await ownersWriters(removed.keys()))
+    ways.set(removed.get(path)!, { closeFirst });
   const partsOf = (rel: string) => PARTS.map((part) => join(folder, rel) + part);
   const writersOf = await writersOfFileSets(folder, rels, point.manifest ?? []);
   for (const [rel, closeFirst] of writersOf) ways.set(rel, { closeFirst });
@@ -35,8 +45,11 @@ export async function waysBack({ point, folder }: Saved, rels: string[]): Promis
     if (isOne) {
       const isSound = !isReplaced && canAskDatabases() && (await isDatabase(join(folder, rel)));
       ways.set(rel, isSound ? 'database' : { closeFirst: namesOf(writers) });
-    } else if (!writers.every(({ appends }) => appends)) ways.set(rel, { closeFirst: namesOf(writers) });
-    else if (!isReplaced) ways.set(rel, 'in place');
+    } else {
+      // what is added to a deleted log would be lost, also after the restore
+      const canGoOn = writers.every(({ appends, hasOld }) => appends && !hasOld);
+      ways.set(rel, canGoOn ? 'in place' : { closeFirst: namesOf(writers) });
+    }
   }
   for (const rel of await databasesOpenElsewhere(
     { point, folder },
@@ -56,11 +69,14 @@ async function databasesOpenElsewhere({ point, folder }: Saved, rels: string[]):
   return [...(await openForWriting([...databases.keys()]))].map((path) => databases.get(path)!);
 }
 
-/** Which programs the owner has to close before these files can come back. */
-export async function inUse(saved: Saved, rels: string[]): Promise<InUse | undefined> {
+/** Which programs the owner has to close before these files can come back or be removed. */
+export async function inUse(
+  saved: Saved,
+  files: Pick<PlannedFile, 'rel' | 'does'>[],
+): Promise<InUse | undefined> {
   const programs = new Set<string>();
   const names: string[] = [];
-  for (const [rel, way] of await waysBack(saved, rels)) {
+  for (const [rel, way] of await waysBack(saved, files)) {
     if (typeof way === 'string') continue;
     way.closeFirst.forEach((name) => programs.add(name));
     names.push(rel);

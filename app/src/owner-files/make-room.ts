@@ -7,7 +7,7 @@ import { lstat, rm, stat, statfs } from '../foundation/exact-names.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
 import { isDatabase } from './databases.ts';
-import { writeInPlace } from './files-in-use.ts';
+import { waysBack, writeInPlace } from './files-in-use.ts';
 import { savedCopy } from './point-store.ts';
 import { liesBehindLink, planRestore, type Restorable } from './restore-plan.ts';
 import { stateNow, type FileChange } from './step-changes.ts';
@@ -53,8 +53,12 @@ export async function makeRoom(
     if (file.does === 'remove' || !(await isDatabase(path))) gains.push({ file, disk, bytes: size - saved });
   }
   const made: (FileChange & Pick<PlannedFile, 'does'>)[] = [];
+  const ways = await waysBack(
+    target,
+    gains.map(({ file }) => file),
+  );
   for (const { file, disk } of gains.sort(surestFirst)) {
-    if ((await freeIn(disk.place)) > disk.needed) continue;
+    if ((await freeIn(disk.place)) > disk.needed || typeof ways.get(file.rel) === 'object') continue;
     const { rel, does } = file;
     if (!(await mayTouch(rel))) continue;
     const path = join(folder, rel);

@@ -44,7 +44,32 @@ export async function repositoriesOfAgents(folder: string, since: number): Promi
   return (rel) => made.has(join(folder, rel));
 }
 
-/** `folder` is a real path. If some program's changes weren't seen, nothing counts as the owner's. */
+/** A version of a file, as far as the records describe it. */
+interface Version {
+  state?: FileState | undefined;
+  digest?: string | undefined;
+  /** Where a copy of it is kept; empty when none is. */
+  copy?: string | undefined;
+  /** Whether it contains work of the owner that is newer than the point. */
+  yours?: 'yes' | 'maybe' | undefined;
+}
+
+/** One recorded change of a file from one version to the next. */
+interface Change {
+  at: number;
+  was: Version;
+  now: Version;
+  /** Somebody else may have made it. */
+  beside: boolean;
+  /** The owner restored the file or undid a change to it. */
+  isBack: boolean;
+}
+
+/**
+ * Returns a function that says whether a file contains work of the owner since then, also if an agent has changed it
+ * afterwards. `saved` is the copy from that time; empty for a new file. `folder` is a real path. If some program's
+ * changes weren't seen, nothing counts as the owner's.
+ */
 export async function ownersChanges(folder: string, since: number) {
   await catchUp();
   const isBelow = (path: string) => Boolean(pathBelow(folder, path));
@@ -54,28 +79,71 @@ export async function ownersChanges(folder: string, since: number) {
   );
   if (steps.some(({ unseen }) => unseen)) return async () => undefined;
 
-  const states = new Map<string, { state: FileState; beside: boolean }[]>();
-  for (const step of steps) {
-    for (const { rel, now } of step.files) {
-      const place = join(step.folder, rel);
-      const seen = { state: now, beside: step.beside === true };
-      states.set(place, [...(states.get(place) ?? []), seen]);
+  const changes = new Map<string, Change[]>();
+  const note = (place: string, change: Change) => changes.set(place, [...(changes.get(place) ?? []), change]);
+  for (const { folder: place, at, beside = false, conversation_id, files } of steps) {
+    for (const { rel, was, now, earlier } of files) {
+      const versions = { was: { state: was, copy: earlier }, now: { state: now } };
+      note(join(place, rel), { at, ...versions, beside, isBack: !conversation_id });
     }
   }
-  const digests = new Map<string, string[]>();
   const isWrite = (row: ActivityRow) => Date.parse(row.at) >= since && isBelow(row.resolved_path ?? '');
-  for (const { resolved_path: place = '', sha256_after = '' } of await newestRows(MOST_ROWS, isWrite)) {
-    digests.set(place, [...(digests.get(place) ?? []), sha256_after]);
+  for (const row of await newestRows(MOST_ROWS, isWrite)) {
+    const { resolved_path = '', sha256_before, sha256_after = '', backup_path, created_new, answer } = row;
+    const was = created_new ? { state: null } : { digest: sha256_before, copy: backup_path };
+    const how = { beside: false, isBack: answer === 'undo' };
+    note(resolved_path, { at: Date.parse(row.at), was, now: { digest: sha256_after }, ...how });
   }
 
-  return async (place: string): Promise<'yes' | 'maybe' | undefined> => {
+  return async (place: string, saved: string): Promise<Version['yours']> => {
     const found = await lstat(place).catch(() => undefined); // its folder may no longer be readable
     if (found && !found.isFile()) return undefined; // the records don't say who made a link
-    if (digests.get(place)?.includes(await sha256File(place))) return undefined;
-    const seen = states.get(place) ?? [];
-    const now = seen.length ? await stateNow(place) : null;
-    const last = seen.findLast(({ state }) => isSameState(state, now));
-    if (!last) return 'yes';
-    return last.beside ? 'maybe' : undefined;
+    const known: Version[] = [saved ? { state: await stateNow(saved), copy: saved } : { state: null }];
+    const replaced: Version[] = [];
+    for (const { was, now, beside, isBack } of (changes.get(place) ?? []).sort((a, b) => a.at - b.at)) {
+      let before = await versionAmong(known, was);
+      if (isBack) {
+        if (!before) replaced.push(was);
+        const isKnown = (await versionAmong(known, now)) ?? (await versionAmong(replaced, now));
+        if (!isKnown) known.push({ ...now }); // a version from before the point
+        continue;
+      }
+      if (!before) known.push((before = { ...was, yours: isUnknown(was) ? undefined : 'yes' }));
+      const yours = now.state === null ? undefined : before.yours;
+      known.push({ ...now, yours: yours ?? (beside ? 'maybe' : undefined) });
+    }
+    const present = found ? { state: await stateNow(place), copy: place } : { state: null };
+    const version = await versionAmong(known, present);
+    return version ? version.yours : 'yes';
   };
+}
+
+/** A file that was too large for a backup left neither digest nor copy. */
+const isUnknown = ({ state, digest, copy }: Version) => state === undefined && !digest && !copy;
+
+/** The latest of the versions that is the same as this one. */
+async function versionAmong(versions: Version[], wanted: Version): Promise<Version | undefined> {
+  for (const version of versions.toReversed()) if (await isSameVersion(version, wanted)) return version;
+  return undefined;
+}
+
+/** By size and time if both are recorded, otherwise by content. */
+async function isSameVersion(a: Version, b: Version): Promise<boolean> {
+  const [one, other] = [await stateOf(a), await stateOf(b)];
+  if (one !== undefined && other !== undefined) return isSameState(one, other);
+  if (one === null || other === null) return false;
+  const [first, second] = [await digestOf(a), await digestOf(b)];
+  return Boolean(first) && first === second;
+}
+
+/** A backup keeps the time of its file. */
+async function stateOf(version: Version): Promise<FileState | undefined> {
+  if (version.state === undefined && version.copy)
+    version.state = (await stateNow(version.copy)) ?? undefined;
+  return version.state;
+}
+
+async function digestOf(version: Version): Promise<string | undefined> {
+  if (!version.digest && version.copy) version.digest = await sha256File(version.copy);
+  return version.digest;
 }

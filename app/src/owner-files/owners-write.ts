@@ -4,6 +4,7 @@ import { atomicCopy } from '../foundation/atomic-write.ts';
 import { chmod, isTextName, mkdir, readFile, stat } from '../foundation/exact-names.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
+import { refuseIfOpen } from '../foundation/programs-there.ts';
 import { exactPlace } from '../foundation/real-path.ts';
 import type { KeptVersion, LocalFacts } from '../shared/records/action.ts';
 import { shell } from '../shell/index.ts';
@@ -68,6 +69,7 @@ function recordWrite(subject: string, row: OwnersWrite['row'] & LocalFacts) {
 async function recycleWhatNoBackupHolds(target: string): Promise<boolean> {
   const present = await unlessMissing(stat(target));
   if (!present?.isFile() || present.size <= LARGEST_BACKUP) return false;
+  await refuseIfOpen(target);
   await shell.desktop.trash(target);
   return true;
 }

@@ -338,7 +338,7 @@ async function copyFolder({ id, folder }: Checkpoint) {
 
   const saved = await copyWrittenAgain(
     folder,
-    id,
+    (rel) => savedCopy(id, rel),
     files.filter((file) => !gone.has(file)),
     closed,
   );
@@ -383,7 +383,12 @@ async function attributesAt(folder: string, all: { rel: string }[]): Promise<Rec
  * Copies files again that changed while they were copied, since such a copy may mix two versions; databases while they
  * are locked. Files that keep changing join `closed`.
  */
-async function copyWrittenAgain(folder: string, id: string, files: SurveyedFile[], closed: string[]) {
+export async function copyWrittenAgain(
+  folder: string,
+  copyOf: (rel: string) => string,
+  files: SurveyedFile[],
+  closed: string[],
+) {
   const saved = new Map(files.map((file) => [file.rel, file]));
   const written = new Set<string>();
   let turnBegan = performance.now();
@@ -405,12 +410,12 @@ async function copyWrittenAgain(folder: string, id: string, files: SurveyedFile[
   }
   for (const rel of written) {
     if (!saved.has(rel)) continue;
-    const isOne = await isDatabase(savedCopy(id, rel));
+    const isOne = await isDatabase(copyOf(rel));
     const parts = isOne ? ['', ...JOURNALS].map((ending) => rel + ending) : [rel];
     for (const part of parts) saved.delete(part);
-    const copied = await (isOne ? copyWhole(folder, id, rel, parts) : copyAtRest(folder, id, rel)).catch(
-      () => undefined,
-    );
+    const copied = await (
+      isOne ? copyWhole(folder, copyOf, rel, parts) : copyAtRest(folder, copyOf, rel)
+    ).catch(() => undefined);
     for (const file of copied ?? []) saved.set(file.rel, file);
     if (!copied) closed.push(rel);
   }
@@ -421,8 +426,12 @@ async function copyWrittenAgain(folder: string, id: string, files: SurveyedFile[
  * Copies a file until it stays unchanged meanwhile; undefined if it never does. One that only grows is complete at any
  * moment.
  */
-async function copyAtRest(folder: string, id: string, rel: string): Promise<SurveyedFile[] | undefined> {
-  const [place, copy] = [join(folder, rel), savedCopy(id, rel)];
+async function copyAtRest(
+  folder: string,
+  copyOf: (rel: string) => string,
+  rel: string,
+): Promise<SurveyedFile[] | undefined> {
+  const [place, copy] = [join(folder, rel), copyOf(rel)];
   let largest = 0;
   for (let tries = 1; tries <= MOST_TRIES; tries++) {
     const file = { rel, ...factsOf(await lstat(place)) };
@@ -443,15 +452,15 @@ async function copyAtRest(folder: string, id: string, rel: string): Promise<Surv
 }
 
 /** Copies a database with its journals while it is locked. Undefined if it was written to all the same. */
-async function copyWhole(folder: string, id: string, rel: string, parts: string[]) {
+async function copyWhole(folder: string, copyOf: (rel: string) => string, rel: string, parts: string[]) {
   const look = async () => {
     const found = await Promise.all(parts.map((part) => unlessMissing(lstat(join(folder, part)))));
     return found.flatMap((file, at) => (file ? { rel: parts[at]!, ...factsOf(file) } : []));
   };
   return whileHeld(join(folder, rel), async (isHeld) => {
     const seen = await look();
-    for (const part of parts) await rm(savedCopy(id, part), { force: true });
-    for (const file of seen) await copyWithTime(join(folder, file.rel), savedCopy(id, file.rel), file);
+    for (const part of parts) await rm(copyOf(part), { force: true });
+    for (const file of seen) await copyWithTime(join(folder, file.rel), copyOf(file.rel), file);
     // without the lock, compare: a change may still have been moving from the journal into the database
     return isHeld || isDeepStrictEqual(await look(), seen) ? seen : undefined;
   });

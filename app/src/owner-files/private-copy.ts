@@ -26,6 +26,7 @@ import {
   type Whose,
   type WorkCopy,
 } from './place-record.ts';
+import { copyWrittenAgain } from './point-store.ts';
 import { realFolder } from './restore-plan.ts';
 
 /** Larger files, such as films, may be missing from a copy. Smaller ones may not, because an agent needs them. */
@@ -178,12 +179,14 @@ async function leftOut(uncovered: string[], path: string) {
 
 /**
  * Protected places such as keys and browser profiles aren't copied, since nothing would guard them there. Returns the
- * files that this account can't read.
+ * files that this account can't read, or that programs never stopped writing.
  */
 async function copyFiles(files: SurveyedFile[], folder: string, path: string): Promise<string[]> {
   const closed: string[] = [];
+  const copied: SurveyedFile[] = [];
   const isOpen = new Map<string, boolean>();
-  for (const { rel } of files) {
+  for (const file of files) {
+    const { rel } = file;
     const parent = dirname(rel);
     if (!isOpen.has(parent)) {
       isOpen.set(parent, !protectionOf(join(folder, parent)));
@@ -191,12 +194,17 @@ async function copyFiles(files: SurveyedFile[], folder: string, path: string): P
     }
     if (!isOpen.get(parent)) continue;
     try {
-      await copyWithTime(join(folder, rel), join(path, rel));
+      await copyWithTime(join(folder, rel), join(path, rel), file);
+      copied.push(file);
     } catch (failure) {
-      if (!CLOSED.includes(errorCode(failure))) throw failure;
-      closed.push(rel);
+      if (CLOSED.includes(errorCode(failure))) closed.push(rel);
+      // a temporary file, such as a database's journal, may have vanished since the survey
+      else if (errorCode(failure) !== 'ENOENT' || (await isThere(join(folder, rel)))) throw failure;
     }
   }
+  const whole = await copyWrittenAgain(folder, (rel) => join(path, rel), copied, closed);
+  const isWhole = new Set(whole.map(({ rel }) => rel));
+  for (const { rel } of copied) if (!isWhole.has(rel)) await rm(join(path, rel), { force: true });
   return closed;
 }
 

@@ -8,9 +8,9 @@ import { isInside } from '../foundation/real-path.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import type { ConfirmedFile, RestoreResult } from '../shared/records/restore.ts';
 import { bringBackOther, otherDifferences, wasThere } from './links-and-folders.ts';
-import { dropJournals, JOURNALS, PARTS, restoreInUse } from './databases.ts';
+import { dropJournals, isDatabase, JOURNALS, PARTS, restoreInUse } from './databases.ts';
 import { discard, recycle } from './discard.ts';
-import { waysBack, writeInPlace } from './files-in-use.ts';
+import { waysBack, writeInPlace, type WayBack } from './files-in-use.ts';
 import { inOpenFolder, makeFolder, settleFolders } from './folder-permissions.ts';
 import { isSameTime, isSince } from './folder-survey.ts';
 import {
@@ -101,12 +101,17 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
       return agreed && (file?.keep || file?.seen !== seen) ? (belongsTo(rel) ?? []) : [];
     }),
   );
-  const remove = files.flatMap(({ rel, does }) => (does === 'remove' ? rel : []));
+  const toRemove = files.filter(({ does }) => does === 'remove');
+  const open = await waysBack(target, toRemove);
   // New files go first: one of them may stand where a saved folder was, or fill a folder where a saved file was.
   await forEachFile(
-    remove,
+    toRemove.map(({ rel }) => rel),
     async (rel) => {
-      if ((await discard(join(folder, rel))) === 'recycled') done.recycled++;
+      refuseClosable(open.get(rel));
+      const path = join(folder, rel);
+      const journals = (await isDatabase(path)) ? PARTS.slice(1) : [];
+      if ((await discard(path)) === 'recycled') done.recycled++;
+      for (const part of journals) if (await isThere(path + part)) await discard(path + part);
       done.removed++;
       await removeEmptiedFolders(target, rel);
     },
@@ -114,12 +119,12 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
   );
   const ways = await waysBack(
     target,
-    files.flatMap(({ rel, does }) => (does === 'remove' ? [] : rel)),
+    files.filter(({ does }) => does !== 'remove'),
   );
   async function bringBackFile(rel: string) {
     const undoCopy = undoPoint && savedCopy(undoPoint.id, rel);
     const way = ways.get(rel);
-    if (typeof way === 'object') throw new Error(`open in ${way.closeFirst.join(', ')}`);
+    refuseClosable(way);
     if (way) await restoreBelowProgram(target, rel, { isDatabase: way === 'database', undoCopy });
     const hasComeBack = way || (await restoreFile(target, rel, undoCopy));
     if (hasComeBack || differs.has(rel)) done.came_back++;
@@ -193,6 +198,10 @@ async function takeUndoPoint({ point, folder }: Restorable): Promise<Checkpoint 
   const held = new Set(allOf(taken)); // a link or folder may stand in a file's place
   const brought_back = allOf(point).filter((rel) => !held.has(rel));
   return writePoint({ ...taken, brought_back });
+}
+
+function refuseClosable(way: WayBack | undefined): asserts way is Exclude<WayBack, object> | undefined {
+  if (typeof way === 'object') throw new Error(`open in ${way.closeFirst.join(', ')}`);
 }
 
 async function refuseLinks(folder: string, rel: string) {

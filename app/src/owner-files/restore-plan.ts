@@ -75,7 +75,10 @@ export async function planRestore(target: Restorable) {
   const { remove, repositories, ...plan } = await planRemoval(target);
   const journals = await journalsAmong([...point.manifest, ...remove], target);
   const databases = new Set(journals.values());
-  const differing: Difference[] = remove.flatMap((rel) => (journals.has(rel) ? [] : { rel, does: 'remove' }));
+  const ofNew = await journalsOfNew(remove, folder);
+  const differing: Difference[] = remove.flatMap((rel) =>
+    journals.has(rel) || ofNew.has(rel) ? [] : { rel, does: 'remove' },
+  );
   // differences in links, folders and repositories, for which no record says who made them
   const besides = await otherDifferences(target);
   const belongsTo = fileSetOf(point.manifest);
@@ -111,7 +114,8 @@ export async function planRestore(target: Restorable) {
   const files = await mapFewAtOnce(MOST_AT_ONCE, differing, async ({ rel, does }): Promise<PlannedFile> => {
     const place = join(folder, rel);
     const seen = await versionMark(place);
-    const yours = isUntold.has(rel) ? undefined : await isOwners(place);
+    const saved = does === 'remove' ? '' : savedCopy(point.id, rel);
+    const yours = isUntold.has(rel) ? undefined : await isOwners(place, saved);
     return { rel, does, seen, ...(yours && { yours }) };
   });
   files.push(...(await asNewRepositories(repositories, files, target)));
@@ -151,6 +155,17 @@ async function journalsAmong(rels: string[], { point }: Restorable): Promise<Map
   for (const rel of rels) {
     const database = besideJournal(rel);
     if (saved.has(database) && (await isDatabase(savedCopy(point.id, database)))) found.set(rel, database);
+  }
+  return found;
+}
+
+/** The journals of new databases, which are removed with these. */
+async function journalsOfNew(remove: string[], folder: string): Promise<Set<string>> {
+  const all = new Set(remove);
+  const found = new Set<string>();
+  for (const rel of remove) {
+    const database = besideJournal(rel);
+    if (all.has(database) && (await isDatabase(join(folder, database)))) found.add(rel);
   }
   return found;
 }

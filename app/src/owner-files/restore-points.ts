@@ -99,11 +99,8 @@ async function planFor(target: Restorable): Promise<RestorePreview> {
   const { files, databases: _, ...plan } = await planRestore(target);
   const countOf = (act: PlannedFile['does']) => files.filter(({ does }) => does === act).length;
   const counts = { restore: countOf('replace'), bring_back: countOf('recreate'), remove: countOf('remove') };
-  const agents = files.filter(({ does, yours }) => does !== 'remove' && !yours);
-  const in_use = await inUse(
-    target,
-    agents.map(({ rel }) => rel),
-  );
+  const agents = files.filter(({ yours }) => !yours);
+  const in_use = await inUse(target, agents);
   const total = manifest.length;
   return { ok: true, id, folder, at, ...counts, total, files, ...(in_use && { in_use }), ...plan };
 }
@@ -129,10 +126,10 @@ export function restore(id: string, confirmed?: ConfirmedFile[]): Promise<Restor
 
 async function putBackUnlessInUse(target: Restorable, confirmed?: ConfirmedFile[]) {
   const saved = new Set(target.point.manifest);
-  const chosen = (confirmed ?? []).filter(({ rel, keep }) => !keep && saved.has(rel));
+  const chosen = (confirmed ?? []).filter(({ keep }) => !keep);
   const in_use = await inUse(
     target,
-    chosen.map(({ rel }) => rel),
+    chosen.map(({ rel }) => ({ rel, does: saved.has(rel) ? 'replace' : 'remove' })),
   );
   if (in_use) return { ok: false, reason: 'in_use', in_use } as const;
   return putBack(target, confirmed);

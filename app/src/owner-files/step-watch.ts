@@ -23,6 +23,7 @@ import { laterCopy, savedCopy } from './point-store.ts';
 import {
   hasLeftRunning,
   othersAreIn,
+  ownersWriters,
   writtenSoFar,
   type WrittenSoFar,
 } from '../foundation/programs-there.ts';
@@ -334,6 +335,8 @@ async function noteFor(
     now ? { path: join(it.folder, rel), isNew: !was } : [],
   );
   const others = beside ? new Set<string>() : await writtenByOthers(written, before);
+  // such as a shop's database: an order may have come in even during a short command
+  if (!beside) for (const path of (await ownersWriters(places, before)).keys()) others.add(path);
   const isTheirs = ({ rel }: FileChange) => others.has(join(it.folder, rel));
   const who = { folder: it.folder, owner_id, conversation_id };
   if (others.size) await noteChanges({ ...who, beside: true, files: files.filter(isTheirs) });

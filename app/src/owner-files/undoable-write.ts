@@ -5,6 +5,7 @@ import { lstat, mkdir, rm, stat } from '../foundation/exact-names.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
+import { refuseIfOpen } from '../foundation/programs-there.ts';
 import { exactPlace, realPath, writtenForm } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import type { KeptVersion, LocalFacts } from '../shared/records/action.ts';
@@ -45,6 +46,7 @@ export async function writeUndoably(
     const replaces = Boolean(present);
     await mkdir(dirname(place), { recursive: true });
     const kept = replaces ? await backupBeforeOverwrite(place) : {};
+    if (kept.backup_skipped) await refuseIfOpen(place); // with a backup, the replacing itself finds out
     try {
       if (madeFrom && kept.sha256_before !== madeFrom) throw new ChangedSince(target);
       if (realPath(place) !== place)
@@ -116,6 +118,7 @@ async function putBack(
   seen: string | undefined,
 ): Promise<UndoAnswer> {
   const { saved_path, backup_path, sha256_before, sha256_after, created_new } = written;
+  if (seen) await refuseIfOpen(place);
   const isOthers = Boolean(seen) && seen !== sha256_after && seen !== sha256_before;
   const isRecycled = async () => isOthers && (await recycle(place));
   if (backup_path) {
