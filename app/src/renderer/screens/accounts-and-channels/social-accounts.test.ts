@@ -11,7 +11,7 @@ const agent = (id: string, ...facebook: string[]): Agent => ({
   socialAccounts: { facebook },
 });
 
-test('only the agents whose box was changed are written, each with what it has by then', async () => {
+test('only agents whose box was changed are saved, together with the accounts they have by then', async () => {
   const shown = [agent('noa', 'fb1'), agent('omar'), agent('eli')];
   const changes = linkChanges(shown, page)(new Set(['omar']));
   expect([...changes]).toEqual([
@@ -29,7 +29,7 @@ test('only the agents whose box was changed are written, each with what it has b
   expect(pools.forget).toHaveBeenCalledTimes(2);
 });
 
-test('a change that is taken back after a save that got half-way is written too', () => {
+test('after a save that failed half-way, a change that is taken back is saved too', () => {
   const changes = linkChanges([agent('noa', 'fb1'), agent('omar')], page);
   changes(new Set(['omar']));
   expect([...changes(new Set(['noa', 'omar']))]).toEqual([

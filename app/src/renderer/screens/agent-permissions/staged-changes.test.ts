@@ -12,7 +12,7 @@ const matrix = (more: object = {}) =>
     ...more,
   });
 
-test('a second click takes a change back, and the handler of the platform needs none', () => {
+test('a second click takes a change back, and choosing the current handler is no change', () => {
   const staged = nothingStaged();
   toggle(staged.capabilities, '1', 'mail', true);
   toggle(staged.grants, 'c', 'b', false);
@@ -24,7 +24,7 @@ test('a second click takes a change back, and the handler of the platform needs 
   expect(staged).toEqual(nothingStaged());
 });
 
-test('what was staged outlives a new answer where it still differs', () => {
+test('unsaved changes are kept after reading again if they still differ', () => {
   const staged = {
     capabilities: { 1: { mail: false, dropped: true } },
     groups: { g: 'b', left: 'b' },

@@ -13,7 +13,7 @@ import { nextCheck, voiceState } from './voice/preparation.ts';
 import { noRecording, recordingIssue, withChange } from './voice/recording.ts';
 import { codeOf, errorWords } from './words.ts';
 
-test('what the platform saves replaces the draft, but for what the owner has changed since', () => {
+test('the saved version replaces the draft, except for what the owner has changed since', () => {
   const base = { name: 'Maya', theme: { odd: [1] }, greeting: '' };
   const saved = { name: 'Maya', theme: { odd: [1] }, greeting: '', voice_id: 'v1' };
   expect(JSON.stringify(rebased(base, base, saved))).toBe(JSON.stringify(saved));
@@ -39,7 +39,7 @@ test.each([
   expect(codeOf(Object.assign(new Error(message), { status }))).toBe(code);
 });
 
-test('a code has its sentence; what has none tells a reason that helps, else only that it failed', () => {
+test('an error code is shown as its sentence, an unknown one as the reason if that helps, else as a plain failure', () => {
   expect(errorWords('face_required')).toBe('Choose a face.');
   expect(errorWords('fetch failed', new Error('fetch failed'))).toContain('internet');
   expect(errorWords('toString')).toBe(errorWords('error'));
@@ -69,7 +69,7 @@ test.each<[block: object, field: string | undefined]>([
   expect(interactionIssue(block)?.field).toBe(field && `interaction.${field}`);
 });
 
-test('a live test says the first thing that it needs', () => {
+test('the live test names the first thing that keeps it from starting', () => {
   const ready: LiveFacts = {
     isRivedo: false,
     isConnected: true,
@@ -96,7 +96,7 @@ test('a starter speaks the avatar’s language; its instructions are Hebrew or E
   ]);
 });
 
-test('the snippet can’t be left by what the owner writes', () => {
+test('the owner’s texts can’t break out of the embedded code', () => {
   const start_label = `</script><b>"Talk" & 'go'\u2028`;
   const code = embedCode(
     { deploymentId: 'd_1', language: 'he-IL', experience: { start_label, aspect_ratio: '9:16' } },
@@ -124,7 +124,7 @@ test('the snippet can’t be left by what the owner writes', () => {
   ]);
 });
 
-test('an empty setting says the word of the avatar’s language', () => {
+test('an empty setting shows the default text in the avatar’s language', () => {
   const words = widgetWords('ar');
   expect(customization(words)).toBe(words);
   expect(customization(words, { start_label: 'Go', end_title: '', enable_captions: false })).toMatchObject({
@@ -137,7 +137,7 @@ test('an empty setting says the word of the avatar’s language', () => {
   });
 });
 
-test('another file, name or part is another voice; a consent counts for one file', () => {
+test('another file, name or part makes a new request, and the consent holds for one file only', () => {
   const file = new File(['a'], 'a.wav');
   const first = withChange(noRecording, { file });
   const agreed = withChange(first, { hasConsent: true, duration: 240 });
@@ -171,7 +171,7 @@ test('a voice is asked about more and more seldom, for ten minutes', () => {
   ]);
 });
 
-test('an entry that comes again keeps its place and is the newer one', () => {
+test('an entry that is read again keeps its place in the list and gets its new values', () => {
   const listed = merged(
     [
       { id: 'a', n: 1 },

@@ -59,7 +59,7 @@ test.each<[string, () => Promise<unknown>, string, { isSent: boolean; links: num
     'sent',
     { isSent: true, links: 1 },
   ],
-])('a sending that is %s', async (_, send, now, { isSent, links }) => {
+])('sending a contract when the request is %s', async (_, send, now, { isSent, links }) => {
   const { state, api, fail, shown } = open(send, now);
   const whenSent = vi.fn();
   await shown.send({ id: 'c1', revision: 1 }, 30, 3, whenSent);
@@ -71,7 +71,7 @@ test.each<[string, () => Promise<unknown>, string, { isSent: boolean; links: num
   if (isSent) expect(shown.linkOf('c1', 'dana')).toMatch('https://sign.test/');
 });
 
-test('a contract that is still on its way when another place is chosen isn’t shown there', async () => {
+test('a contract that is still loading when the owner leaves isn’t shown afterwards', async () => {
   const { state, shown } = open(async () => ({}), 'sent');
   const opening = shown.openDetail('c1');
   shown.close();

@@ -24,7 +24,7 @@ test.each([
   expect(timeSince(time, Date.UTC(2026, 2, 10, 12))).toEqual(since);
 });
 
-test('a search looks at four texts, and a remix counts even when the platform names no count', () => {
+test('a search looks at name, tagline, description and category, and a remix raises the count even if the answer has none', () => {
   const app = readApp({ name: 'Lane', gallery_category: 'crm', gallery_summary: 'Leads', remix_count: 4 });
   expect([' CRM ', 'lan', '', 'leads'].map((search) => matches(app, search))).toEqual([
     true,

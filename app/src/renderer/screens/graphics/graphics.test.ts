@@ -28,7 +28,7 @@ function openCopy(held = '') {
   return { copy, written, waiting, change };
 }
 
-test('changes are written once they pause, one write at a time, and none that was taken back', async () => {
+test('changes are saved after a pause, one save at a time, and not if they were taken back', async () => {
   const { copy, written, waiting, change } = openCopy();
   for (const next of ['b', 'bc', 'bcd']) change(next);
   await vi.advanceTimersByTimeAsync(699);
@@ -51,7 +51,7 @@ test('changes are written once they pause, one write at a time, and none that wa
   expect([copy.status, written.length]).toEqual(['saved', 2]);
 });
 
-test('a newer copy elsewhere is replaced only on the owner’s word, and unsaved work outlives its screen', async () => {
+test('a newer version from elsewhere is replaced only if the owner says so, and unsaved work is kept when the screen is left', async () => {
   const { copy, written, waiting, change } = openCopy();
   change('b');
   copy.leave();
@@ -66,7 +66,7 @@ test('a newer copy elsewhere is replaced only on the owner’s word, and unsaved
   expect(written[1]).toEqual([9, 'c']);
 });
 
-test('an earlier write whose answer was lost is no newer copy from elsewhere', async () => {
+test('our own earlier save whose answer was lost doesn’t count as a newer version from elsewhere', async () => {
   const { copy, written, waiting, change } = openCopy('b');
   change('b');
   await vi.advanceTimersByTimeAsync(700);
@@ -78,7 +78,14 @@ test('an earlier write whose answer was lost is no newer copy from elsewhere', a
   await vi.advanceTimersByTimeAsync(0);
   waiting[2]!.resolve(10);
   await vi.advanceTimersByTimeAsync(0);
-  expect([copy.status, written]).toEqual(['saved', [[1, 'b'], [1, 'c'], [9, 'c']]]);
+  expect([copy.status, written]).toEqual([
+    'saved',
+    [
+      [1, 'b'],
+      [1, 'c'],
+      [9, 'c'],
+    ],
+  ]);
 });
 
 test('a picture under way is shown by the next visit, and reaches the first one that can read the work', async () => {

@@ -6,7 +6,7 @@ vi.stubGlobal('document', page);
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a poll waits for its answer, skips turns while hidden, and ends with a leave in the middle of a turn', async () => {
+test('a poll waits for its answer, pauses while the window is hidden, and ends when the screen is left, even during a request', async () => {
   const screen = new AbortController();
   const turn = vi.fn(() => new Promise((resolve) => setTimeout(resolve, 250)));
   lifeOf(screen.signal).every(100, turn);
@@ -22,7 +22,7 @@ test('a poll waits for its answer, skips turns while hidden, and ends with a lea
   expect([turn.mock.calls.length, vi.getTimerCount()]).toEqual([2, 0]);
 });
 
-test('what starts after the leave never runs, and only the newest request is wanted until then', () => {
+test('nothing that is started after leaving the screen runs, and before that only the newest request counts', () => {
   const screen = new AbortController();
   const life = lifeOf(screen.signal);
   const begin = life.newest();

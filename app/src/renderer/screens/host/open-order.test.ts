@@ -64,7 +64,7 @@ test.each(['stays', 'is back before its end', 'is back after its end'])(
   },
 );
 
-test('each thing has an order of its own, and all that came meanwhile is given to the next visit', async () => {
+test('each thing is ordered separately, and results that arrive after leaving are given to the next visit', async () => {
   const first = visit('secrets');
   const placed = ['till', 'archive'].map((of) => first.order.place(async () => `secret of ${of}`, of));
   first.leave();
@@ -73,7 +73,7 @@ test('each thing has an order of its own, and all that came meanwhile is given t
   await vi.waitFor(() => expect(heard).toEqual(['secret of till', 'secret of archive']));
 });
 
-test('a failure is said by the visit that is open, and left to the ground when there is none', async () => {
+test('a failure is shown by the open visit, or by the window if there is none', async () => {
   for (const isBack of [true, false]) {
     for (const told of [shownInItsPlace, partFailed]) told.mockClear();
     const first = visit('failing');
@@ -105,7 +105,7 @@ test.each([
   expect(next.heard).toEqual(heard);
 });
 
-test('what stands nowhere else is asked about at the end of the window until the owner has it', async () => {
+test('closing the window asks about results that are stored nowhere else, until the owner has them', async () => {
   const asked = vi.fn(async (_: AtStake) => false);
   askAboutWork(asked);
   const first = visit('only here', 'bakery', undefined, true);

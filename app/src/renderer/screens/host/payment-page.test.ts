@@ -30,7 +30,7 @@ test.each([
   ['garden', 'upgrade'],
   ['bakery', 'channels'],
 ] as const)(
-  'who left while a payment page was opening, and is now in %s at %s, opens no second one for another pack',
+  'while a payment page is opening, the owner can’t open another one, even in another visit (%s, %s)',
   async (business, name) => {
     toast.mockClear();
     let open = () => {};
@@ -53,7 +53,7 @@ test.each([
   },
 );
 
-test('what fails is said also to who has left, but nothing of a page that opened meanwhile or had no need to', async () => {
+test('a failure is told even after the screen was left, but a page that opened isn’t', async () => {
   const first = visit();
   const opening = first.open('500', opens, opens);
   first.leave();
@@ -71,7 +71,7 @@ test('what fails is said also to who has left, but nothing of a page that opened
   expect(reportLateFailure.mock.calls).toEqual([['Upgrade', expect.any(String)]]);
 });
 
-test('a page that never comes keeps nobody from paying for long, and one that comes after all stays closed', async () => {
+test('a payment page that takes over a minute is given up, and isn’t opened when it comes later', async () => {
   vi.useFakeTimers();
   try {
     const { open, heard, isOpening } = visit();

@@ -12,7 +12,7 @@ qv2OfVisit.mockReturnValue({ screen: { api } });
 vi.mock('../../shared/qv2.ts', () => ({ qv2: { leaveVisit }, qv2OfVisit }));
 vi.mock('../../controls/late-failures.ts', () => ({ reportLateFailure }));
 
-test('a change that fails once its part was left is told by the name of what it was about', async () => {
+test('a change that fails after its view was left is reported with the view’s title', async () => {
   api.mockRejectedValue('no');
   const screen = platformCalls({ business: 'bakery' } as ScreenOpening, new AbortController().signal);
   const view = new AbortController();

@@ -87,7 +87,7 @@ test('an answer too large to store takes the older one with it', async () => {
   expect(storedKeys()).toEqual([]);
 });
 
-test('the longest unused answer goes first, and all give way to what else must be stored', async () => {
+test('the answer that wasn’t used for longest is deleted first, and all are deleted if other data needs the room', async () => {
   const { read } = await openScreen();
   for (const key of 'abcdeaf') await read(key, text(390_000));
   expect(storedKeys()).toEqual([...'acdef']);

@@ -27,7 +27,7 @@ test.each([
   expect(['kit', 'cancel', 'toString'].map(words.has)).toEqual([true, true, false]);
 });
 
-test('a value is never filled in again, and a node keeps its place', () => {
+test('placeholders inside a filled-in value stay as they are, and an element can be filled in too', () => {
   expect(words.t('filled', { a: '{b} $&', b: 0 })).toBe('{b} $& and 0, not {c}');
   const node = {} as Node;
   expect(words.tNodes('filled', { a: node, b: 2 })).toEqual(['', node, ' and ', '2', ', not ', '{c}', '']);

@@ -21,7 +21,7 @@ function stage() {
   return { held, asked, settle, state: held.state };
 }
 
-test('pages go on behind what the library gave, not behind generated ideas, until one is short', async () => {
+test('the next page follows the library’s ideas without counting generated ones, until a page isn’t full', async () => {
   const { held, asked, settle, state } = stage();
   await settle(held.start(undefined), ideas(PAGE));
   held.take(ideas(10, 'made'));
@@ -42,7 +42,7 @@ test('a failed refresh keeps the ideas and their place; a failed change of filte
   expect(await settle(held.more(), ideas(3))).toBe('food 0');
 });
 
-test('a page of the filter before is dropped, and a first page keeps what was generated while it loaded', async () => {
+test('a late page of the previous filter is dropped, and ideas generated during loading are kept', async () => {
   const { held, asked, state } = stage();
   const loads = [held.start('food'), held.start('legal')];
   held.take(ideas(1, 'made'));

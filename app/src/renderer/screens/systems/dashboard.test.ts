@@ -24,7 +24,7 @@ const found = (change: object, search = '', state: 'all' | 'published' | 'draft'
     .map(({ id }) => id)
     .join('');
 
-test('systems are found by text, state, access, presence and ranges; totals are told or counted', () => {
+test('systems are filtered by text, state, access, presence and ranges; missing totals are counted', () => {
   expect([found({}, ' shop '), found({}, '', 'draft'), found({ accessRole: 'owner' })]).toEqual([
     'bc',
     'ad',

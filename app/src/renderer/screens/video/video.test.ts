@@ -57,7 +57,7 @@ test('of many references four pictures and one voice sample stay, each once', ()
   expect(kept[1]).toEqual({ url: 'a', type: 'image', name: 'reference' });
 });
 
-test('a clip-by-clip video is long again, at a length that it can have', () => {
+test('reusing a clip-by-clip video restores its mode and length', () => {
   const job = readJob({
     model_id: 'seedance-2',
     duration: 45,
@@ -74,7 +74,7 @@ test('a clip-by-clip video is long again, at a length that it can have', () => {
   expect(readPost({ status: '' })).toBeUndefined();
 });
 
-test('only what no video says yet would be lost with the form', () => {
+test('a form counts as unsaved only if its texts are in no video yet', () => {
   const jobs = [readJob({ prompt: 'A loaf', long_prompt: '', voice_style: 'calm' })];
   const written = (prompt: string, clip = '') =>
     isOnlyInForm({ prompt, story: '', clips: ['', clip], voiceStyle: 'calm' }, jobs);

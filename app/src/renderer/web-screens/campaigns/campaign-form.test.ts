@@ -8,7 +8,7 @@ const speech = speechOf('en');
 const begin = (channel: string, seed = {}, isEditing = false) =>
   campaignFormDefaults(channel, seed, { speech, isEditing });
 
-test('a campaign begins with the lists, numbers and times of what it is begun from', () => {
+test('a new campaign’s form is filled from the send or draft that it is based on', () => {
   const seed = {
     ...{ id: 'send-1', list_id: 'L', filters: { list_ids: ['other'], tags_any: ['vip'] }, subject: null },
     ...{ sender_phone_number_id: 'n1', send_window_start_at: '2026-07-01T16:30:00' },
@@ -35,7 +35,7 @@ test('a campaign begins with the lists, numbers and times of what it is begun fr
   });
 });
 
-test('what is sent names whom it reaches and when, and nothing that only the draft needs', () => {
+test('the request holds recipients and times, but no fields that only the form needs', () => {
   const form = {
     ...begin('whatsapp_template', { sender_phone_number_ids: ['a', 'b'] }),
     ...{
@@ -108,7 +108,7 @@ test.each<[string, Partial<CampaignForm>, problem?: string, step?: string, aroun
     { audience: { isLoading: true, error: '' } },
   ],
 ])(
-  '%s: what is missing is told with the part in which it is put right',
+  '%s: the first problem is reported, with the step where it can be fixed',
   (_, fields, problem, step, around) => {
     const form = { ...begin('email'), ...fields };
     const counted = { isLoading: false, error: '' };
@@ -117,7 +117,7 @@ test.each<[string, Partial<CampaignForm>, problem?: string, step?: string, aroun
   },
 );
 
-test('only what can be answered has a continuation, and a planned send stays one', () => {
+test('only WhatsApp has a step for replies, and a planned send needs a date', () => {
   const mail = begin('email');
   expect(stepsOf(mail)).toHaveLength(5);
   expect(stepsOf({ ...mail, channel: '' })).toContain('reply');

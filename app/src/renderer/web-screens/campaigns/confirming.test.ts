@@ -69,16 +69,19 @@ test.each<
     { isPlanned: true, platform: { change: refused('Changed elsewhere') } },
     ...(['lock change', { problem: 'Changed elsewhere' }] as const),
   ],
-])('a campaign that %s', async (_, { form, ...given }, steps, outcome) => {
-  const { press, ...seen } = composer(given);
-  const told = await press(text(form));
-  expect(seen.steps.join(' ')).toBe(steps);
-  if (typeof outcome === 'string') expect(told).toBe(outcome);
-  else expect(told).toMatchObject(outcome);
-  if (given.isPlanned) expect(seen.sent).toHaveBeenCalledWith(expect.anything(), 'send', 'noon');
-});
+])(
+  'confirming a campaign that %s asks, saves and sends as expected',
+  async (_, { form, ...given }, steps, outcome) => {
+    const { press, ...seen } = composer(given);
+    const told = await press(text(form));
+    expect(seen.steps.join(' ')).toBe(steps);
+    if (typeof outcome === 'string') expect(told).toBe(outcome);
+    else expect(told).toMatchObject(outcome);
+    if (given.isPlanned) expect(seen.sent).toHaveBeenCalledWith(expect.anything(), 'send', 'noon');
+  },
+);
 
-test('a second press while the platform is slow sends nothing, and an answer that was lost is learned with the next', async () => {
+test('a second click during a slow request sends nothing, and the next one finds out what a lost answer said', async () => {
   const { steps, press, platform } = composer({});
   let lose = () => {};
   platform.send = () => new Promise((_, fail) => (lose = () => fail(new Error('No answer came'))));

@@ -29,7 +29,7 @@ function platform() {
   return { store, puts, play };
 }
 
-test('saves follow one another with the newest form, and an unchanged draft isn’t sent again', async () => {
+test('saves run one after the other with the latest form, and an unchanged draft isn’t sent again', async () => {
   const { store, puts } = platform();
   const keeper = openDraftKeeper(store);
   let name = 'One';
@@ -42,7 +42,7 @@ test('saves follow one another with the newest form, and an unchanged draft isn�
   expect(puts).toEqual(['One on 0', 'Two on 1']);
 });
 
-test('a conflict is known in any language; one that a lost answer has caused is none', async () => {
+test('a conflict is recognized in any language, but our own save whose answer was lost isn’t one', async () => {
   const { store, puts, play } = platform();
   const keeper = openDraftKeeper(store);
   play.losesNext = true;

@@ -45,17 +45,20 @@ test.each<[string, [name: string, save?: string, confirm?: string][], outcome: s
     [['One', '', 'lost'], ['Two', 'cut'], ['Two']],
     ...(['as it was', 'One'] as const),
   ],
-])('a campaign that is %s is said to have left as it did', async (_, tries, outcome, published) => {
-  const { save, confirm, there } = platform();
-  let now: (typeof tries)[number] = [''];
-  const publish = openPublishing(async ({ name }, { revision }) => confirm(name, revision, now[2]));
-  const attempt = () => publish({ name: now[0] } as CampaignForm, async () => save(now[0], now[1]));
-  for (now of tries.slice(0, -1)) await expect(attempt()).rejects.toThrow('No answer came');
-  now = tries.at(-1)!;
-  expect([await attempt(), there.published]).toEqual([outcome, published]);
-});
+])(
+  'publishing a campaign that was %s reports which version went out',
+  async (_, tries, outcome, published) => {
+    const { save, confirm, there } = platform();
+    let now: (typeof tries)[number] = [''];
+    const publish = openPublishing(async ({ name }, { revision }) => confirm(name, revision, now[2]));
+    const attempt = () => publish({ name: now[0] } as CampaignForm, async () => save(now[0], now[1]));
+    for (now of tries.slice(0, -1)) await expect(attempt()).rejects.toThrow('No answer came');
+    now = tries.at(-1)!;
+    expect([await attempt(), there.published]).toEqual([outcome, published]);
+  },
+);
 
-test('one that somebody else has published is refused', async () => {
+test('a draft that somebody else has published can’t be published again', async () => {
   const { save, confirm } = platform();
   const { revision } = save('Theirs');
   confirm('Theirs', revision);

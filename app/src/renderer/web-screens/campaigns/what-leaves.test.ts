@@ -87,7 +87,7 @@ test.each<[string, Partial<CampaignForm>, first: number, last: number, missed?: 
     ...([0, 25, 1] as const),
   ],
 ])(
-  'what leaves %s reaches as many as the review says, when it says',
+  'a campaign sent %s has the recipients and times that the review showed',
   async (name, timing, first, last, missed = 0) => {
     const api = campaignApi(request);
     const form = { ...begin(timing), name };
@@ -126,7 +126,7 @@ test.each<[string, Partial<CampaignForm>, from: string]>([
     { channel: 'email', app_id: 'app-orders', subject: 'Fresh bread', body_html: '<p>Today</p>' },
     'orders@bakery.example',
   ],
-])('%s comes from the sender that the review names', async (name, fields, from) => {
+])('%s is sent by the sender that the review showed', async (name, fields, from) => {
   const api = campaignApi(request);
   const form = { ...begin({ send_strategy: 'immediate', ...fields }), name };
   expect(senderSummary(form, (await api.writing.emailSenders()).senders, speech)).toContain(from);
@@ -145,7 +145,7 @@ test.each<[string, Partial<CampaignForm>]>([
       ...{ send_strategy: 'window', send_window_start_at: inDays(3), send_window_end_at: inDays(4) },
     },
   ],
-])('%s that is planned anew is known again by what the platform has of it', async (name, fields) => {
+])('%s whose new time was saved, but not answered, is recognized as saved', async (name, fields) => {
   const api = campaignApi(request);
   const id = `acd_${crypto.randomUUID().replaceAll('-', '')}`;
   const first = { ...begin(fields), name: `${name}, planned` };

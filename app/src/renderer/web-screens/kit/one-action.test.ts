@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { oneAtATime } from './one-action.ts';
 
-test('what is pressed again during a slow answer leaves once, and after a failure it can be tried anew', async () => {
+test('a second click during a slow action does nothing, and after a failure the action can run again', async () => {
   const shown = { running: '', notice: '', error: '' };
   const errorText = vi.fn((failure: unknown) => `Failed: ${String(failure)}`);
   const send = vi.fn();

@@ -14,6 +14,6 @@ test.each([
   expect(statusLabel(status, speechOf('en'), how)).toBe(label);
 });
 
-test('a tone goes by the status as it came', () => {
+test('each status has its tone, in capitals too', () => {
   expect(['SENT', 'error', 'processing', ''].map(statusTone)).toEqual(['green', 'red', 'amber', 'default']);
 });

@@ -3,7 +3,7 @@ import { formatDateOrDash, formatDay, formatMessageTime, formatPlatformTime, rel
 
 const plain = (text: string) => text.replace(/\s/g, ' ');
 
-test('a time without a zone is UTC, one with a zone keeps it, and what is no time stays', () => {
+test('a time without a zone is read as UTC, and a text that is no time is shown unchanged', () => {
   const there = (value: string) =>
     new Intl.DateTimeFormat('en', { dateStyle: 'medium', timeStyle: 'short' }).format(new Date(value));
   expect(formatPlatformTime('2025-01-05 08:00:00', 'en')).toBe(there('2025-01-05T08:00:00Z'));

@@ -19,7 +19,7 @@ import { fillMarks, renderWhatsAppFormatting, safePreviewUrl } from './whatsapp-
 const speech = speechOf('en');
 const generated = `campaign_${'0a'.repeat(16)}`;
 
-test('only approved templates are offered, the later of two alike in the place of the first', () => {
+test('only approved templates are offered, and of two with the same name and language the later one', () => {
   const all = [
     { id: '1', name: 'a', language: 'en', status: 'APPROVED' },
     { id: '2', name: 'a', language: 'he', status: 'PENDING' },
@@ -29,7 +29,7 @@ test('only approved templates are offered, the later of two alike in the place o
   expect(approvedOfficialTemplates(all).map(({ id }) => id)).toEqual(['4', '3']);
 });
 
-test('a generated name shows how the message begins, and a language its own name', () => {
+test('a template with a generated name shows the beginning of its text, and a language code shows its name', () => {
   const named = (value: object) => templateDisplayName(readTemplate(value), speech);
   expect(named({ name: 'weekly_news' })).toBe('weekly news');
   expect(named({ name: generated, components: [{ type: 'body', text: ' Fresh\n\nbread ' }] })).toBe(
@@ -45,7 +45,7 @@ test('a generated name shows how the message begins, and a language its own name
   ]);
 });
 
-test('a copied template keeps what nobody edits, and its header only while that has the same format', () => {
+test('a copied template keeps the parts that can’t be edited, and its header unless the format changes', () => {
   const template = readTemplate({
     name: 'cakes',
     language: 'he',
@@ -71,7 +71,7 @@ test('a copied template keeps what nobody edits, and its header only while that 
   expect(['text', 5, []].map((value) => readWhatsAppDraft(value))).toEqual([undefined, undefined, undefined]);
 });
 
-test('marks of WhatsApp become looks, and only a safe address is loaded', () => {
+test('WhatsApp’s marks for bold, italic and struck text are applied, and only safe addresses are loaded', () => {
   expect(renderWhatsAppFormatting('a *b* _c *d*_ ~e~ *f\ng*')).toEqual([
     { text: 'a ' },
     { text: 'b', look: 'strong' },
@@ -93,7 +93,7 @@ test('marks of WhatsApp become looks, and only a safe address is loaded', () => 
   expect([' https://a.example/x ', '/api/a'].map(safePreviewUrl)).toEqual(['https://a.example/x', '/api/a']);
 });
 
-test('the only ready sender is chosen, else the account’s own; one never set up is offered only while chosen', () => {
+test('the default sender is the account’s own if ready, else the only ready one; others that aren’t ready are listed only while chosen', () => {
   const sender = (app_id: string, more: object = {}) => ({ app_id, scope: 'app', ...more });
   const read = (...senders: object[]) => readEmailSenders({ senders }).senders;
   const account = sender('own', { scope: 'account' });

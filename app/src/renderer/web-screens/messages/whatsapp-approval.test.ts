@@ -46,7 +46,7 @@ function whatsApp(held: Record<string, object> = {}) {
 }
 const statuses = ({ accounts: all }: WhatsAppMessageDraft) => accounts.map(([id]) => all[id]?.status);
 
-test('a lost answer concerns one business only, and the next try doesn’t submit there twice', async () => {
+test('if one account’s answer is lost, the other is submitted all the same, and the next try submits nowhere twice', async () => {
   const { api, play } = whatsApp();
   play.fails = 'submit of-one';
   const once = await submitEverywhere(api, draft, accounts, components);
@@ -70,7 +70,7 @@ test.each<[string, Record<string, string>, fails: string, told: string[], isUsab
   expect([statuses(checked), isApprovedEverywhere(checked, accounts)]).toEqual([told, isUsable]);
 });
 
-test('one with other content under its name isn’t taken for it, and a new version has another name', async () => {
+test('a template with the same name but other content isn’t this message, and a new version gets a new name', async () => {
   const { api, play } = whatsApp({ 'of-one': { status: 'APPROVED', components: [] } });
   const sent = await submitEverywhere(api, { ...draft, local_id: 'l' }, accounts, components);
   expect([statuses(sent), play.submitted]).toEqual([['CHANGED', 'PENDING'], ['of-two']]);

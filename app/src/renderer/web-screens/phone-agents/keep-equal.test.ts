@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { keepEqual } from './keep-equal.ts';
 
-test('only what differs is new', () => {
+test('unchanged parts of a new answer keep their old objects', () => {
   const before = { document: { nodes: [{ id: 'a' }, { id: 'b' }] }, turns: [{ version: 1 }], gone: 1 };
   const copy = (value: unknown) => JSON.parse(JSON.stringify(value)) as typeof before;
   expect(keepEqual(before, copy(before))).toBe(before);
@@ -28,7 +28,7 @@ test.each([
     { a: 1, b: 2 },
     { b: 2, a: 1 },
   ],
-])('%j becomes %j', (before, next) => {
+])('the change from %j to %j is noticed', (before, next) => {
   const kept = keepEqual(before, next);
   expect(kept).not.toBe(before);
   expect(JSON.stringify(kept)).toBe(JSON.stringify(next));

@@ -5,7 +5,7 @@ import { filterTemplates, readTemplate, withChanged } from './templates/template
 
 const draft = { later: 1, topics: [], nodes: [{ tone: 'x', exits: [], required: [], id: 'a' }], fields: [] };
 
-test('a flow stays the very one that came, and one that can’t be edited leaves the others in the list', () => {
+test('a flow is kept as it came, and one that can’t be read doesn’t hide the others', () => {
   expect(readProfile({ id: 'one', draft }).draft).toBe(draft);
   const broken = { ...draft, nodes: [{ id: 'a', exits: [] }] };
   expect(() => readProfile({ id: 'two', draft: broken })).toThrow('unreadable_flow');
@@ -31,7 +31,7 @@ test.each([
     { tab: 'wallet', setup: '', pack: 'success', session: 'cs_abc_123' },
   ],
   ['voice_credits=success&session_id=cs_12345', { tab: 'wallet', setup: '', pack: 'success', session: '' }],
-])('back from a payment with %s', (query, read) => {
+])('the address of a return from a payment is read: %s', (query, read) => {
   expect(readCheckoutReturn(new URLSearchParams(query))).toEqual(read);
 });
 

@@ -34,21 +34,24 @@ test.each<[string, JourneyIssue[], saving: Fate, approval: Fate, told: string, s
   ['the approval is refused', [], 'answered', 'refused', 'refused', 'Lunch draft'],
   ['the approval’s answer is lost', [], 'answered', 'answer lost', 'Lunch approved', 'Lunch draft'],
   ['the approval never arrives', [], 'answered', 'never arrived', 'no answer', 'Lunch draft'],
-])('an approval when %s', async (_, ours, saving, approval, told, saved) => {
-  vi.stubGlobal('setTimeout', (next: () => void) => queueMicrotask(next)); // skips the pause before it asks again
-  vi.stubGlobal('qv2', { settleWrite: async () => {} });
-  const words = ({ name, status }: JourneyWorkflow) => `${name} ${status}`;
-  const kept: string[] = [];
-  const api = apiOf(saving, approval);
-  async function save() {
-    const now = await saveJourney(api, journey, fields);
-    kept.push(words(now));
-    return now;
-  }
-  const outcome = await approveJourney(api, { ours, save }).then(
-    ({ approved }) => (approved ? words(approved) : 'not sent'),
-    (failure: Error) => failure.message,
-  );
-  vi.unstubAllGlobals();
-  expect([outcome, kept.join()]).toEqual([told, saved]);
-});
+])(
+  'approving a workflow when %s: the outcome, and what counts as saved',
+  async (_, ours, saving, approval, told, saved) => {
+    vi.stubGlobal('setTimeout', (next: () => void) => queueMicrotask(next)); // skips the pause before it asks again
+    vi.stubGlobal('qv2', { settleWrite: async () => {} });
+    const words = ({ name, status }: JourneyWorkflow) => `${name} ${status}`;
+    const kept: string[] = [];
+    const api = apiOf(saving, approval);
+    async function save() {
+      const now = await saveJourney(api, journey, fields);
+      kept.push(words(now));
+      return now;
+    }
+    const outcome = await approveJourney(api, { ours, save }).then(
+      ({ approved }) => (approved ? words(approved) : 'not sent'),
+      (failure: Error) => failure.message,
+    );
+    vi.unstubAllGlobals();
+    expect([outcome, kept.join()]).toEqual([told, saved]);
+  },
+);

@@ -23,7 +23,7 @@ test.each([
   { when: 'the list has grown while they were asked', reaches: [40, 41, 41], asks: 2, leaves: 1 },
   { when: 'the journey is another one by then', isSame: false, asks: 1, leaves: 0 },
 ])(
-  'when $when, customers are reached $leaves times',
+  'when $when, the workflow is launched $leaves times',
   async ({ ours = [], theirs = {}, says = true, reaches = [40], isSame = true, ...sees }) => {
     const counts = [...reaches];
     const api = {

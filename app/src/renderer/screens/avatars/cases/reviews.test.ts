@@ -51,7 +51,7 @@ test.each([
   expect([drafts.ids().length, reviews.isHeld('a'), reviews.nowOf(other!).note]).toEqual([0, false, 'old']);
 });
 
-test('a save whose answer was lost is looked up, and called unsure when it isn’t there', async () => {
+test('a save without an answer is looked up, and counts as unsure if it isn’t found', async () => {
   const [one] = report().cases;
   const { events, reviews } = open(() =>
     Promise.reject(Object.assign(new Error('cut'), { code: 'NO_ANSWER' })),
@@ -64,7 +64,7 @@ test('a save whose answer was lost is looked up, and called unsure when it isn�
   expect(reviews.outcomeOf('a')).toBe('saved');
 });
 
-test('an earlier save whose answer was lost is nobody else’s note', async () => {
+test('our own earlier save whose answer was lost doesn’t count as somebody else’s change', async () => {
   const [one] = report().cases;
   let held = one!.review;
   let isLost = true;

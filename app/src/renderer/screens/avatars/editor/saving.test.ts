@@ -70,7 +70,7 @@ test('a version from elsewhere is never saved over, but one of ours whose answer
   expect(await persist(again)).toMatchObject({ revision: 4 });
 });
 
-test('what was changed elsewhere joins a save, and is seen before it goes live', async () => {
+test('changes from elsewhere are merged into the draft, and shown to the owner before publishing', async () => {
   const before = { ...opened().avatar, id: 'a1', revision: 3, config: { name: 'Maya', greeting: 'Hi' } };
   const { persist, routes, ends } = shelf({
     ...before,

@@ -5,7 +5,7 @@ import { asTree, branches, countIn, folderPath } from './folders.ts';
 const folder = (id: string, parent_id = ''): Folder => ({ id, parent_id, name: id });
 const ids = (folders: { id: string }[]) => folders.map(({ id }) => id).join(' ');
 
-test('a circle and an orphan stand at the top, each once, and what is below them stays there', () => {
+test('folders in a circle or with a missing parent are shown once, at the top, with their subfolders', () => {
   const tree = asTree([
     folder('a', 'b'),
     folder('b', 'a'),
@@ -22,7 +22,7 @@ test('a circle and an orphan stand at the top, each once, and what is below them
   ]);
 });
 
-test('a folder counts what all its branches hold, moves to none of them, and has a path of at most 20', () => {
+test('a folder counts the notebooks of its subfolders, can’t be moved into them, and has a path of at most 20', () => {
   const chain = Array.from({ length: 25 }, (_, at) => folder(`f${at}`, at ? `f${at - 1}` : ''));
   const notebooks = ['f0', 'f0', 'f1', 'f24', ''].map((folder_id) => ({ folder_id }) as Notebook);
   const counts = countIn(chain, notebooks);

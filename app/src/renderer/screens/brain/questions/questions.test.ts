@@ -11,7 +11,7 @@ const said = (text: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
   ...more,
 });
 
-test('a question carries the newest of what was said, cut, oldest first, and nothing unfinished', () => {
+test('a question is sent with the last finished messages, shortened, oldest first', () => {
   const long = Array.from({ length: 20 }, (_, at) => said(String(at).padEnd(5000, '.')));
   const history = historyOf(long);
   expect(history.map(({ content }) => [content.slice(0, 2), content.length])).toEqual(
@@ -27,7 +27,7 @@ test('a question carries the newest of what was said, cut, oldest first, and not
   ).toEqual([{ role: 'user', content: 'Why?' }]);
 });
 
-test('sources are joined by two longer words, whatever their capitals and hyphens; 18 are compared', () => {
+test('sources are related if they share two longer words; at most 18 are compared', () => {
   const speaking = (name: string, about = '') => ({ id: name, name, about });
   const joined = (...names: string[]) => relationsOf(names.map((name) => speaking(name))).lines;
   expect(joined('Bread price', 'PRICE of new-bread')).toEqual([{ from: 0, to: 1, shared: 2 }]);

@@ -23,7 +23,7 @@ function stubStorage(room = Infinity) {
   return { stored, methods };
 }
 
-test('whatever the owner names is kept, and what is no record is dropped', () => {
+test('names such as “constructor” are kept, and invalid records are dropped', () => {
   const stored = JSON.parse(
     '{"briefs":{"__proto__":"a","constructor":"b"},"conversations":[1],"reviews":{"x":3}}',
   );
@@ -46,7 +46,7 @@ test('whatever the owner names is kept, and what is no record is dropped', () =>
   });
 });
 
-test('a write tells whether it worked, and takes the room of remembered answers', () => {
+test('a write says whether it worked, and remembered answers are deleted to make room for it', () => {
   const { stored, methods } = stubStorage(300);
   methods.setItem('ns:answer', 'x'.repeat(200));
   const library = openLibrary('owner');
@@ -59,7 +59,7 @@ test('a write tells whether it worked, and takes the room of remembered answers'
   expect(library.update(() => false)).toBe(false);
 });
 
-test('what is no library is put aside, and one that can’t be read isn’t replaced', () => {
+test('a damaged library is set aside, and one that can’t be read isn’t overwritten', () => {
   const { stored, methods } = stubStorage();
   methods.setItem('qve.workroom.library.v1:owner', '{');
   const library = openLibrary('owner');
@@ -72,7 +72,7 @@ test('what is no library is put aside, and one that can’t be read isn’t repl
   expect(Object.values(stored)).toEqual(['{']);
 });
 
-test('what was reviewed is unreviewed after its next build', () => {
+test('a result has to be reviewed again after its next build', () => {
   const review = readReview({ status: 'reviewed', revision: 'first' });
   expect(['first', 'second', ''].map((build) => reviewState(review, build))).toEqual([
     'reviewed',
@@ -90,7 +90,7 @@ test('the places of a request are filled as typed', () => {
   expect(variablesOf(`{{${'x'.repeat(81)}}}`)).toEqual([]);
 });
 
-test('a pack is taken whole or not at all', () => {
+test('a pack of requests is imported whole or not at all', () => {
   const pack = (templates: unknown, version: unknown = 1) =>
     readPack(JSON.stringify({ format: 'zevovozo-requests', version, templates }));
   const good = { title: ' A ', text: 'b' };

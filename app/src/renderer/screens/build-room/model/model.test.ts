@@ -32,7 +32,7 @@ test.each([
   expect(statusOf(status, type)).toBe(wanted);
 });
 
-test('attention goes before everything, and a released turn waits', () => {
+test('an event that needs attention has that status, and a run that lets the owner write has the status “waiting”', () => {
   expect(event('run_completed', { metadata: { requires_attention: true } })).toMatchObject({
     status: 'attention',
     terminal: true,
@@ -85,7 +85,7 @@ test('a title says what a tool does, and a message speaks only where it is for t
   expect(eventMessage(event('tool_started', { message: 'inner' }))).toBe('');
 });
 
-test('a question holds a run until its own answer comes; after the end nothing changes', () => {
+test('a run waits until its own question is answered, and ignores questions after its end', () => {
   const run = (...events: [string, object?][]) =>
     events.reduce<RunState>((state, [type, more]) => advance(state, event(type, more)), {});
   const ask: [string, object] = ['approval_requested', { approval_id: 'a' }];
@@ -97,7 +97,7 @@ test('a question holds a run until its own answer comes; after the end nothing c
 describe('the cards of work', () => {
   const ask = { id: '1', event_type: 'approval_requested', approval_id: 'a', run_id: 'r', title: 'Send it' };
 
-  test('an approval stands for its waiting run, and a decided one is not asked again', () => {
+  test('a waiting run and its request are one card, and a decided request isn’t asked again', () => {
     const asked = cardsOf({ id: '0', event_type: 'awaiting_approval', run_id: 'r' }, ask);
     expect(asked).toMatchObject([{ id: 'approval:a', status: 'awaiting_approval', subject: 'Send it' }]);
     const decided = withEvents(asked, [inOwnersWords(event('approval_rejected', { approval_id: 'a' }))]);
@@ -126,7 +126,7 @@ describe('the cards of work', () => {
     expect(later('delegation_waiting_for_input')).toBe('awaiting_input');
   });
 
-  test('the own turn is a card only when it failed; else its last step says what is done', () => {
+  test('the manager’s own work has a card only if it failed; otherwise its last step is shown as a line', () => {
     const working = cardsOf({
       event_type: 'tool_started',
       run_id: 'r',

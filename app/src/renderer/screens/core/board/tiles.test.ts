@@ -29,7 +29,7 @@ const told = (more: Partial<Parameters<typeof tilesOf>[0]>) => {
   return [headOf(tiles, more.plan), isMoving(tiles), ...tiles.map(({ id, state }) => `${id}: ${state}`)];
 };
 
-test('a plan stands there until agents are at work on it', () => {
+test('the plan is shown until agents work on it', () => {
   expect(told({ plan })).toEqual(['The plan', true, 'part 0: queued']);
   expect(told({ cards: [card('a', 'working')], plan: { ...plan, hasTeam: false, parts: [] } })).toEqual([
     'Your agents are at work',
@@ -38,7 +38,7 @@ test('a plan stands there until agents are at work on it', () => {
   ]);
 });
 
-test('what the Core itself asks has a tile; what an agent asks stands on the agent’s', () => {
+test('a request of the Core has its own tile, an agent’s request shows on the agent’s tile', () => {
   const waiting = [
     { id: '1', run_id: 'core' },
     { id: '2', run_id: 'run a' },
@@ -52,7 +52,7 @@ test('what the Core itself asks has a tile; what an agent asks stands on the age
   ]);
 });
 
-test('the end says how much went well', () => {
+test('at the end the title says how many pieces succeeded', () => {
   expect(told({ cards: [card('a', 'done'), card('b', 'done')] })).toEqual([
     'All done',
     false,

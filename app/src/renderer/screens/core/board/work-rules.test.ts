@@ -16,7 +16,7 @@ const file = (title: string, url = `/api/uploads/${title}`, more: Partial<MadeFi
 const urls = (files: MadeFile[]) =>
   resultsAmong(files, { made: [], still: '' }, site).made.map(({ url }) => url.replace('/api/uploads/', ''));
 
-test('trials, earlier versions and machine-named pictures beside a named film are no results', () => {
+test('tests, earlier versions and generated pictures beside a named video aren’t shown as results', () => {
   const files = [
     file('menu.png', '/api/uploads/new.png'),
     file('menu.png', '/api/uploads/old.png'),
@@ -33,7 +33,7 @@ test('trials, earlier versions and machine-named pictures beside a named film ar
   );
 });
 
-test('what a card is about and where it stands', () => {
+test('the kind of work is read from its title, and its state from status and requests', () => {
   expect(
     [
       'A landing page for the bakery',

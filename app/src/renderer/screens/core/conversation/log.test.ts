@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { openLog } from './log.ts';
 
-test('an answer is told once, whichever way it comes, and again when it is given much later', () => {
+test('an answer that arrives twice is shown once, unless the second comes much later', () => {
   let now = 0;
   const log = openLog(() => now);
   expect(log.add('answer', 'Done.\n- One', { message: 'm1' })).toBe('added');
@@ -15,7 +15,7 @@ test('an answer is told once, whichever way it comes, and again when it is given
   expect(log.rows()[0]).toMatchObject({ text: 'Done. - One', full: 'Done.\n- One' });
 });
 
-test('two answers in the same words are two, also when the first was only heard', () => {
+test('answers in the same words to two questions are both shown', () => {
   const log = openLog();
   log.add('answer', 'Yes.');
   expect(log.add('answer', 'Yes.', { message: 'm1' })).toBe('told');

@@ -30,12 +30,12 @@ test.each<[string, Wanted, Peek | undefined, object | undefined]>([
   ['a link from the gallery', { of: 'link', address: '/p/x', from }, gallery, { back: gallery }],
   ['a link within a result', { of: 'link', address: 'https://x.test', from }, result, { back: gallery }],
   ['what is no web address', { of: 'link', address: 'file:///etc/passwd', from }, gallery, undefined],
-])('%s', (_, wanted, before, peek) => {
+])('which view opens for %s', (_, wanted, before, peek) => {
   if (peek) expect(peekAt(wanted, before, work)).toMatchObject(peek);
   else expect(peekAt(wanted, before, work)).toBeUndefined();
 });
 
-test('the text box speaks to the agent in front, until the owner says no', () => {
+test('the text box writes to the agent in the large view, unless the owner chose the manager', () => {
   const nameAt = (peek: Peek) => targetOf(peek, work)?.name;
   expect([
     nameAt({ of: 'card', card: 'film' }),

@@ -30,7 +30,7 @@ const order = (kind: WorkKind, ...urls: string[]) =>
     .of(card(...urls), kind)
     .map(({ url }) => url);
 
-test('what was asked for comes first, and a page that was only read comes last', () => {
+test('the result that was asked for comes first, a page that was only read last', () => {
   const [page, picture, read] = ['https://home.example/p/cakes', '/api/uploads/a.png', 'https://news.test/x'];
   expect(order('site', read, picture, page, `${page}/`)).toEqual([page, picture, 'text:c1', read]);
   expect(order('image', page, picture)).toEqual([picture, page, 'text:c1']);

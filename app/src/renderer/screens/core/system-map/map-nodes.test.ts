@@ -8,7 +8,7 @@ const told = (more: object, works: object = {}) =>
     .flat()
     .map(({ of, line, state, product }) => [of, state, line, product?.type]);
 
-test('what is being built stands on the map, and says when it has failed', () => {
+test('parts that are being built show on the map, and so does their failure', () => {
   const parts = ['social', 'video', 'image', 'mail', 'phone'].map((kind) => ({
     kind,
     status: kind === 'phone' ? 'failed' : 'running',
@@ -24,7 +24,7 @@ test('what is being built stands on the map, and says when it has failed', () =>
   ]);
 });
 
-test('what was made opens large, and says what it can do', () => {
+test('finished parts open in the large view, and say what they do', () => {
   const made = {
     parts: [{ kind: 'video', status: 'completed' }],
     posts: [{ caption: 'Cake!' }],

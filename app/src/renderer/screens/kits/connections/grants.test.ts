@@ -11,7 +11,7 @@ function platform(answer: unknown) {
   return { sent, ctx: { api, get: () => Promise.resolve(answer) } };
 }
 
-test('a change is laid over what the platform holds, and what wasn’t read is never written', async () => {
+test('changes are applied to the latest access lists, and nothing is saved if those can’t be read', async () => {
   const seen = { agents: new Set(['a', 'b']), apps: new Set(['shop']) };
   const changes = changesBetween(seen, { agents: new Set(['b', 'c']), apps: new Set(['shop']) });
   const { sent, ctx } = platform({ agent_ids: ['a', 'b', 'later'], app_ids: ['shop', 'new'] });

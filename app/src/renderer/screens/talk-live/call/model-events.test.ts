@@ -17,7 +17,7 @@ function openCall() {
   return { ...model, transcript, waits, send, toolCalled, failed };
 }
 
-test('each speaker has lines of their own, also when the owner speaks into the model’s', () => {
+test('the transcript has a line for each speaker, also when the owner interrupts the model', () => {
   const { handleEvent, transcript, failed } = openCall();
   const says = (delta: string) => handleEvent({ type: 'response.output_audio_transcript.delta', delta });
   says('Good ');

@@ -36,7 +36,7 @@ function open(nextTurn: (turn: MeetingTurn) => Promise<{ agent: string; name: st
   return { ...meeting, calls, pass };
 }
 
-test('a meeting that fails three times in a row pauses, says why, and keeps the owner’s wish', async () => {
+test('a meeting pauses after three failures in a row, says why, and keeps what the owner asked for', async () => {
   const meeting = open(() => Promise.reject(refused));
   meeting.toggle(ben);
   meeting.start();

@@ -63,7 +63,7 @@ function openCall(...waits: Approval[]) {
   };
 }
 
-test('a spoken yes is for what was just spoken of; what is older, or costs money, is named first', async () => {
+test('a spoken yes approves only the request just mentioned; an older or costly one is named first', async () => {
   const alone = openCall();
   await alone.ask(message);
   expect(await alone.answer('yes')).toContain('Send a message to the mill');
@@ -93,7 +93,7 @@ test('a spoken yes is for what was just spoken of; what is older, or costs money
   expect(unrelated.decided()).toEqual([]);
 });
 
-test('a yes that comes before the platform has told what waits is for the same request', async () => {
+test('a yes spoken before the waiting requests are loaded still approves the request just mentioned', async () => {
   const call = openCall();
   let tell = () => {};
   call.slowly(new Promise<void>((resolve) => (tell = resolve)));
@@ -105,7 +105,7 @@ test('a yes that comes before the platform has told what waits is for the same r
   expect(call.decided()).toEqual([['message', true]]);
 });
 
-test('what the owner says to something else is no yes', async () => {
+test('a yes to something else approves nothing', async () => {
   const unanswered = openCall();
   await unanswered.ask(charge);
   await unanswered.answer('yes');

@@ -6,7 +6,7 @@ import { openCampaign } from './campaign.ts';
 import { orderApproved } from './video-orders.ts';
 import { conceptsToOrder, jobsByConcept, readConcept, withToldJobs } from './records.ts';
 
-test('what has a video, or one on its way, is not filmed again', () => {
+test('a concept that has a video, or one being made, isn’t ordered again', () => {
   const concepts = ['new', 'made', 'begun', 'failed', 'open'].map((id) =>
     readConcept({ id, status: id === 'open' ? undefined : 'approved' }),
   );
@@ -30,15 +30,18 @@ test.each([
   ['the same', 'old pending', 'old completed'],
   ['one that failed', 'sent failed', 'old completed'],
   ['one on its way', 'sent submitting', 'sent submitting'],
-])('where %s is known, the log tells of a video', (_, held, expected) => {
-  const jobs = (text?: string): Record<string, Job> => {
-    const [id, status] = text?.split(' ') ?? [];
-    return text ? { rye: readJob({ id, status }) } : {};
-  };
-  expect(withToldJobs(jobs(held), jobs('old completed'))).toEqual(jobs(expected));
-});
+])(
+  'with %s known of a concept, the video in the log is taken, unless another one is on its way',
+  (_, held, expected) => {
+    const jobs = (text?: string): Record<string, Job> => {
+      const [id, status] = text?.split(' ') ?? [];
+      return text ? { rye: readJob({ id, status }) } : {};
+    };
+    expect(withToldJobs(jobs(held), jobs('old completed'))).toEqual(jobs(expected));
+  },
+);
 
-test('while videos are sent off, a concept that was changed or taken back stays', async () => {
+test('a concept that is changed or rejected while videos are ordered isn’t ordered', async () => {
   const approved = (id: string, more = {}) =>
     readConcept({ id, title: id, status: 'approved', video_prompt: `${id} 1`, ...more });
   const work = {
@@ -83,7 +86,7 @@ test('while videos are sent off, a concept that was changed or taken back stays'
 const inSight = { checkVisibility: () => true, querySelectorAll: () => [] } as unknown as HTMLElement;
 const copyOf = (kind: string, id = '') => ({ id: `${kind}|${id}`, isRecord: !!id, name: () => kind });
 
-test('what is being written stays in the box, whichever campaign stands above it, and is there once', async () => {
+test('the unsent message stays in the box when another campaign is opened, and is there only once', async () => {
   copiesIn(
     (id) => copyOf('campaign', id),
     () => {},

@@ -7,7 +7,7 @@ import {
   readQuickReply,
 } from './setup.ts';
 
-test('a brief begins with what the agent knows already, and is ready once nothing is missing', () => {
+test('the agent’s setup is filled with what is known, and is ready once nothing is missing', () => {
   const state = agentSetupFromAgent(undefined, { audience: 'public', use_case: 'Replies' }, 'he');
   expect(state).toMatchObject({ audience: 'public', primary_channel: 'workspace', language: 'he' });
   const saved = {
@@ -24,7 +24,7 @@ test('a brief begins with what the agent knows already, and is ready once nothin
   ]);
 });
 
-test('a chip that is only a beginning is put before what was typed, once', () => {
+test('a quick reply such as “Something else:” is put before the typed text, only once', () => {
   const chip = readQuickReply({ label: 'Something else:' });
   expect([isComposeChip(chip), isComposeChip(readQuickReply({ label: 'Yes' }))]).toEqual([true, false]);
   expect(['', 'cakes', 'Something else: cakes'].map((typed) => composeChipText(chip, typed))).toEqual([

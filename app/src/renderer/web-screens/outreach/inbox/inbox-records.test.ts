@@ -6,7 +6,7 @@ import { lineOf, mergeMessages, messageStatus, readMessage, textOf } from './inb
 const message = (id: string, created_at: string, more = {}) =>
   readMessage({ id, created_at, text: id, ...more });
 
-test('a poll updates what is shown in place, by instant, and changes nothing when nothing is new', () => {
+test('new and changed messages are merged in order of time, and nothing changes when nothing is new', () => {
   const shown = [message('a', '2026-05-06T09:00:00'), message('b', '2026-05-06T12:30:00+03:00')];
   const same = mergeMessages(shown, [message('b', '2026-05-06T12:30:00+03:00')]);
   expect(same).toBe(shown);
@@ -37,7 +37,7 @@ test.each([
   expect(messageStatus(message('a', '', { direction: 'outbound', ...sent }), tx).label).toBe(label);
 });
 
-test('the placeholder of a picture gives way to the picture alone', () => {
+test('the text “[image]” is hidden only when the picture itself is there', () => {
   const media = [{ type: 'image', url: 'https://x' }];
   expect(
     [{ media }, { media: [] }].map((more) => textOf(message('a', '', { text: '[image]', ...more }))),

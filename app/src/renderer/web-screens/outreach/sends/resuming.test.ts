@@ -12,7 +12,7 @@ test.each([
   ['2026-07-01T12:00:00', false],
   ['2026-07-01T12:01:00Z', false],
   ['', false],
-])('a send planned for %s: would it leave at once at noon?', (time, isMissed) => {
+])('a send planned for %s: has it missed its time at noon?', (time, isMissed) => {
   const send = (send_strategy: string) => readCampaign({ send_strategy, send_window_start_at: time });
   expect(
     ['scheduled', 'sequence', 'window'].map((one) => hasMissedItsTime(send(one), noon + 30_000)),
@@ -20,7 +20,7 @@ test.each([
   expect(hasMissedItsTime(send('immediate'), noon)).toBe(false);
 });
 
-test('who got it doesn’t get it again, and a time that has passed is none', () => {
+test('only people who haven’t got the campaign are counted, and a past time isn’t given as its next one', () => {
   const campaign = { total_count: 9, delivered_count: 5, failed_count: 1 };
   const at = (next_send_at: string) => whatIsLeft(readCampaign({ ...campaign, next_send_at }), noon);
   expect(['2026-07-01T12:30:00', '2026-07-01T11:30:00', ''].map(at)).toEqual([
@@ -34,12 +34,15 @@ test.each([
   ['2099-01-01T12:00:00', false, 0, 'as planned'],
   ['2020-01-01T12:00:00', true, 1, 'as planned'],
   ['2020-01-01T12:00:00', false, 1, 'plan anew'],
-])('a send planned for %s, wanted now: %s', async (time, isWanted, questions, way) => {
-  const send = readCampaign({ send_strategy: 'scheduled', send_window_start_at: time, total_count: 9 });
-  const ask = vi.fn(async (_people: number) => isWanted);
-  expect(await askHowToResume(send, ask)).toBe(way);
-  expect(ask.mock.calls).toEqual(Array(questions).fill([9]));
-});
+])(
+  'resuming a send planned for %s asks the owner only if that has passed (wanted now: %s)',
+  async (time, isWanted, questions, way) => {
+    const send = readCampaign({ send_strategy: 'scheduled', send_window_start_at: time, total_count: 9 });
+    const ask = vi.fn(async (_people: number) => isWanted);
+    expect(await askHowToResume(send, ask)).toBe(way);
+    expect(ask.mock.calls).toEqual(Array(questions).fill([9]));
+  },
+);
 
 test.each([
   { when: 'the owner wants it', asks: 1, leaves: 1 },
@@ -47,7 +50,7 @@ test.each([
   { when: 'it went on after a lost answer', status: 'sending', asks: 0, leaves: 0 },
   { when: 'somebody has canceled it meanwhile', status: 'cancelled', asks: 0, leaves: 0 },
   { when: 'nobody can say how many are left', isAway: true, asks: 0, leaves: 0 },
-])('a paused campaign goes on $leaves times when $when', async (given) => {
+])('a paused campaign is resumed $leaves times when $when', async (given) => {
   const { status = 'paused', says = true, isAway = false, asks, leaves } = given;
   const record = { campaign: { id: 'c', status, total_count: 9, delivered_count: 5 } };
   const api = {

@@ -33,7 +33,7 @@ test('only a Hebrew campaign starts with a speaking voice', () => {
   expect(newCampaign(options, { ...english, lang: 'he' }).agent.speech).toEqual(choice);
 });
 
-test('versions share the weight, and one that was removed comes back under its id', () => {
+test('versions share the weight equally, and a new one takes the id of a removed one', () => {
   let { variants } = newCampaign({});
   const weights = [variants.map(({ weight }) => weight)];
   for (let more = 0; more < 4; more++) {
@@ -50,13 +50,13 @@ test('an outcome gets a number that no other has', () => {
   expect([fifth, withNewOutcome(sixth)].map((all) => all.at(-1)?.id)).toEqual(['o5', 'o7']);
 });
 
-test('a window keeps its last day', () => {
+test('the last day of a time window can’t be removed', () => {
   const window = { days: [0], start: '10:00', end: '18:00' };
   expect(withDay(window, 0).days).toEqual([0]);
   expect(withDay(withDay(window, 4), 0).days).toEqual([4]);
 });
 
-test('typed figures are stored as they stand, and an empty field as its usual value', () => {
+test('typed numbers are kept within their limits, and an empty field gets the default', () => {
   expect(['0', '', '150', '50'].map(readWeight)).toEqual([1, 1, 100, 50]);
   expect(['0.5', '0,5', '0', 'x'].map((text) => readFigure('calls_per_second', text))).toEqual([
     0.5, 0.5, 1, 1,

@@ -83,12 +83,15 @@ test.each<[string, AgentDraft, VoiceAgentProfile, name: string, version: number]
   ['a newer one', opened, theirs, 'Theirs', 4],
   ['a newer one, and something is edited', edited, theirs, 'Mine', 3],
   ['what was saved and never answered', edited, { ...theirs, draft: named('Mine') }, 'Mine', 4],
-])('the list holds %s: what is open then', (_, before, listed, name, version) => {
-  const now = followList(before, listed);
-  expect([now.flow.present.name, now.profile.version]).toEqual([name, version]);
-});
+])(
+  'when the list holds %s, the editor takes newer versions but keeps unsaved edits',
+  (_, before, listed, name, version) => {
+    const now = followList(before, listed);
+    expect([now.flow.present.name, now.profile.version]).toEqual([name, version]);
+  },
+);
 
-test('what callers hear is compared with the draft, and a new revision is first in the list', () => {
+test('the live revision is shown first, and a newly published one is added at the head of the list', () => {
   const [newest, live] = ['r2', 'r1'].map((id) => ({ id, created_at: '' }));
   const all = [newest!, live!];
   const first = ['r1', 'gone', ''].map((published_id) => shownFirst(all, { ...profile, published_id })?.id);
@@ -97,7 +100,7 @@ test('what callers hear is compared with the draft, and a new revision is first 
   expect([now.all.map(({ id }) => id), now.shown!.document]).toEqual([['r3', 'r2', 'r1'], orders]);
 });
 
-test('steps are arranged below the one that first leads to them, ends and lost steps last', () => {
+test('steps are arranged below the one that first leads to them, with end steps and unreachable ones last', () => {
   const places = ({ nodes }: VoiceFlowDocument) => nodes.map(({ id, x, y }) => `${id} ${x},${y}`);
   const lost = { ...orders, nodes: [...orders.nodes, step('lost')] };
   expect(places(arrangeFlow(lost))).toEqual([
@@ -110,7 +113,7 @@ test('steps are arranged below the one that first leads to them, ends and lost s
   expect(places(arrangeFlow({ ...flow(step('a')), start: 'gone' }))).toEqual(['a 50,430']);
 });
 
-test('only a connection that can be is made, and a step goes with all that leads to it', () => {
+test('impossible connections are refused, and deleting a step removes the connections to it', () => {
   const connect = (source: string, target: string) => connectSteps(orders, source, target, 'Then');
   for (const [source, target] of [
     ['a', 'a'],
@@ -136,7 +139,7 @@ test('only a connection that can be is made, and a step goes with all that leads
   });
 });
 
-test('changes are told by what they concern, not by where it stands', () => {
+test('changes are listed by the step or field they concern, not by its position', () => {
   const field = { key: 'day', label: 'Pickup day', kind: 'text' as const, choices: [] };
   const before = { ...orders, fields: [field] };
   const moved = {

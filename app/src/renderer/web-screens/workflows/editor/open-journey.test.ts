@@ -33,7 +33,7 @@ const count = (graph: JourneyGraph) => ({ ...graph, analytics: { entered: 1 } })
 const renamed = rename(opened, 'Lunch');
 const fieldsOf = ({ edits, settings }: OpenJourney) => ({ ...edits.present, settings });
 
-test('the letters typed in one field are one step back, until something else is done', () => {
+test('undo takes back all letters typed in one field at once, up to another edit', () => {
   let now = ['M', 'Me', 'Men'].reduce(rename, opened);
   now = label(now, 'First');
   now = rename(now, 'Lunch');
@@ -68,7 +68,7 @@ test.each<[string, OpenJourney, boolean]>([
   expect(isEdited(now)).toBe(is);
 });
 
-test('an approval outlasts a new name and new counters, and no new step', async () => {
+test('a new name or new counters keep the approval, a new step ends it', async () => {
   const api = { save: async () => {} };
   const statusOf = async (now: OpenJourney) => (await saveJourney(api, journey, fieldsOf(now))).status;
   const longer = applyEdit(opened, addNode(opened.edits.present.graph, 'tag', { x: 0, y: 0 }, 'b', tx));
@@ -77,7 +77,7 @@ test('an approval outlasts a new name and new counters, and no new step', async 
   expect(longer.selected.node).toBe(longer.edits.present.graph.nodes[2]!.id);
 });
 
-test('what is selected is shown beside the canvas; nothing selected leaves the panel alone', () => {
+test('selecting a step or a connection opens its settings; selecting nothing keeps the panel', () => {
   const looking = { ...opened, panel: 'runs' as const };
   const shown = [{ node: 'b' }, { edge: 'a-b' }, {}].map((what) => select(looking, what));
   expect(shown.map(({ panel, previewed }) => [panel, previewed])).toEqual([

@@ -38,7 +38,7 @@ const edge = (source: string, target: string, condition = {}) => ({
 const chain = (...ids: string[]) => ids.slice(1).map((id, at) => edge(ids[at]!, id));
 
 describe('opening a stored journey', () => {
-  test('only a sound one comes back as it was; every repair counts', () => {
+  test('a sound workflow is returned unchanged, and a broken one is repaired', () => {
     const sound = graphOf([step('a'), step('b')], chain('a', 'b'));
     expect(normalizeJourneyGraph(sound, tx)).toBe(sound);
     const { data: _, ...bare } = step('b');
@@ -72,7 +72,7 @@ describe('opening a stored journey', () => {
     ]);
   });
 
-  test('one without steps becomes the usual beginning', () => {
+  test('a workflow without steps gets the default ones', () => {
     const { nodes, edges } = normalizeJourneyGraph(graphOf(['noise'], [edge('a', 'b')]), tx);
     expect(nodes.map(({ id }) => id)).toEqual(['first_template', 'wait_reply', 'fallback_message', 'end']);
     expect(edges.map(({ id }) => id)).toEqual(['e_template_wait', 'e_wait_message', 'e_message_end']);
@@ -83,7 +83,7 @@ describe('arranging', () => {
   const places = (graph: JourneyGraph, heights?: Map<string, number>) =>
     Object.fromEntries(layoutJourney(graph, heights).nodes.map(({ id, position: { x, y } }) => [id, [x, y]]));
 
-  test('the longest way decides the column, and a loop raises nothing', () => {
+  test('a step’s column is the length of the longest way to it, and loops don’t count', () => {
     const steps = [
       step('t', 'whatsapp_template'),
       step('wait'),
@@ -135,7 +135,7 @@ describe('the check', () => {
     expect(found(graphOf([]))).toEqual(['This workflow has no steps.']);
   });
 
-  test('the first template is where a journey begins; a social one begins where nothing leads', () => {
+  test('a workflow begins at its first template, a social one at the step that nothing leads to', () => {
     const steps = [
       step('wait', 'wait_reply'),
       step('t', 'whatsapp_template', { template_name: 'hi' }),
@@ -148,7 +148,7 @@ describe('the check', () => {
     expect(found(graphOf(social, [edge('ask', 'm')]))).toEqual(['m: nothing follows this step']);
   });
 
-  test('templates, branches, messages and connections', () => {
+  test('missing templates, texts, branches and steps are reported', () => {
     const steps = [
       step('t', 'whatsapp_template'),
       step('if', 'condition'),
@@ -185,7 +185,7 @@ describe('the check', () => {
     expect(platformIssues(answer, 'he').map(({ message }) => message)).toEqual(['חסר שולח', 'Only English']);
   });
 
-  test('what the platform repeats of a social journey isn’t told twice', () => {
+  test('problems that we and the platform both find in a social workflow are listed once', () => {
     const count = (type: string) => {
       const graph = graphOf([step('m', type, { body: '', buttons: [] })]);
       const ours = validateJourney(graph, tx, say);
@@ -215,7 +215,7 @@ describe('editing', () => {
     ]);
   });
 
-  test('an inserted step leaves the condition to the first half', () => {
+  test('when a step is inserted into a connection, the condition stays on the part before it', () => {
     const { graph: grown, node } = insertNodeOnEdge(graph, 'a-b', 'delay', tx)!;
     expect(grown.edges.map(({ source, target, label }) => [source, target, label])).toEqual([
       ['a', node, 'VIP'],
@@ -274,7 +274,7 @@ describe('editing', () => {
     expect([told(once.graph), told(endless)]).toEqual([0, 1]);
   });
 
-  test('another kind keeps what it can use', () => {
+  test('a step that changes its kind keeps the fields that the new kind can use', () => {
     const tag = { ...graph.nodes[0]!, type: 'whatsapp_message', data: { body: 'Hi', footer: 'x' } };
     expect(changeType(tag, 'delay', tx).data).toEqual({
       amount: 5,
@@ -305,7 +305,7 @@ describe('editing', () => {
   });
 });
 
-test('counters come from the journey, then from the runs', () => {
+test('counters come from the workflow, or from its runs if it has none', () => {
   const node = { ...graphOf([step('a', 'template')]).nodes[0]!, analytics: { entered: 9 } };
   expect(nodeStats(node, { analytics: { nodes: { a: { sent: 4, delivered: 3 } } } }, [])).toEqual({
     ...{ entered: 4, completed: 3, dropoff: 0 },

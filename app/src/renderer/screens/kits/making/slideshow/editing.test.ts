@@ -48,7 +48,7 @@ function open(routes: object, memory = new Map<string, object>()) {
   return { ctx, state, present, maker: maker as unknown as Maker, leave: () => visit.abort() };
 }
 
-test('what stands in the open text is saved before anything is made of it', async () => {
+test('the text being edited is saved before the pictures are made', async () => {
   const calls: string[] = [];
   const { maker, state } = open({
     writeSlide: async (_: Slideshow, { index }: { index: number }, text: string) =>
@@ -66,7 +66,7 @@ test('what stands in the open text is saved before anything is made of it', asyn
   expect([edits.state.open, state.show.isScript]).toEqual([undefined, false]);
 });
 
-test('one thing at a time, and its answer stays with its own slideshow', async () => {
+test('a second click during an action does nothing, and a late answer changes only its own slideshow', async () => {
   let answer = (_: object) => {};
   const rewrite = vi.fn(() => new Promise<object>((told) => (answer = told)));
   const insert = vi.fn(async ({ slides }: Slideshow, _: Brief) => ({ slides: [...slides, slides[0]] }));
@@ -159,7 +159,7 @@ test('accounts on Instagram are chosen once, and none is a choice too', async ()
   expect(publishInstagram).not.toHaveBeenCalled();
 });
 
-test('what was wished meanwhile stays, beside the slide that it was written for', async () => {
+test('wishes written during an action are kept, each with its slide', async () => {
   let answer = (_: object) => {};
   const rewrite = vi.fn(() => new Promise<object>((told) => (answer = told)));
   const insert = async ({ slides }: Slideshow) => ({ slides: [...slides, slides[0]] });

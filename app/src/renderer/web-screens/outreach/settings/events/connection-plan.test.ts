@@ -14,7 +14,7 @@ const argsOf = (changes: Partial<ConnectionForm>, step: string) =>
   plan(changes).steps.find(({ id }) => id === step)?.args;
 const form = newConnectionForm();
 
-test('a plan holds only what was filled in, and its steps have their order', () => {
+test('a plan contains only what was filled in, with its steps in a fixed order', () => {
   expect(plan({ identity: 'list_id, email' }).event_key_paths).toEqual(['list_id', 'email']);
   expect(plan({ identity: ' , ' }).event_key_paths).toEqual([]);
   expect(argsOf({ email: '', phone: '', fields: [{ key: ' city ', path: ' a.city ' }] }, 'contact')).toEqual({
@@ -61,7 +61,7 @@ test.each<[string, OpenConnection, boolean]>([
   ['was tried before its steps were edited', edited, false],
   ['was tried with another sample', withoutTestResult(tried), false],
   ['was read again since', openConnection(tried, connection('a')), false],
-])('a connection that %s: may it act on real events?', (_, now, may) => {
+])('a connection that %s: may it be activated?', (_, now, may) => {
   expect(mayActivate(now)).toBe(may);
 });
 
