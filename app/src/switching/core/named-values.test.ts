@@ -11,6 +11,8 @@ test('a secret that is named beside it is hidden, in data and however a text wri
     { name: 'smtp_pass', value: [secret] },
     { member: { name: 'password', value: { string: secret } } },
     { header: 'Authorization', content: secret },
+    { label: 'SMTP password', input: { type: 'text', props: { id: 7, value: secret } } },
+    { label: 'SMTP password', current: [secret, 'no'], fields: [{ name: 'smtp_host', value: 'mail-1' }] },
     { setting: 'admin_pass', saved: 'Password2024!' },
     { setting: 'door_pass', saved: 482913 },
     [
@@ -32,10 +34,14 @@ test('a secret that is named beside it is hidden, in data and however a text wri
     ['{"fields":[{"current":"', '","label":"SMTP password"},{"current":"mail-12","label":"SMTP host"}]}'],
     ['{"label":"SMTP password","help":"At {least} 8","current":"', ''],
     ['[["smtp_host","mail-1"],["smtp_pass","', '"]]'],
+    [
+      '[{"label":"SMTP password","input":{"type":"text","value":"',
+      '"},"rows":[{"name":"host","value":"mail-12"}]}]',
+    ],
     ['{\\"label\\":\\"SMTP password\\",\\"current\\":\\"', '\\"}'],
     [
       '<li data-id="a12b34" data-row="{&quot;label&quot;:&quot;SMTP password&quot;,&quot;current&quot;:&quot;',
-      '&quot;}">1</li>',
+      '&quot;}">Tested yesterday</li>',
     ],
     ['<li data-label="SMTP password" data-current="', '" id="row-12">1</li>'],
     [
@@ -49,6 +55,7 @@ test('a secret that is named beside it is hidden, in data and however a text wri
     ['<setting name="db_password">', '</setting><setting name="db_host">mail-1</setting>'],
     ['<add key="DbPassword" value="', '" /><add key="DbHost" value="mail-12" />'],
     ['<tr><td>SMTP password</td><td><code>', '</code></td></tr><tr><td>Host</td><td>mail-12</td></tr>'],
+    ["send('label=SMTP+password&current=", "&b=2'); n=draw('nav-12'); f=n.isOpen"],
     ['action=save&label=SMTP+password&current=', '&b=2'],
     ['options%5B0%5D%5Bname%5D=smtp_pass&options%5B0%5D%5Bvalue%5D=', '&options%5B1%5D%5Bvalue%5D=mail-12'],
     ['data=%7B%22label%22%3A%22SMTP+password%22%2C%22current%22%3A%22', '%22%7D&b=2'],

@@ -55,6 +55,12 @@ export function areNamedSecret(
   });
 }
 
+/** Whether a record has a name of its own. Others belong to the name of the record around them. */
+export const hasName = (fields: Field[]) =>
+  fields.some(({ key, value }) => NAMES.test(key) && /\D/.test(value));
+export const namesSecret = (fields: Field[]) =>
+  fields.some(({ key, value }) => NAMES.test(key) && isName(value));
+
 /** What an address or a form writes as "SMTP+password". */
 const sent = (text: string) => {
   try {
@@ -66,6 +72,7 @@ const sent = (text: string) => {
 
 /** How far from the name its structure may begin and end. */
 const FARTHEST = 1000;
+const DEEPEST = 8;
 
 /** The place behind the innermost bracket that is open there. Tags count as brackets; arrows don't. */
 function beginningAround(text: string, index: number): number {
@@ -90,20 +97,31 @@ const IS = String.raw`\]?\s*(?:=>|=&gt;|[:=]|%3[ad])\s*`;
 const IS_KEY = new RegExp(`${IS}(\\d{4,}\\b)?`, 'iy');
 const KEY_BEFORE = new RegExp(String.raw`([\p{L}\d_.$-]+)${IS}(?:\w+\(\d+\)\s*)?$`, 'iu');
 
-/** What stands directly in the same brackets, as in JSON and code, or in the same tag. */
+/** What is in the same brackets, as in JSON and code, or in the same tag. Records in it with a name are left out. */
 function inBrackets(text: string, index: number): Written[] {
   const start = beginningAround(text, index);
   if (start < 0) return [];
-  const fields: Written[] = [];
   const part = text.slice(start, index + FARTHEST);
-  let depth = 0;
+  const groups: { key: string; fields: Written[] }[] = [{ key: '', fields: [] }];
   let end = 0;
   let key = '';
+
+  function leave() {
+    const { key: own, fields } = groups.pop()!;
+    const above = groups.at(-1);
+    if (above && !hasName(fields))
+      above.fields.push(...fields.map((one) => ({ ...one, key: one.key || own })));
+    return above ? [] : fields;
+  }
+
   for (const { 0: whole, index: at, 1: quote = '', 2: written = '' } of part.matchAll(QUOTED)) {
     const between = part.slice(end, at);
     for (const [, isOpening] of between.matchAll(BRACKETS)) {
-      depth += isOpening ? 1 : -1;
-      if (depth < 0) return fields;
+      if (isOpening && groups.length === DEEPEST) return [];
+      if (isOpening) groups.push({ key, fields: [] });
+      else if (groups.length === 1) return leave();
+      else leave();
+      key = '';
     }
     end = at + whole.length;
     IS_KEY.lastIndex = end;
@@ -111,11 +129,14 @@ function inBrackets(text: string, index: number): Written[] {
     const value = quote.startsWith('%') ? sent(written) : written;
     const own = is ? value : key || (KEY_BEFORE.exec(between.slice(-80))?.[1] ?? '');
     const to = start + (is ? end + is.length : at + quote.length + written.length);
-    if (depth === 0 && (!is || number))
-      fields.push({ key: own, value: number ?? value, from: to - (number ?? written).length, to });
+    if (!is || number)
+      groups
+        .at(-1)!
+        .fields.push({ key: own, value: number ?? value, from: to - (number ?? written).length, to });
     key = is ? value : '';
   }
-  return fields;
+  while (groups.length > 1) leave();
+  return leave();
 }
 
 const ELEMENT = /<(\\?\/)?([\w:.-]+)([^<>]*)>([^<]*)/g;
@@ -147,26 +168,22 @@ function inElements(text: string, index: number): Written[] {
   return fields;
 }
 
+const IN_PARTS = /\bname="([^"\n]*)"\r?\n(?:[^\r\n]+\r?\n)*\r?\n([^\r\n]*)/g;
+const IN_QUERY = /([^&=]+)=([^&]*)/g;
+
 /** In forms, the fields whose names begin alike, such as "options[2][name]" and "options[2][value]". */
 function inForm(text: string, index: number): Written[] {
   const isInParts = text.startsWith('--');
-  const start = isInParts
-    ? 0
-    : index - /[^\s"'<>?]*$/.exec(text.slice(Math.max(0, index - FARTHEST), index))![0].length;
-  const pairs = isInParts
-    ? /\bname="([^"\n]*)"\r?\n(?:[^\r\n]+\r?\n)*\r?\n([^\r\n]*)/g
-    : /([^&=\s"'<>]+)=([^&\s"'<>]*)/g;
-  const fields = [...text.slice(start, index + FARTHEST).matchAll(pairs)].map(
+  const before = text.slice(Math.max(0, index - FARTHEST), index);
+  const start = isInParts ? 0 : index - /[^\s"'<>?]*$/.exec(before)![0].length;
+  const all = text.slice(start, index + FARTHEST);
+  const form = isInParts ? all : /^[^\s"'<>]*/.exec(all)![0];
+  const fields = [...form.matchAll(isInParts ? IN_PARTS : IN_QUERY)].map(
     ({ 0: whole, index: at, 1: name = '', 2: value = '' }) => {
       const key = /[^[\].]*(?=\]?$)/.exec(sent(name))![0];
+      const group = sent(name).slice(0, -key.length - 1);
       const to = start + at + whole.length;
-      return {
-        group: sent(name).slice(0, -key.length - 1),
-        key,
-        value: sent(value),
-        from: to - value.length,
-        to,
-      };
+      return { group, key, value: sent(value), from: to - value.length, to };
     },
   );
   const own = fields.find(({ from, to }) => from <= index && index < to);
@@ -177,6 +194,7 @@ const LINE = /^(\s*-\s)?\s*["']?([\p{L}\d_. -]{1,60})["']?\s*[:=]\s*["']?(.*?)["
 
 /** In lines of "key: value", those around it up to an empty line, another kind of line or the next "- ". */
 function inLines(text: string, index: number): Written[] {
+  if (/^[^\n]*[;{(]/.test(text.slice(index, index + 100))) return []; // code
   const start = Math.max(0, index - FARTHEST);
   let fields: Written[] = [];
   let at = start;

@@ -1,5 +1,5 @@
 // Hides passwords, keys and tokens in everything that is sent to the platform.
-import { areNamedSecret, namedValues, QUOTE } from './named-values.ts';
+import { areNamedSecret, hasName, namedValues, namesSecret, QUOTE } from './named-values.ts';
 import {
   isKeyName,
   isSecretKey,
@@ -45,7 +45,9 @@ const IN_ADDRESS = /(:(?:\\*\/){2}[^\s:/?#@"'<>\\]{0,200}:)[^\s/?#@"'<>\\]+(?=@)
 const CREDENTIALS = /(bearer\s+|authorization.{1,16}?basic\s+)[\w.~+/=-]+/gi;
 const ANY_NAME = new RegExp(SECRET_NAME, 'iu');
 /** What may stand between a field's name and its value. Brackets in a name are %5B and %5D in an address. */
-const IS = String.raw`(?:\]|%5d)?(?:\[\]|%5b%5d)?${QUOTE}?\]?(?:;s:\d+:|\s*(?:=(?:>|&gt;)|[:=]{1,3}|%3[ad])\s*(?:\w+\(\d+\)\s*)?)`;
+const IS =
+  String.raw`(?:\]|%5d)?(?:\[\]|%5b%5d)?${QUOTE}?` +
+  String.raw`(?:;s:\d+:|(?:\]?(?<=[\]'";])\s*=(?:>|&gt;)|\s*(?:[:=]{1,3}|%3[ad]))\s*(?:\w+\(\d+\)\s*)?)`;
 const NAME = SECRET_NAME + IS;
 const BARE = String.raw`(?!\[redacted\])[^\s"'\\&,;<>}]+`;
 
@@ -110,7 +112,7 @@ const MARKED = new RegExp(String.raw`(${SECRET_NAME})(?=\s|\\*["']|&quot;)[^<>]{
 /** Elements that name a value or link to its settings instead of showing it. */
 const NAMING = /^<(?:a|button|label|legend|th|dt|h\d|option|summary|script|style|title)\b/i;
 const SAYS_WHAT =
-  /\s(class|id|name|headers|data-[\w-]+)\s*=\s*(?:\\*["']|&quot;)?(?:[^"'=<>]*\s)?([^"'=<>\s]*)$/i;
+  /\s(class|id|name|headers|data-[\w-]+)\s*=\s*(?:\\*["']|&quot;)?(?:[^"'=<>{]*\s)?([^"'=<>{\s]*)$/i;
 
 /** Hides values that are named by another one beside them. */
 function withoutNamedValues(text: string): string {
@@ -224,31 +226,45 @@ function textOf(value: unknown): string {
   return others.length ? '' : textOf(only);
 }
 
-/** `isForeign`: the data was made by the captured application, not by the crawler. */
-function scrubFields(value: object, isForeign: boolean): object {
+/** What is known of the place of a value. */
+interface Place {
+  /** The data was made by the captured application, not by the crawler. */
+  isForeign: boolean;
+  /** The record around it names a secret, and the value stands there under this key. */
+  below?: string;
+}
+
+const SECRET = { key: 'name', value: 'password' };
+
+function scrubFields(value: object, { isForeign, below }: Place): object {
   const fields = withoutSecretColumns(Object.entries(value));
   const texts = fields.map(([key, own]) => ({ key, value: textOf(own) }));
-  const areSecret = areNamedSecret(texts, { isForeign });
+  const isBelow = below !== undefined && !hasName(texts);
+  const areSecret = areNamedSecret(isBelow ? [...texts, SECRET] : texts, { isForeign });
+  const isAround = isForeign && (isBelow || namesSecret(texts));
   return Object.fromEntries(
-    fields.map(([key, own], at) => [key, areSecret[at] ? REDACTED : scrub(own, key, isForeign)]),
+    fields.map(([key, own], at) => [
+      key,
+      areSecret[at] ? REDACTED : scrub(own, key, { isForeign, ...(isAround && { below: key }) }),
+    ]),
   );
 }
 
-function scrubList(list: unknown[], isForeign: boolean, isRow = false): unknown[] {
-  const texts = list.map((own) => ({ key: '', value: textOf(own) }));
-  const areSecret = areNamedSecret(texts, { isForeign, isRow });
+function scrubList(list: unknown[], { isForeign, below }: Place, isRow = false): unknown[] {
+  const texts = list.map((own) => ({ key: below ?? '', value: textOf(own) }));
+  const areSecret = areNamedSecret(below ? [...texts, SECRET] : texts, { isForeign, isRow });
   return list.map((own, at) => {
     if (areSecret[at]) return REDACTED;
-    return Array.isArray(own) ? scrubList(own, isForeign, true) : scrub(own, '', isForeign);
+    return Array.isArray(own) ? scrubList(own, { isForeign }, true) : scrub(own, '', { isForeign, below });
   });
 }
 
-export function scrub(value: unknown, key = '', isForeign = false): unknown {
+export function scrub(value: unknown, key = '', place: Place = { isForeign: false }): unknown {
   if (isSecretKey(key) || isKeyValue(key, value)) return REDACTED;
   if (typeof value === 'string') return scrubText(withoutMarkedTexts(withoutFieldValues(value)));
-  const isAnswer = isForeign || key === 'json';
-  if (Array.isArray(value)) return scrubList(value, isAnswer);
-  return typeof value === 'object' && value !== null ? scrubFields(value, isAnswer) : value;
+  const inside = key === 'json' ? { ...place, isForeign: true } : place;
+  if (Array.isArray(value)) return scrubList(value, inside);
+  return typeof value === 'object' && value !== null ? scrubFields(value, inside) : value;
 }
 
 /** Hides the secrets in a file of a screen. `field` is the file's name. */
