@@ -27,6 +27,7 @@ test('a secret that is named beside it is hidden, in data and however a text wri
       /\["hunter2-rye"\]|\{"string":"hunter2-rye"\}|"(?:hunter2-rye|sunshine|Password2024!)"|482913/,
       `"${hidden}"`,
     );
+    expect(JSON.stringify(evidence('state', one))).toBe(expected);
     expect(JSON.stringify(scrub({ json: one }))).toBe(`{"json":${expected}}`);
   }
   const texts = [

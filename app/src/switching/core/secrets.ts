@@ -269,7 +269,7 @@ export function scrub(value: unknown, key = '', place: Place = { isForeign: fals
 
 /** Hides the secrets in a file of a screen. `field` is the file's name. */
 export function evidence(field: string, value: unknown): unknown {
-  if (typeof value !== 'string') return scrub(value);
+  if (typeof value !== 'string') return scrub(value, '', { isForeign: field === 'state' });
   const isCode = field === 'scripts' || field === 'styles'; // code is treated apart, or the markup that it writes would be damaged
   if (isCode) return scrubText(value.replace(MAP_IN_SCRIPT, `$1${REDACTED}`), BARE_FIELD_IN_CODE);
   return scrub(field === 'html' ? value.replace(/<script\b[^]*?<\/script\s*>/gi, '') : value);
