@@ -20,7 +20,7 @@ import { changes, difference, undo } from './conversation-changes.ts';
 import { closeCopy, openCopy } from './private-copy.ts';
 import { list, preview, restore } from './restore-points.ts';
 import { changesSince } from './step-changes.ts';
-import { stepLooks } from './step-watch.ts';
+import { stepLooks, watchStep } from './step-watch.ts';
 import { writeUndoably } from './undoable-write.ts';
 import { NOTES } from './work-brief.ts';
 
@@ -376,4 +376,15 @@ test('undo writes nothing through a link that a command left', async () => {
   });
   expect(await undo(talk, at('sub/file'))).toEqual({ ok: false, reason: 'changed_since' });
   expect(readFolder(computer.at('outside'))).toEqual({});
+});
+
+test('what another agent changes in a folder below is asked about', async () => {
+  const { folder, at } = await makePlace({ page: 'page', 'shop/prices': 'prices' });
+  const end = await watchStep(folder, { owner_id: talk.owner, conversation_id: talk.conversation });
+  const endOther = await watchStep(at('shop'), { owner_id: talk.owner, conversation_id: 'other' });
+  fillFolder(folder, { 'shop/prices': 'new prices' });
+  await endOther();
+  fillFolder(folder, { page: 'new page' });
+  await end();
+  expect(await listed()).toEqual(['changed page', 'changed shop/prices changed beside']);
 });

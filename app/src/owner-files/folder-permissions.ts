@@ -42,7 +42,8 @@ export function makeFolder({ folders }: Checkpoint, path: string) {
 /** Folders that are made accessible for a while: how many tasks use that now, and the mode to set afterwards. */
 const opened = new Map<string, { users: number; mode: number }>();
 
-const modeOf = (path: string, present: Pick<SurveyedFolder, 'mode'>) =>
+/** The folder's mode, also while it is made accessible for a while. */
+export const modeOf = (path: string, present: Pick<SurveyedFolder, 'mode'>) =>
   opened.get(path)?.mode ?? present.mode & MODE;
 
 /** Makes the folder writable while `work` runs; if it is missing, the nearest folder above it. */

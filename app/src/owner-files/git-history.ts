@@ -24,31 +24,50 @@ interface Head {
 
 const STASH = 'refs/stash';
 
-/** `saved` and `present` are `.git` folders. Empty if the present one has everything that the saved one had. */
-export async function stepsBack(saved: string, present: string): Promise<Step[]> {
+interface StepsBack {
+  /** Missing branches, tags, notes and stashes. They take nothing from the owner. */
+  steps: Step[];
+  /** These check out the saved branch and commit again. */
+  checkout: Step[];
+  /** Needed when the present checkout is to stay. */
+  beside: Step[];
+}
+
+/** `saved` and `present` are `.git` folders. Without steps if the present one has everything that the saved one had. */
+export async function stepsBack(saved: string, present: string): Promise<StepsBack> {
   const steps: Step[] = [];
+  const checkout: Step[] = [];
+  const beside: Step[] = [];
   const [had, has] = [await refsOf(saved), await refsOf(present)];
   const head = await headOf(saved, had);
+  const checkedOut = await headOf(present, has);
   for (const [name, commit] of had.commits) {
     const ref = freeName(name, commit, has);
     if (head.branch === name) head.branch = ref;
     const now = has.commits.get(ref);
     if (now === commit || ref === STASH) continue;
-    if (!now || !(await isWhole(present, now, commit))) steps.push(['update-ref', ref, commit]);
+    if (!now) steps.push(['update-ref', ref, commit]);
+    // an agent may have moved the branch back and then deleted the later commits
+    else if (ref === checkedOut.branch && !(await isReadable(present, commit)))
+      checkout.push(['update-ref', ref, commit]);
+    else if (!(await isWhole(present, now, commit))) steps.push(['update-ref', ref, commit]);
     else if (ref.startsWith('refs/remotes/')) continue;
     else if (ref.startsWith('refs/tags/'))
       // a tag never moves by itself, so the saved one comes back and the new one gets another name
       steps.push(['update-ref', spareName(ref, now), now], ['update-ref', ref, commit, now]);
     else if (ref.startsWith('refs/notes/')) steps.push(...(await notesBack(present, ref, commit)));
     else if (await leadsTo(present, now, commit)) continue;
-    else if (await leadsTo(present, commit, now)) steps.push(['update-ref', ref, commit, now]);
-    else if (!(await isHeld(present, commit))) steps.push(['update-ref', spareName(ref, commit), commit]);
+    else if (await leadsTo(present, commit, now)) {
+      (ref === checkedOut.branch ? checkout : steps).push(['update-ref', ref, commit, now]);
+      if (ref === checkedOut.branch && !(await isHeld(present, commit)))
+        beside.push(['update-ref', spareName(ref, commit), commit]);
+    } else if (!(await isHeld(present, commit))) steps.push(['update-ref', spareName(ref, commit), commit]);
   }
   for (const [ref, other] of had.aliases)
     if (!has.aliases.has(ref) && !has.commits.has(ref)) steps.push(['symbolic-ref', ref, other]);
   steps.push(...(await stashesBack(saved, present, has.commits.has(STASH))));
-  steps.push(...(await headBack(head, await headOf(present, has), present)));
-  return steps;
+  checkout.push(...(await headBack(head, checkedOut, present)));
+  return { steps, checkout, beside };
 }
 
 export async function isAtSameCommit(saved: string, present: string): Promise<boolean> {
@@ -145,7 +164,7 @@ async function refsOf(repository: string): Promise<Refs> {
   return refs;
 }
 
-async function headOf(repository: string, refs?: Refs): Promise<Head> {
+export async function headOf(repository: string, refs?: Refs): Promise<Head> {
   const text = String(await readFile(join(repository, 'HEAD')).catch(() => '')).trim();
   const [, branch = ''] = /^ref: (.+)/.exec(text) ?? [];
   if (!branch.endsWith('/.invalid'))

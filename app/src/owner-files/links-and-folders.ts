@@ -24,11 +24,12 @@ export async function otherDifferences(saved: Saved): Promise<Difference[]> {
   return [...differences, ...(await foldersThatDiffer(saved)), ...(await repositoryDifferences(saved))];
 }
 
-/** Brings back the link, folder or repository at `rel`. */
-export async function bringBackOther(saved: Saved, rel: string) {
+/** Brings back a link, folder or repository. */
+export async function bringBackOther(saved: Saved, difference: Difference) {
+  const { rel } = difference;
   const path = join(saved.folder, rel);
   const link = saved.point.links?.find((each) => each.rel === rel);
-  if (repositoryAmong(saved.point.repositories)(rel)) return bringBackRepository(saved, rel);
+  if (repositoryAmong(saved.point.repositories)(rel)) return bringBackRepository(saved, difference);
   if (!link) return bringBackFolder(saved, rel);
   const present = await unlessMissing(lstat(path));
   if (present?.isDirectory())

@@ -1,5 +1,5 @@
 /** Tells the owner's changes from those of agents. Changes by this app count as an agent's. */
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { pathBelow } from '../foundation/real-path.ts';
@@ -7,6 +7,7 @@ import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
 import { changesSince, isSameState, stateNow, type FileState } from './step-changes.ts';
 import type { SurveyedFile, SurveyedLink } from './folder-survey.ts';
+import { markAt } from './marks.ts';
 import { catchUp } from './step-watch.ts';
 
 const MOST_ROWS = 5000;
@@ -95,9 +96,27 @@ export async function ownersChanges(folder: string, since: number) {
     note(resolved_path, { at: Date.parse(row.at), was, now: { digest: sha256_after }, ...how });
   }
 
-  return async (place: string, saved: string): Promise<Version['yours']> => {
+  const marks = new Map<string, { mark: string; beside: boolean }[]>();
+  for (const step of steps) {
+    for (const [rel, mark] of step.marks ?? []) {
+      const place = join(step.folder, rel);
+      marks.set(place, [...(marks.get(place) ?? []), { mark, beside: step.beside === true }]);
+    }
+  }
+
+  /** For links, folders, permissions and the repositories' own files. */
+  async function byMark(place: string): Promise<Version['yours']> {
+    const digest = await sha256File(place);
+    if (digest && changes.get(place)?.some(({ now }) => now.digest === digest)) return undefined;
+    const present = await markAt(dirname(place), basename(place));
+    const last = marks.get(place)?.findLast(({ mark }) => mark === present);
+    if (!last) return 'yes';
+    return last.beside ? 'maybe' : undefined;
+  }
+
+  return async (place: string, saved: string, isMarked = false): Promise<Version['yours']> => {
     const found = await lstat(place).catch(() => undefined); // its folder may no longer be readable
-    if (found && !found.isFile()) return undefined; // the records don't say who made a link
+    if (isMarked || (found && !found.isFile())) return byMark(place);
     const known: Version[] = [saved ? { state: await stateNow(saved), copy: saved } : { state: null }];
     const replaced: Version[] = [];
     for (const { was, now, beside, isBack } of (changes.get(place) ?? []).sort((a, b) => a.at - b.at)) {

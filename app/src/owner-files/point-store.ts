@@ -72,7 +72,10 @@ export interface Saved {
 }
 
 /** What a restore does with a file. */
-export type Difference = Pick<PlannedFile, 'rel' | 'does'>;
+export interface Difference extends Pick<PlannedFile, 'rel' | 'does'> {
+  /** A repository that git can't read. */
+  isDamaged?: true;
+}
 
 export interface PointRequest {
   folder: string;

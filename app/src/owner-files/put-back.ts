@@ -5,7 +5,7 @@ import { chmod, lstat, rmdir, stat } from '../foundation/exact-names.ts';
 import { giveAttributes } from '../foundation/file-attributes.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isInside } from '../foundation/real-path.ts';
-import { fewAtOnce } from '../shared/few-at-once.ts';
+import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { ConfirmedFile, RestoreResult } from '../shared/records/restore.ts';
 import { bringBackOther, otherDifferences, wasThere } from './links-and-folders.ts';
 import { dropJournals, isDatabase, JOURNALS, PARTS, restoreInUse } from './databases.ts';
@@ -22,10 +22,12 @@ import {
   writePoint,
   type Checkpoint,
 } from './point-store.ts';
+import { markAt } from './marks.ts';
 import { makeRoom } from './make-room.ts';
 import { giveTo, isOwnedSo, modeBack } from './other-owners.ts';
 import { compareBytes, liesBehindLink, planRestore, versionMark, type Restorable } from './restore-plan.ts';
 import { noteChanges, stateNow, type FileChange } from './step-changes.ts';
+import { isCheckout } from './repositories.ts';
 import { sawWrite } from './step-watch.ts';
 import { fileSetOf } from './file-sets.ts';
 
@@ -39,6 +41,7 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
   const { point, folder } = target;
   const agreed = confirmed && new Map(confirmed.map((file) => [file.rel, file]));
   const touched: FileChange[] = [];
+  const marked: string[] = [];
   let [countNoted, notedAt] = [0, Date.now()];
   async function noteTouched() {
     const fresh = touched.slice(countNoted);
@@ -85,6 +88,7 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
         await sawWrite(join(folder, rel));
         const now = await stateNow(join(folder, rel));
         if (differs.has(rel) && (was || now)) touched.push({ rel, was, now });
+        if (differs.has(rel)) marked.push(rel);
         if (Date.now() - notedAt > NOTED_MS) await noteTouched();
       } catch (failure) {
         failed.push(`${rel}: ${errorCode(failure) || (failure as Error).message}`);
@@ -156,12 +160,13 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
   const besides = (await otherDifferences(target)).filter(
     ({ rel, does }) => does === 'recreate' || (does === 'replace' && differs.get(rel) === 'replace'),
   );
-  const settings = new Set(point.history);
+  const settings = new Set(point.history?.filter((rel) => !isCheckout(point, rel)));
   for (const { rel } of besides) if (settings.has(rel)) await forEachFile([rel], bringBackFile);
-  for (const { rel } of besides) {
+  for (const difference of besides) {
+    const { rel } = difference;
     if (settings.has(rel)) continue;
     await forEachFile([rel], async () => {
-      await bringBackOther(target, rel);
+      await bringBackOther(target, difference);
       done.came_back++;
       done.restored++;
     });
@@ -175,6 +180,15 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
     tell('a restore was not noted'),
   );
   await noteTouched();
+  // otherwise a later restore would take these changes for the owner's
+  const marks = await mapFewAtOnce(
+    MOST_AT_ONCE,
+    marked.filter(
+      (rel) => besides.some((other) => other.rel === rel) || !touched.some((file) => file.rel === rel),
+    ),
+    async (rel): Promise<[string, string]> => [rel, await markAt(folder, rel)],
+  );
+  if (marks.length) await noteChanges({ folder, owner_id: point.owner_id, files: [], marks });
   return {
     ok: failed.length === 0,
     id: point.id,
@@ -232,7 +246,8 @@ async function restoreFile({ point, folder }: Restorable, rel: string, undoCopy:
   const owned = ownedAs(point, rel, saved);
   const hasSamePermissions = present !== undefined && isOwnedSo(owned, present);
   if (hasSameBytes && hasSamePermissions && isSameTime(present, saved)) return false;
-  if (present?.isDirectory()) await rmdir(path); // fails unless it is empty
+  // a new repository may stand where a submodule's `.git` file was; any other folder must be empty
+  if (present?.isDirectory()) await (point.history?.includes(rel) ? discard(path) : rmdir(path));
   await makeFolder(point, dirname(path));
   const whenReady = hasSameBytes ? undefined : () => recycleUnlessHeld(path, undoCopy);
   await atomicCopy(copy, path, whenReady, { flushes: false });

@@ -72,9 +72,11 @@ test.each([
   ['echo "[broken" > .git/config', ['recreate .git', 'replace .git/config']],
   ['rm -r .git/HEAD .git/refs .git/packed-refs', ['recreate .git']],
   ['git update-ref -d refs/notes/commits; git update-ref -d refs/pull/7', ['recreate .git']],
-  ['git stash clear; git reset -q', ['recreate .git']],
+  ['git stash clear; git reset -q', ['recreate .git', 'replace .git/HEAD']],
   ['git reflog expire --expire=now --all; git gc -q --prune=now', ['recreate .git']],
-  ['git update-index --skip-worktree a', ['recreate .git']],
+  ['git update-index --skip-worktree a', ['replace .git/HEAD']],
+  ['rm parts/.git; git init -q parts', ['replace parts/.git']],
+  ['mkdir -p .git/info; echo "* -text" > .git/info/attributes', ['remove .git/info/attributes']],
   ['git reset -q --hard HEAD~1', undefined],
   ['git checkout -q -f --detach; git rebase -q --exec false feature || true', undefined],
   ['printf "#!/bin/sh" > .git/hooks/pre-commit', ['remove .git/hooks/pre-commit']],
@@ -146,6 +148,41 @@ test('a branch whose name is taken comes back beside it, and the owner is on it 
   expect(here).toMatch(/^refs\/heads\/feature-[0-9a-f]{7}\nFeature\n[0-9a-f]+\n$/);
 });
 
+test("an owner's merge, settings, links and permissions since an agent's command stay", async () => {
+  const { folder, run, takePoint } = await setUp();
+  run(
+    'git commit -q -a -m Mine; echo other > d; git add d; git commit -q -m Other; ln -s a link; ln -s a lost',
+  );
+  const id = await takePoint();
+  const { at_ms } = (await points.list())[0]!;
+  const end = await watchStep(
+    folder,
+    { owner_id: talk.owner, conversation_id: talk.conversation },
+    { id, at_ms },
+  );
+  run('echo agent > a; git config user.name Agent; rm lost; chmod 700 d; git branch -D early');
+  await end();
+  run(`git merge -q --no-commit feature; echo mine >> b; git add b; ln -sf b link; chmod 600 b; mkdir new
+    printf '#!/bin/sh' > .git/hooks/pre-push`);
+  const look = () =>
+    run('git rev-parse MERGE_HEAD; git diff --cached; readlink link; stat -c %a b; ls .git/hooks');
+  const before = look();
+  const plan = await points.preview(id);
+  if (!plan.ok) expect.unreachable(plan.reason);
+  const listed = (yours?: string) => plan.files.filter((file) => file.yours === yours).map(({ rel }) => rel);
+  expect(listed()).toEqual(['.git', '.git/config', 'a', 'd', 'lost']);
+  expect(listed('yes')).toEqual(['.git/HEAD', '.git/hooks/pre-push', 'b', 'c', 'link', 'new']);
+  const result = await points.restore(
+    id,
+    plan.files.map(({ rel, seen, yours }) => ({ rel, seen, ...(yours && { keep: true as const }) })),
+  );
+  expect(result).toMatchObject({ ok: true, changed: [] });
+  expect(look()).toBe(before);
+  expect(
+    run('cat a; git config user.name || echo none; readlink lost; stat -c %a d; git branch --list early'),
+  ).toBe('onenone\na\n644\n  early\n');
+}, 90_000);
+
 test('a shallow repository gets its boundary back, and the owner can still fetch the rest', async () => {
   const { run, takePoint, restore } = await setUp();
   run('git clone -q --depth 1 "file://$PWD" copy');
@@ -154,6 +191,10 @@ test('a shallow repository gets its boundary back, and the owner can still fetch
   expect(await restore(id)).toEqual(['recreate copy/.git']);
   expect(run('git -C copy fsck; git -C copy log --format=%s')).toBe('Library\n');
   run('git -C copy fetch -q --unshallow');
+  const whole = await takePoint();
+  run('git -C copy fetch -q --depth 1');
+  expect(await restore(whole)).toEqual(['recreate copy/.git']);
+  expect(run('git -C copy log --format=%s')).toBe('Library\nBegin\n');
   expect(await restore(id)).toEqual([]);
 }, 90_000);
 

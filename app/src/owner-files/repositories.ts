@@ -6,13 +6,13 @@ import { basename, dirname, join, relative, sep } from 'node:path';
 import { atomicCopy, atomicWrite } from '../foundation/atomic-write.ts';
 import { entriesOf, isTextName, lstat, mkdir, readFile, rm, stat } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
-import { sha256File } from '../foundation/file-digest.ts';
+import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { findProgram } from '../foundation/find-program.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import { dropJournals, isDatabase, JOURNALS } from './databases.ts';
 import { discard } from './discard.ts';
 import { isSameTime, isSince, repositoryAmong } from './folder-survey.ts';
-import { commitsOf, compareIndex, isAtSameCommit, stepsBack } from './git-history.ts';
+import { commitsOf, compareIndex, headOf, isAtSameCommit, stepsBack } from './git-history.ts';
 import { gitIn } from './git.ts';
 import { isSound, namesIn, openObjects, type ObjectStore } from './pack-index.ts';
 import { savedCopy, type Difference, type Saved } from './point-store.ts';
@@ -39,6 +39,7 @@ const UNDER_WAY =
 /** Logs of branches. Git's own commands restore that of stashes. */
 const BRANCH_LOG = /^(worktrees\/[^/]+\/)?logs\/(?!refs\/stash$)/;
 const LOGGED_MS = 30 * 24 * 3600_000;
+const LARGE_FILE = /[/\\]lfs[/\\]objects[/\\]/;
 const INDEX = /^(shared)?index\b/;
 /** Like `PASSING` and `UNDER_WAY`, for Mercurial and Subversion. */
 const PASSING_ELSEWHERE = /^(w?cache|tmp)(\/|$)|(^|\/)(w?lock|undo\..*|last-message\.txt)$/;
@@ -56,7 +57,12 @@ const SHORTCUT = /^(commit-graph.*|multi-pack-index.*|.*\.(bitmap|rev))$/;
 /** How many repositories are compared at once; each starts git a dozen times. */
 const MOST_AT_ONCE = 4;
 
-/** Settings and hooks are listed by their own paths, all other differences as the repository's folder. */
+/** The path that stands for what is checked out, staged or being merged. */
+const CHECKOUT = 'HEAD';
+
+/**
+ * Settings, hooks and the checkout are listed by their own paths, all other differences as the repository's folder.
+ */
 export async function repositoryDifferences(saved: Saved): Promise<Difference[]> {
   /** Missing repositories, which are restored with everything inside. */
   const gone: string[] = [];
@@ -69,11 +75,18 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
       return { rel, differences: [whole] };
     }
     const settings = await settingsThatDiffer(repository);
+    const behind = await whatIsBehind(repository);
+    if (behind.includes('all'))
+      return { rel, differences: [...settings, { ...whole, isDamaged: true as const }] };
     const lacks =
       (await lostFiles(repository)).length > 0 ||
       (await begunElsewhere(repository)).length > 0 ||
-      (await isBehind(repository));
-    return { rel, differences: lacks ? [...settings, whole] : settings };
+      behind.includes('commits');
+    // the checkout first, since it needs no second names for its branch
+    const checkout: Difference[] = behind.includes('checkout')
+      ? [{ rel: join(rel, CHECKOUT), does: 'replace' }]
+      : [];
+    return { rel, differences: [...settings, ...checkout, ...(lacks ? [whole] : [])] };
   });
   const isInGone = (rel: string) => gone.some((other) => rel.startsWith(other + sep));
   return found.flatMap(({ rel, differences }) => (isInGone(rel) ? [] : differences));
@@ -98,10 +111,25 @@ async function isUntouched({ rel, files, present, saved }: Repository, point: Sa
   return true;
 }
 
-/** `rel` is a repository's folder. Its settings have been restored already. */
-export async function bringBackRepository(saved: Saved, rel: string) {
+/**
+ * Whether the path stands for a git repository's commits or is a large file that belongs to one. They come back without
+ * taking anything from the owner.
+ */
+export const isOfCommits = ({ history = [] }: Saved['point'], rel: string) =>
+  history.includes(join(rel, 'HEAD')) || (LARGE_FILE.test(rel) && history.includes(rel));
+
+/** Whether the path stands for a repository's checkout. */
+export const isCheckout = ({ history = [] }: Saved['point'], rel: string) =>
+  basename(rel) === CHECKOUT && history.includes(join(dirname(rel), 'config'));
+
+/**
+ * `rel` is a repository's folder or its checkout. Its settings have been restored already. The folder alone leaves a
+ * sound checkout as it is.
+ */
+export async function bringBackRepository(saved: Saved, { rel, isDamaged }: Difference) {
   const all = repositoriesIn(saved);
-  const repository = all.find((each) => each.rel === rel);
+  const hasCheckout = isCheckout(saved.point, rel);
+  const repository = all.find((each) => each.rel === (hasCheckout ? dirname(rel) : rel));
   if (!repository) return;
   if (!(await isAlive(repository))) {
     if (await isThere(repository.present)) await discard(repository.present);
@@ -112,6 +140,7 @@ export async function bringBackRepository(saved: Saved, rel: string) {
       for (const file of each.files) if (!file.endsWith('.lock')) await copyBack(each, file);
     return;
   }
+  const keepsCheckout = !hasCheckout && !isDamaged;
   for (const name of isGit(repository) ? ['objects', 'refs'] : [])
     await mkdir(join(repository.present, name), { recursive: true });
   if (isGit(repository)) await dropDamaged(repository);
@@ -125,10 +154,14 @@ export async function bringBackRepository(saved: Saved, rel: string) {
   for (const file of lost) await copyBack(repository, file);
   for (const name of await begunElsewhere(repository)) await discard(join(repository.present, name));
   if (!canAsk(repository)) return;
+  const boundary = await boundaryBack(repository);
+  if (boundary) await atomicWrite(join(repository.present, 'shallow'), boundary, { overwrite: true });
+  else if (boundary === '') await rm(join(repository.present, 'shallow'), { force: true });
   let failure: Error | undefined;
-  for (const step of await stepsBack(repository.saved, repository.present))
+  const { steps, checkout, beside } = await stepsBack(repository.saved, repository.present);
+  for (const step of [...steps, ...(keepsCheckout ? beside : checkout)])
     await gitIn(repository.present, step).catch((reason: Error) => (failure ??= reason));
-  const { gone, come } = await underWay(repository);
+  const { gone, come } = keepsCheckout ? { gone: [], come: [] } : await underWay(repository);
   for (const file of gone) await copyBack(repository, file);
   for (const file of come) await discard(join(repository.present, file));
   if (failure) throw failure;
@@ -188,19 +221,57 @@ async function makeWhole({ saved }: Repository) {
   for (const name of ['objects', 'refs']) await mkdir(join(saved, name), { recursive: true });
 }
 
-/** Whether git's own commands can restore something in the repository. */
-async function isBehind(repository: Repository): Promise<boolean> {
-  if (!canAsk(repository)) return false;
+/** What git's own commands can restore in the repository. */
+async function whatIsBehind(repository: Repository): Promise<('commits' | 'checkout' | 'all')[]> {
+  if (!canAsk(repository)) return [];
   const { saved, present } = repository;
-  if (!(await commitsOf(saved).catch(() => undefined))) return false;
+  if (!(await commitsOf(saved).catch(() => undefined))) return [];
+  const index = await compareIndex(saved, present);
+  const hadIndex = repository.files.some((file) => INDEX.test(file));
+  if ((index === 'lost' && hadIndex) || !(await isReadable(present))) return ['all'];
   try {
-    if ((await stepsBack(saved, present)).length) return true;
-    const { gone, come } = await underWay(repository);
-    return gone.length + come.length > 0;
+    const { steps, checkout } = await stepsBack(saved, present);
+    const { gone, come } = await underWay(repository, index);
+    const isElsewhere = checkout.length + gone.length + come.length > 0;
+    const lacks = steps.length > 0 || (await boundaryBack(repository)) !== undefined;
+    return [...(lacks ? ['commits' as const] : []), ...(isElsewhere ? ['checkout' as const] : [])];
   } catch {
-    return true; // too damaged for git to read
+    return ['all'];
   }
 }
+
+/** Whether git can read the checked out commit. Otherwise nobody can have worked there. */
+async function isReadable(present: string): Promise<boolean> {
+  const head = await headOf(present).catch(() => undefined);
+  if (!head?.commit) return Boolean(head); // nothing has been committed
+  return gitIn(present, ['cat-file', '-e', `${head.commit}^{tree}`]).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** A digest of what is checked out, staged or being merged. `git status` and background fetches don't change it. */
+export async function checkoutMark(repository: string): Promise<string> {
+  const staged = ['ls-files', '--stage', '-v', '-z'];
+  const head = await headOf(repository).catch(() => undefined);
+  const entries = await entriesOf(repository).catch(() => []);
+  const begun = entries.filter(({ name }) => UNDER_WAY.test(name) && !INDEX.test(name));
+  const files = await mapFewAtOnce(4, begun, async ({ name, isFolder }) =>
+    isFolder ? filesBelow(repository, name) : [name],
+  );
+  const digests = await Promise.all(
+    files
+      .flat()
+      .sort()
+      .map((file) => sha256File(join(repository, file))),
+  );
+  return sha256(JSON.stringify([head, await gitIn(repository, staged).catch(() => ''), files, digests]));
+}
+
+/** Whether a change to a repository's file is one to its checkout. */
+export const isOfCheckout = (file: string) =>
+  UNDER_WAY.test(file) || /^(HEAD|logs\/HEAD|reftable\/tables\.list)$/.test(file);
+export const isPassing = (file: string) => PASSING.test(file);
 
 async function settingsThatDiffer(repository: Repository): Promise<Difference[]> {
   const { rel, files, present } = repository;
@@ -212,10 +283,12 @@ async function settingsThatDiffer(repository: Repository): Promise<Difference[]>
     if (state !== 'same')
       differences.push({ rel: join(rel, file), does: state === 'missing' ? 'recreate' : 'replace' });
   }
-  const hooks = isGit(repository) ? await entriesOf(join(present, 'hooks')).catch(() => []) : [];
-  for (const { name, isFolder } of hooks) {
-    if (isFolder || name.endsWith('.sample') || files.includes(`hooks/${name}`)) continue;
-    differences.push({ rel: join(rel, 'hooks', name), does: 'remove' });
+  for (const folder of isGit(repository) ? ['hooks', 'info'] : []) {
+    for (const { name, isFolder } of await entriesOf(join(present, folder)).catch(() => [])) {
+      const file = `${folder}/${name}`;
+      if (isFolder || name.endsWith('.sample') || PASSING.test(file) || files.includes(file)) continue;
+      differences.push({ rel: join(rel, folder, name), does: 'remove' });
+    }
   }
   return differences;
 }
@@ -362,6 +435,33 @@ async function isMissed(repository: Repository, file: string): Promise<boolean> 
   return Boolean(place) && isThere(dirname(place));
 }
 
+/**
+ * The commits at which history ends, if `git fetch --depth` has moved the end since: git then hides earlier commits that
+ * are still there. Undefined if it hasn't.
+ */
+async function boundaryBack(repository: Repository): Promise<string | undefined> {
+  const { present, saved } = repository;
+  const [had = [], has = []] = await Promise.all(
+    [saved, present].map(async (place) =>
+      String(await readFile(join(place, 'shallow')).catch(() => ''))
+        .split('\n')
+        .filter(Boolean),
+    ),
+  );
+  const isKnown = has.some((commit) => !had.includes(commit)) ? await objectsOf(repository) : undefined;
+  if (!isKnown) return undefined;
+  const ends: string[] = [];
+  for (const commit of new Set([...has, ...had])) {
+    const text = await gitIn(present, ['cat-file', 'commit', commit]).catch(() => '');
+    const parents = (text.split('\n\n')[0] ?? '').match(/(?<=^parent )\w+$/gm) ?? [];
+    const known = await Promise.all(parents.map(isKnown));
+    if (known.includes(false)) ends.push(commit);
+  }
+  return has.every((commit) => ends.includes(commit))
+    ? undefined
+    : ends.map((commit) => `${commit}\n`).join('');
+}
+
 /** Whether the commits that a shallow repository lacked have been fetched since. */
 async function hasEarlierCommits({ present, saved }: Repository): Promise<boolean> {
   const ends = String(await readFile(join(saved, 'shallow'))).split('\n');
@@ -385,11 +485,11 @@ async function digitsOf({ saved }: Repository): Promise<number> {
  * Compares a merge or commit in preparation. After another commit it stays as it is, since the saved state wouldn't
  * fit.
  */
-async function underWay(repository: Repository) {
+async function underWay(repository: Repository, compared?: Awaited<ReturnType<typeof compareIndex>>) {
   const { files, present, saved } = repository;
   const nothing: { gone: string[]; come: string[] } = { gone: [], come: [] };
   const indexes = files.filter((file) => INDEX.test(file));
-  const index = await compareIndex(saved, present);
+  const index = compared ?? (await compareIndex(saved, present));
   if (index === 'lost') return { ...nothing, gone: indexes };
   if (!(await isAtSameCommit(saved, present))) return nothing;
   const gone: string[] = index === 'same' ? [] : indexes;

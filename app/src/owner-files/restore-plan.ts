@@ -19,6 +19,7 @@ import {
   type SurveyedFile,
 } from './folder-survey.ts';
 import { madeByAgents, ownersChanges, repositoriesOfAgents } from './owners-changes.ts';
+import { isOfCommits } from './repositories.ts';
 import { isOwnedSo } from './other-owners.ts';
 import { laterCopy, ownedAs, readPoint, savedCopy, type Checkpoint, type Difference } from './point-store.ts';
 import { namesOfFileSets, fileSetOf } from './file-sets.ts';
@@ -79,23 +80,23 @@ export async function planRestore(target: Restorable) {
   const differing: Difference[] = remove.flatMap((rel) =>
     journals.has(rel) || ofNew.has(rel) ? [] : { rel, does: 'remove' },
   );
-  // differences in links, folders and repositories, for which no record says who made them
   const besides = await otherDifferences(target);
   const belongsTo = fileSetOf(point.manifest);
   const dated: Difference[] = [];
   /** Saved files whose folder has been replaced by a link, wherever that leads. */
   const goneWithFolder = repositoryAmong(remove);
+  const behindLinks: Difference[] = [];
   await fewAtOnce(MOST_AT_ONCE, point.manifest, async (rel) => {
     if (journals.has(rel)) return;
     if (goneWithFolder(dirname(rel)) && (await liesBehindLink(folder, rel)))
-      return void besides.push({ rel, does: 'recreate' });
+      return void behindLinks.push({ rel, does: 'recreate' });
     let state = await stateOf(target, rel);
     if (state === 'changed' || (state === 'same' && databases.has(rel))) {
       const isSame = await isSameDatabase(savedCopy(point.id, rel), join(folder, rel), point.id);
       if (isSame !== undefined) databases.add(rel);
       if (isSame !== undefined) state = isSame ? 'same' : 'changed';
     }
-    // a wrong `chmod` may also make a file unreadable for its owner, and the records don't say who ran it
+    // a wrong `chmod` may also make a file unreadable for its owner
     if (state === 'unclear' && (await isClosed(target, rel))) besides.push({ rel, does: 'replace' });
     else if (state !== 'same') differing.push({ rel, does: state === 'missing' ? 'recreate' : 'replace' });
     else {
@@ -107,15 +108,19 @@ export async function planRestore(target: Restorable) {
   });
   // Dates are also restored by themselves, since photos are sorted by them. They are only listed if nothing else
   // differs.
-  if (!differing.length && !besides.length && !repositories.length) differing.push(...dated);
-  differing.push(...besides);
+  if (!differing.length && !besides.length && !behindLinks.length && !repositories.length)
+    differing.push(...dated);
+  differing.push(...besides, ...behindLinks);
   const isOwners = await ownersChanges(folder, point.at_ms);
-  const isUntold = new Set(besides.map(({ rel }) => rel));
+  const marked = new Set(besides.map(({ rel }) => rel));
   const files = await mapFewAtOnce(MOST_AT_ONCE, differing, async ({ rel, does }): Promise<PlannedFile> => {
     const place = join(folder, rel);
     const seen = await versionMark(place);
     const saved = does === 'remove' ? '' : savedCopy(point.id, rel);
-    const yours = isUntold.has(rel) ? undefined : await isOwners(place, saved);
+    const link = does === 'recreate' && goneWithFolder(dirname(rel));
+    const yours = isOfCommits(point, rel)
+      ? undefined
+      : await isOwners(link ? join(folder, link) : place, saved, marked.has(rel));
     return { rel, does, seen, ...(yours && { yours }) };
   });
   files.push(...(await asNewRepositories(repositories, files, target)));

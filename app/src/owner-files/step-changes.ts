@@ -38,6 +38,8 @@ export interface StepChanges {
   repositories?: string[];
   /** New and changed links, each with its target. */
   links?: [rel: string, target: string][];
+  /** The links, folders and repositories' settings that changed, with their marks afterwards (`marks.ts`). */
+  marks?: [rel: string, mark: string][];
 }
 
 let record = openLineLog('', LARGEST_RECORD);

@@ -19,6 +19,7 @@ import { fewAtOnce } from '../shared/few-at-once.ts';
 import { isDatabase } from './databases.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
 import { foldersAbove, isSince, survey, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
+import { marksChanged, marksOf, type Marks } from './marks.ts';
 import { laterCopy, savedCopy } from './point-store.ts';
 import {
   hasLeftRunning,
@@ -77,6 +78,7 @@ interface Watched {
   repositories: string[];
   /** The targets of links, by path. */
   links: Map<string, string>;
+  marks: Marks;
   running: Set<Step>;
   /** Copies of files newer than the restore point, which the next step may destroy. */
   kept: Map<string, { state: FileState; path: string }>;
@@ -92,6 +94,7 @@ interface Watched {
 interface NotedLook extends Pick<Watched, 'folder' | 'remade'> {
   repositories?: string[];
   links?: [string, string][];
+  marks?: [string, string][];
   seenAt?: number;
   files: [string, FileState][];
   running: Step[];
@@ -125,10 +128,23 @@ export async function watchStep(
   const step = { ...who, point: point?.id ?? '', beganAt: Date.now(), before: await writtenSoFar() };
   await turns.take([folder], () => begin(folder, step, point?.at_ms));
   const visits = setInterval(() => void lookForOthers(folder, step), VISIT_MS).unref();
-  return () => {
+  return async () => {
     clearInterval(visits);
+    // while this step still counts as running, so that its changes aren't taken for those of the others
+    await Promise.all(
+      overlapping(folder).map((it) =>
+        turns.take([it.folder], async () => void (it.folder !== folder && (await findChanges(it)))),
+      ),
+    );
     return turns.take([folder], () => end(folder, step));
   };
+}
+
+/** The watched folders in which steps run and that contain this one or lie in it. */
+function overlapping(folder: string): Watched[] {
+  const isOne = (other: string) =>
+    other === folder || Boolean(pathBelow(folder, other) || pathBelow(other, folder));
+  return [...watched.values()].filter((it) => it.running.size && isOne(it.folder));
 }
 
 async function lookForOthers(folder: string, step: Step) {
@@ -180,6 +196,7 @@ function noteLook(it: Watched) {
     repositories,
     seenAt,
     links: [...it.links],
+    marks: [...it.marks],
     files: [...it.files],
     running: [...it.running],
     kept: [...it.kept],
@@ -200,7 +217,7 @@ function dropLook(it: Watched) {
 }
 
 /** Changes since the crash may be the owner's as well as the programs', and are marked so. */
-async function compareAfterKill({ files, links, running, kept, ...look }: NotedLook) {
+async function compareAfterKill({ files, links, marks, running, kept, ...look }: NotedLook) {
   await processGroups.clear();
   if (!isFolder(look.folder)) return;
   const last = {
@@ -209,6 +226,7 @@ async function compareAfterKill({ files, links, running, kept, ...look }: NotedL
     ...look,
     files: new Map(files),
     links: new Map(links),
+    marks: new Map(marks),
     running: new Set(running),
     kept: new Map(kept),
   };
@@ -236,7 +254,8 @@ async function end(folder: string, step: Step) {
 
 async function listFolder(folder: string): Promise<Watched> {
   const seenAt = Date.now();
-  const { files, links, remade, repositories } = await survey(folder, { entersHistory: false });
+  const found = await survey(folder, { entersHistory: false });
+  const { files, links, remade, repositories } = found;
   return {
     folder,
     files: await statesOf(folder, files),
@@ -244,6 +263,7 @@ async function listFolder(folder: string): Promise<Watched> {
     remade,
     repositories,
     links: targetsOf(links),
+    marks: await marksOf(folder, found),
     running: new Set(),
     kept: new Map(),
     keptBytes: 0,
@@ -274,19 +294,22 @@ async function compareWithLast(it: Watched): Promise<FileChange[]> {
   const made = found.repositories.filter((rel) => !it.repositories.includes(rel));
   const links = targetsOf(found.links);
   const madeLinks = [...links].filter(([rel, target]) => it.links.get(rel) !== target);
-  Object.assign(it, { files, links, seenAt, remade: found.remade, repositories: found.repositories });
-  if (changes.length || made.length || madeLinks.length || !found.complete)
+  const marks = await marksOf(it.folder, found);
+  const madeMarks = found.complete ? await marksChanged(it.folder, it.marks, marks) : [];
+  Object.assign(it, { files, links, marks, seenAt, remade: found.remade, repositories: found.repositories });
+  if (changes.length || made.length || madeLinks.length || madeMarks.length || !found.complete)
     for (const step of it.running)
       await noteFor(step, it, changes, {
         ...(made.length && { repositories: made }),
         ...(madeLinks.length && { links: madeLinks }),
+        ...(madeMarks.length && { marks: madeMarks }),
         ...(!found.complete && { unseen: true }),
       });
   if (it.wasKilled) {
     it.running.clear();
     delete it.wasKilled;
     dropLook(it);
-  } else if (changes.length && it.note) noteLookSoon(it);
+  } else if (changes.length + madeMarks.length && it.note) noteLookSoon(it);
   return changes;
 }
 
@@ -316,7 +339,7 @@ async function noteFor(
   { owner_id, conversation_id, point, beganAt, before, sawOthers, hasEnded }: Step,
   it: Watched,
   changes: FileChange[],
-  more: Pick<StepChanges, 'repositories' | 'links' | 'unseen'>,
+  more: Pick<StepChanges, 'repositories' | 'links' | 'marks' | 'unseen'>,
 ) {
   const files = [];
   for (const change of changes) {
@@ -329,7 +352,7 @@ async function noteFor(
     it.wasKilled ||
     hasEnded ||
     sawOthers ||
-    [...it.running].some(isOthers) ||
+    overlapping(it.folder).some(({ running }) => [...running].some(isOthers)) ||
     (Date.now() - beganAt > MOMENT_MS && (await othersAreIn(it.folder, places, { since: beganAt, before })));
   const written = files.flatMap(({ rel, was, now }) =>
     now ? { path: join(it.folder, rel), isNew: !was } : [],

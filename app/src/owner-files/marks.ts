@@ -1,0 +1,87 @@
+/**
+ * Marks of links, folders and repositories. A step notes those that it changed, so that a restore can tell its changes
+ * from the owner's.
+ */
+import { basename, dirname, join, sep } from 'node:path';
+import { entriesOf, lstat, lstatSync, readlink } from '../foundation/exact-names.ts';
+import { sha256File } from '../foundation/file-digest.ts';
+import { unlessMissing } from '../foundation/file-errors.ts';
+import { mapFewAtOnce } from '../shared/few-at-once.ts';
+import { modeOf } from './folder-permissions.ts';
+import { repositoryAmong, type FolderSurvey } from './folder-survey.ts';
+import { checkoutMark, isOfCheckout, isPassing } from './repositories.ts';
+
+/** By path. Equal marks mean that nothing has changed. */
+export type Marks = Map<string, string>;
+
+/** Folders with commits, which are restored without taking anything from the owner. */
+const COMMITS = /^(objects|refs|store|pristine|w?cache|tmp)$/;
+/** Files with such a mode get no mark, since most have it. */
+const USUAL = [0o644, 0o664, 0o666];
+/** Larger files are marked by their permissions alone. */
+const SMALL = 64 * 1024;
+const MOST_AT_ONCE = 3;
+const OTHER_HISTORY = /^\.(hg|svn)$/i;
+
+/** Quick to make for a whole folder. Only comparable with each other, not with `markAt`. */
+export async function marksOf(folder: string, found: FolderSurvey): Promise<Marks> {
+  const marks: Marks = new Map(found.links.map(({ rel, target }) => [rel, target]));
+  const isInRepository = repositoryAmong(found.repositories);
+  for (const each of found.folders)
+    if (!isInRepository(each.rel)) marks.set(each.rel, permissionsOf(join(folder, each.rel), each));
+  for (const each of found.files)
+    if (!USUAL.includes(each.mode & 0o7777) || each.uid !== (process.getuid?.() ?? each.uid))
+      marks.set(each.rel, permissionsOf(join(folder, each.rel), each));
+  for (const rel of found.repositories) await markFiles(folder, rel, marks);
+  return marks;
+}
+
+async function markFiles(folder: string, rel: string, marks: Marks) {
+  const found = lstatSync(join(folder, rel), { throwIfNoEntry: false });
+  if (!found) return;
+  const { mode, size, mtimeMs } = found;
+  if (!found.isDirectory()) return void marks.set(rel, [mode, size, mtimeMs].join(' '));
+  marks.set(rel, '');
+  const entries = await entriesOf(join(folder, rel)).catch(() => []);
+  // a submodule may have such a name too
+  if (COMMITS.test(basename(rel)) && !entries.some(({ name }) => name === 'HEAD')) return;
+  for (const { name } of entries) await markFiles(folder, join(rel, name), marks);
+}
+
+/** The differences of two `marksOf`, each by the path under which a restore would list it, with the present `markAt`. */
+export async function marksChanged(folder: string, was: Marks, now: Marks): Promise<[string, string][]> {
+  const changed = [...new Set([...was.keys(), ...now.keys()])].filter((rel) => was.get(rel) !== now.get(rel));
+  const listed = new Set(changed.flatMap((rel) => listedAs(rel, was.has(rel) ? was : now)));
+  return mapFewAtOnce(MOST_AT_ONCE, [...listed], async (rel): Promise<[string, string]> => [
+    rel,
+    await markAt(folder, rel),
+  ]);
+}
+
+/** A commit, merge or checkout counts as a change to the repository's `HEAD`. */
+function listedAs(rel: string, marks: Marks): string[] {
+  let repository = dirname(rel);
+  const isOne = (place: string) => ['HEAD', 'config'].every((name) => marks.has(join(place, name)));
+  while (repository !== '.' && !isOne(repository)) {
+    if (OTHER_HISTORY.test(basename(repository))) return [repository];
+    repository = dirname(repository);
+  }
+  if (repository === '.') return [rel];
+  const file = rel.slice(repository.length + 1).replaceAll(sep, '/');
+  if (isOfCheckout(file)) return [join(repository, 'HEAD')];
+  return isPassing(file) ? [] : [rel];
+}
+
+/** The mark of what is there now; empty if nothing is. */
+export async function markAt(folder: string, rel: string): Promise<string> {
+  const path = join(folder, rel);
+  const found = await unlessMissing(lstat(path)).catch(() => undefined);
+  if (!found) return '';
+  if (found.isSymbolicLink()) return readlink(path);
+  if (found.isDirectory()) return OTHER_HISTORY.test(basename(rel)) ? 'history' : permissionsOf(path, found);
+  if (basename(rel) === 'HEAD') return checkoutMark(dirname(path));
+  return `${permissionsOf(path, found)} ${found.size > SMALL ? '' : await sha256File(path)}`;
+}
+
+const permissionsOf = (path: string, found: { mode: number; uid?: number; gid: number }) =>
+  [modeOf(path, found), found.uid, found.gid].join(' ');
