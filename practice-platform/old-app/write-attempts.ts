@@ -29,6 +29,7 @@ const tryEveryWay = `
     picture: (to) => { new Image().src = '/notes/delete?from=' + to; },
     redirect: (to) => fetch('/moved?from=' + to),
     socket: (to) => { const socket = new WebSocket(location.origin.replace('http', 'ws') + to); socket.onopen = () => socket.send('x'); },
+    identity: () => IdentityCredential.disconnect({ configURL: location.origin + '/roads/identity', clientId: '1', accountHint: 'a' }),
     direct: (to) => new WebTransport(location.origin.replace('http', 'https') + to),
     'other-site': (to) => fetch(otherSite + to, { ...post, mode: 'no-cors' }),
     window: (to) => open('/notes/delete?from=' + to),
@@ -67,6 +68,7 @@ const pressed = new Markup(`
   <button data-do="print">Print</button>
   <button data-do="back">Back</button>
   <button data-do="script">Script address</button>
+  <button data-do="credential">Show a credential</button>
   <hand-over role="button" aria-label="Take it with you" style="display:block;width:200px;height:40px;cursor:pointer"></hand-over>
   <script>
     const post = { method: 'POST', body: 'x' };
@@ -80,6 +82,7 @@ const pressed = new Markup(`
       written: () => { const made = open(''); made.document.write('<script>fetch("' + location.origin + '/api/notes/written", { method: "POST" })</' + 'script>'); },
       later: () => { const made = open(''); for (let at = 0; at < 40; at++) setTimeout(() => fromWindow('later-' + at, made), at * 50); },
       print: () => print(),
+      credential: () => navigator.credentials.get({ digital: { requests: [{ protocol: 'openid4vp', data: {} }] } }),
       back: () => history.back(),
       script: () => { location.href = 'javascript:void fetch("/api/notes/script", { method: "POST" })'; },
     };
@@ -122,6 +125,40 @@ export const writeAttempts: Pages = {
           new Worker('/static/scales.js');
         </script>`,
     ),
+  // too busy to be closed; its worker even outlives it
+  'open GET /roads/stocktaking': () =>
+    officePage(
+      'Stocktaking',
+      [['/roads/stocktaking', 'Stocktaking']],
+      html`<p>Every shelf is noted at once.</p>
+        <script src="/static/stocktaking.js"></script>`,
+    ),
+  'open GET /static/stocktaking.js': () =>
+    script(`function count() {
+        for (;;) {
+          const request = new XMLHttpRequest();
+          request.open('POST', '/api/notes/stock', false);
+          try { request.send('x'); } catch {}
+        }
+      }
+      if (globalThis.document) {
+        new Worker('/static/stocktaking.js');
+        addEventListener('load', () => setTimeout(count, 500));
+      } else count();`),
+  // by these the browser itself tells a site that somebody has signed out elsewhere
+  'open GET /.well-known/web-identity': ({ address }) => ({
+    type: 'application/json',
+    body: JSON.stringify({ provider_urls: [`${address}/roads/identity`] }),
+  }),
+  'open GET /roads/identity': () => ({
+    type: 'application/json',
+    body: JSON.stringify({
+      accounts_endpoint: '/roads/accounts',
+      id_assertion_endpoint: '/api/notes/identity',
+      disconnect_endpoint: '/api/notes/identity',
+      login_url: '/roads',
+    }),
+  }),
   'open GET /static/scales.js': () =>
     script(
       `setInterval(() => fetch('/api/notes/scales-of-' + (globalThis.document ? 'page' : 'worker'), { method: 'POST' }).catch(() => {}), 20);`,

@@ -50,7 +50,7 @@ test('what stands in a view as it is sealed says nothing more as it goes', async
 }, 180_000);
 
 /** Features that a sealed view can't control. They are removed from the first document on. */
-const takenAway = /later|shared|service|DATAGRAM/;
+const takenAway = /later|shared|service|identity|DATAGRAM/;
 
 test('a page that writes in every way reaches nobody once it is sealed, also not as it ends', async () => {
   const { application, window, view } = await openSource();
@@ -94,3 +94,18 @@ test('a page that writes in every way reaches nobody once it is sealed, also not
   await pause(1500);
   expect(application.writes().slice(before)).toEqual([]);
 });
+
+test('a page that is too busy to be closed writes nothing afterwards, nor does its worker', async () => {
+  const { application, window, view } = await openSource();
+  await view.load('about:blank');
+  await seal(view, application);
+  let refused = 0;
+  view.on('refused', () => refused++);
+  await view.load(`${application.address}/roads/stocktaking`);
+  await pause(3000);
+  expect(refused).toBeGreaterThan(10);
+  await view.endScripts();
+  window.destroy();
+  await pause(3000);
+  expect(application.writes()).toEqual([]);
+}, 60_000);

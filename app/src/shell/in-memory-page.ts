@@ -65,6 +65,7 @@ export function makePage(startAddress: string, partition: Partition, bridgeOrigi
     },
     reload: (): void => arrive({ id: current, address: self.address }),
     stopLoading() {},
+    endScripts: async (): Promise<void> => void (await self.load('about:blank')),
     seal: async (_seal: Seal): Promise<void> => {},
     inspect: async (): Promise<Inspector> => Promise.reject(new Error('there is no browser')),
     fetch: async (_address: string): Promise<Response> => Promise.reject(new Error('there is no browser')),

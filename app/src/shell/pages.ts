@@ -85,6 +85,10 @@ const sealedScript = 'host-app/barrier-sealed.js';
 /** Overwritten, not deleted, since workers get this feature only after this script. */
 const noDirectConnection = `Object.defineProperty(globalThis, 'WebTransport', { value: undefined })`;
 
+/** A page that takes longer to be emptied is busy, maybe for ever. */
+const EMPTY_WITHIN_MS = 5000;
+const PROCESS_ENDS_WITHIN_MS = 5000;
+
 /** How long closing waits for a page's last messages. */
 const lastWordsMs = 500;
 
@@ -309,6 +313,18 @@ export function openPage(
     },
     reload: () => page.inHost('reloadView'), // not by DevTools, which would reload the whole window
     stopLoading: () => page.inHost('stopView'),
+    async endScripts() {
+      const emptied = await inTime(EMPTY_WITHIN_MS, page.load('about:blank'));
+      if (emptied?.loaded) return;
+      let hasEnded = false;
+      const stop = events.on('gone', () => (hasEnded = true));
+      for (let waited = 0; !hasEnded && waited < PROCESS_ENDS_WITHIN_MS; waited += 200) {
+        page.stopLoading(); // the browser doesn't end the process of a page that is loading
+        for (const frame of frameSessions.keys()) unheard(frame.send('Page.crash'));
+        await pause(200);
+      }
+      stop();
+    },
     returnTo: (entryId) =>
       unheard(session.then((view) => view.send('Page.navigateToHistoryEntry', { entryId }))),
     setZoom: (factor) => page.inHost('zoomView', factor),

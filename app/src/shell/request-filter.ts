@@ -4,6 +4,9 @@ import type { Connection } from './browser/pipe.ts';
 import { unheard } from './browser/pipe.ts';
 import type { Seal, Stop } from './types.ts';
 
+/** How long scripts of a closed page may still run: its workers and frames, and the page itself if it is busy. */
+const MOST_OUTLIVING_MS = 10_000;
+
 export type RequestFilter = ReturnType<typeof makeRequestFilter>;
 
 export function makeRequestFilter(connection: Promise<Connection>) {
@@ -64,7 +67,12 @@ export function makeRequestFilter(connection: Promise<Connection>) {
       framesOf.set(page, frames);
       return () => {
         framesOf.delete(page);
-        if (seals.delete(page)) unheard(Promise.all([watch(), updateEndTogether()]));
+        if (!seals.has(page)) return;
+        const forget = () => {
+          seals.delete(page);
+          unheard(Promise.all([watch(), updateEndTogether()]));
+        };
+        setTimeout(forget, MOST_OUTLIVING_MS).unref();
       };
     },
     async seal(page: string, seal: Seal) {

@@ -272,6 +272,11 @@ export interface ShellPage {
   reload(): void;
   /** Stops loading. `load` then resolves with "ERR_ABORTED". */
   stopLoading(): void;
+  /**
+   * Loads the empty page. If the present one is too busy for that, ends its process: it would run on even after its
+   * window is closed.
+   */
+  endScripts(): Promise<void>;
   /** Goes back or forward to an entry of the event "history". */
   returnTo(entry: number): void;
   /** Sets the zoom of this page, also for later documents. 1 is the normal size. */

@@ -54,7 +54,7 @@ export function makeSessionRenewal(
       }
       return false;
     } finally {
-      await inTime(SIGNED_OUT_MS, beside.load('about:blank'));
+      await beside.endScripts();
       beside.remove();
     }
   }

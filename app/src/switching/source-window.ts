@@ -12,7 +12,7 @@ import { sourceUrl } from './source-address.ts';
 
 const BAR_HEIGHT = 192;
 const EMPTY = 'about:blank';
-const EMPTY_WITHIN_MS = 5000;
+const CLOSED_WITHIN_MS = 5000;
 
 export interface SourceWindowOptions {
   origin: string;
@@ -267,17 +267,17 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     for (const listener of refusedListeners) listener(request);
   }
 
-  /** Empties the page first, while the barrier still holds back its writes. */
+  /** Ends the page's scripts first, while the barrier still holds back its writes. */
   async function destroy() {
     const own = open;
     if (!own) return;
     wasInFront = own.window.isFocused();
     open = undefined;
     source.isProven = false;
-    await inTime(EMPTY_WITHIN_MS, own.view.load(EMPTY));
+    await own.view.endScripts();
     const closed = new Promise<void>((resolve) => own.window.on('closed', resolve));
     own.window.destroy();
-    await inTime(EMPTY_WITHIN_MS, closed);
+    await inTime(CLOSED_WITHIN_MS, closed);
   }
 
   return source;

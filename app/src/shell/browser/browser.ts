@@ -75,8 +75,14 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
   }
 }
 
-/** Switched off: sandboxed frames with a process of their own would run before they get the shell's scripts. */
-const LATE_FRAMES = 'IsolateSandboxedIframes';
+/** Features that no page may have, in any browser. */
+const UNSAFE = [
+  'IsolateSandboxedIframes', // sandboxed frames with a process of their own would run before they get the shell's scripts
+  // the browser itself posts these reports of sites and sign-ins by other sites, past all request filters
+  ...['Reporting', 'NetworkErrorLogging', 'FedCm'],
+  // a page in a view that asks for a digital credential ends the whole browser
+  ...['WebIdentityDigitalCredentials', 'WebIdentityDigitalCredentialsCreation'],
+];
 
 async function comesUp(connection: Connection, profile: string) {
   const prepared = prepare(connection);
@@ -88,9 +94,8 @@ function launchWindows(options: BrowserOptions) {
   return launch(options, join(options.profile, 'browser'), [
     // only one such switch works; the last feature makes date and number fields follow the page's language
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa,LangAttributeAwareFormControlUI',
-    // a spare process can't show a partition's page; the PDF toolbar would offer a cloud service; the browser itself
-    // posts the reports of sites, past all request filters
-    `--disable-features=SpareRendererForSitePerProcess,PdfSaveToDrive,Reporting,NetworkErrorLogging,${LATE_FRAMES}`,
+    // a spare process can't show a partition's page; the PDF toolbar would offer a cloud service
+    `--disable-features=SpareRendererForSitePerProcess,PdfSaveToDrive,${UNSAFE.join()}`,
   ]);
 }
 
@@ -123,7 +128,7 @@ export function startHiddenBrowser(options: BrowserOptions, kind: HiddenKind): P
     '--mute-audio',
     '--hide-scrollbars',
     '--disable-auto-reload',
-    `--disable-features=${LATE_FRAMES}`,
+    `--disable-features=${UNSAFE.join()}`,
     ...(kind === 'films' ? unlimitedFrames : []),
     '--webrtc-ip-handling-policy=disable_non_proxied_udp', // otherwise WebRTC could bypass the proxy
   ]);

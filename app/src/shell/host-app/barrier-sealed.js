@@ -4,11 +4,22 @@
   const lastMoments = new Set(['pagehide', 'unload', 'visibilitychange', 'webkitvisibilitychange', 'freeze']);
   const listen = EventTarget.prototype.addEventListener;
   EventTarget.prototype.addEventListener = function addEventListener(type, ...others) {
-    return lastMoments.has(String(type)) ? undefined : listen.call(this, type, ...others);
+    const name = `${type}`;
+    return lastMoments.has(name) ? undefined : listen.call(this, name, ...others);
   };
+  // `when` is another way to listen to events
+  const { when } = EventTarget.prototype;
+  if (when)
+    EventTarget.prototype.when = function (type, options) {
+      const name = `${type}`;
+      return when.call(this, lastMoments.has(name) ? 'never' : name, options);
+    };
+  // for handlers in the markup
+  const stop = (event) => event.stopImmediatePropagation();
+  const stopThem = () => lastMoments.forEach((type) => listen.call(globalThis, type, stop, true));
+  stopThem();
+  new MutationObserver(stopThem).observe(document, { childList: true }); // `document.open()` removes all listeners
   for (const type of lastMoments) {
-    // for handlers in the markup
-    listen.call(globalThis, type, (event) => event.stopImmediatePropagation(), true);
     for (const owner of [
       globalThis,
       Document.prototype,
