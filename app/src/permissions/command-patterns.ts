@@ -12,6 +12,8 @@ import { MULTIPLEXERS, programName, READERS, RUNNING_WORDS, SHELLS, WRAPPERS } f
 const SHELL_CHAIN = /[&;|`<>\r\n]|\$[([]|\$\{(?!\w+\})/g;
 /** A variable before the program, as in "ls=1 cp a b", which runs "cp". */
 const ASSIGNMENT = /^[a-z_]\w*(\+?=|\[)/i;
+/** A variable that usually holds a login, as in "echo $GITHUB_TOKEN". */
+const LOGIN_VARIABLE = /\$\{?\w*(key|token|secret|pass|cred|auth|cookie|dsn|_ur[il])/i;
 /** The pattern ends in a whole word, so that "*" after it stands for further words, not for the rest of this one. */
 const WORD_END = /[^ \t/\\:=*]$/;
 /** A shell that runs another command's output: "bash <(echo git push)". */
@@ -34,12 +36,14 @@ export function allowsCommand(pattern: string, line: string): boolean {
   );
 }
 
-/** Whether all words after the fixed beginning are known to be harmless. Paths to other computers aren't. */
+/** Whether all words after the fixed beginning are known to be harmless. Paths to other computers and logins aren't. */
 function isKnownAfter(beginning: string, line: string): boolean {
   let fixed = readLine(beginning).flatMap(({ words }) => words).length;
   return readLine(line).every(({ words }) => {
     const { isKnown } = knownCommand(words.slice(programAt(words)));
-    return words.every((word) => fixed-- > 0 || (isKnown(word) && !isUnseenPlace(spelledUsually(word.text))));
+    const isHarmless = (word: Word) =>
+      isKnown(word) && !LOGIN_VARIABLE.test(word.written) && !isUnseenPlace(spelledUsually(word.text));
+    return words.every((word) => fixed-- > 0 || isHarmless(word));
   });
 }
 

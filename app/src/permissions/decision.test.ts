@@ -5,7 +5,7 @@ import { inspectCommand } from './command-guard.ts';
 import { decide, requiresSeparateApproval } from './decision.ts';
 import { addFolder, addRule, confirmStart, setConfine, setMode } from './policy-changes.ts';
 import { loadPolicy } from './policy-file.ts';
-import { alwaysAsks } from './remember-offers.ts';
+import { alwaysAsks, rememberOptions } from './remember-offers.ts';
 import { makeComputer, type TestComputer } from './test-computer.ts';
 
 let computer: TestComputer;
@@ -100,6 +100,25 @@ describe('protected places', () => {
     expect(guards('read_file', commands)).toEqual(all(commands));
     expect(guards('write_file', open)).toEqual(all(open));
     expect(guards('list_dir', '.config work/.git')).toEqual(all('.config work/.git'));
+  });
+
+  test('a command that is always allowed by its beginning still asks before it shows logins', () => {
+    const cwd = computer.folder('work');
+    for (const name of ['.env', 'prod.env', 'a.js', 'notes.txt']) computer.file(`work/${name}`);
+    computer.file('.netrc');
+    const asked = (command: string) => decision('run_command', { command, cwd }) === 'ask';
+    for (const program of ['cat', 'grep', 'ls', 'echo', 'ps', 'jq', 'git show'])
+      addRule({ effect: 'allow', kind: 'run_command', pattern: `${program}*` });
+    const shown = `cat .env|cat ./prod.env|cat .e*|cat *|cat "$HOME/.netrc"|cat ~dana/.netrc|cat /proc/self/environ|cat /proc/$$/environ|grep -rh a --include=.env .
+      |git show HEAD:.env|echo $GITHUB_TOKEN|ps auxe|jq -n env`;
+    const open = `cat notes.txt a.js|grep -rn "process.env" a.js|ls -la .env|echo $HOME|ps aux|jq .name a.json|git show HEAD:a.js`;
+    expect(shown.split(/\n? *\|/).filter((command) => !asked(command))).toEqual([]);
+    expect(open.split('|').filter(asked)).toEqual([]);
+
+    addRule({ effect: 'allow', kind: 'run_command', pattern: 'cat .env', whole: true });
+    expect(asked('cat .env')).toBe(false); // the owner has read this line
+    const offered = (command: string) => rememberOptions(request('run_command', { command, cwd })).length;
+    expect([offered('cat a.js'), offered('cat .env')]).toEqual([2, 1]);
   });
 
   test('settings that the owner opened by hand are open, but for the names that mean the same everywhere', () => {

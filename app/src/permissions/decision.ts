@@ -4,6 +4,7 @@
 // (`guarded-files.ts`) or that this app starts (`local-actions/started-files.ts`), and commands that may do harm
 // (`command-guard.ts`). The owner can only allow something permanently if it is on a list of harmless things
 // (`known-commands.ts`, `documents.ts`).
+import { holdsWildcard } from '../foundation/wildcards.ts';
 import { platformNow } from '../platform/clock.ts';
 import { factsOf } from '../shared/action-kinds.ts';
 import type {
@@ -11,6 +12,7 @@ import type {
   PermissionMode,
   PermissionPolicy,
   PolicyRequest,
+  PolicyRule,
   PolicyVerdict,
   Protection,
 } from '../shared/records/permission.ts';
@@ -18,6 +20,7 @@ import { dangerous } from './command-guard.ts';
 import { acceptsEdits, folderAccess, isPageAtAddress, outsideWorkFolders } from './confinement.ts';
 import { fileGuard, type FileUse } from './guarded-files.ts';
 import { CHANGES_MACHINE, CONTENT_KINDS, READ_KINDS, WRITE_KINDS } from './kind-groups.ts';
+import { readsLogins } from './named-files.ts';
 import { effectiveMode, holdsFor, loadPolicy, readPolicy } from './policy-file.ts';
 import { holdsProtectedPlace, protectionOf } from './protected-places.ts';
 import { closesBelow, matchesRule } from './rule-matching.ts';
@@ -112,9 +115,23 @@ function judge(policy: PermissionPolicy, mode: PermissionMode, request: PolicyRe
   const askRule = firstRule('ask');
   if (askRule) return { ...ask('an ask rule matches'), rule: askRule };
 
-  const allowRule = firstRule('allow');
+  const allowRule = policy.rules.find(
+    (rule) =>
+      rule.effect === 'allow' && matchesRule(rule, request) && !showsUnforeseenLogins(rule, request, policy),
+  );
   if (allowRule) return { ...allow('an allow rule matches'), rule: allowRule };
   return byMode(policy, mode, request);
+}
+
+/** Whether a rule knows only the beginning of a command, and the rest names a file with logins, as in "cat .env". */
+function showsUnforeseenLogins(rule: PolicyRule, request: PolicyRequest, policy: PermissionPolicy): boolean {
+  const { kind, command = '', cwd = '' } = request;
+  return (
+    kind === 'run_command' &&
+    !rule.whole &&
+    holdsWildcard(rule.pattern) &&
+    readsLogins(command, cwd, openedByHand(request, policy))
+  );
 }
 
 function readOnlyRefusal(request: PolicyRequest): string {

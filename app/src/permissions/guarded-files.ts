@@ -39,8 +39,8 @@ const LOGIN_NAMES = [
 const COPY_ENDING = /(\.(bak|backup|old|orig|save|copy|\d+)|~)+$/;
 /** The mark of a copy, in any language: "keys (1).csv", "keys copy 2.csv", "keys - Kopie.csv". */
 const COPY_MARK = /( copy| - \p{L}+)?( \([^()]*\)| \d+)?(?=(\.\w+)*$)/u;
-/** A repository's settings, whose address often contains a token. */
-const LOGIN_PATHS = /(^|\/)\.git\/config$/;
+/** A repository's settings, whose address often contains a token, and the variables of a running program. */
+const LOGIN_PATHS = /(^|\/)\.git\/config$|^\/proc\/.*\/environ$/;
 
 /** Files that tools run or obey without being told: build files, dependency lists, shortcuts and the like. */
 const COMMAND_NAMES = [

@@ -13,6 +13,12 @@ const ONLY_READ = new Set(
     .split(/\s+/),
 );
 
+/** Arguments by which such a command shows the variables of programs, which may hold logins. */
+const SHOWS_VARIABLES = new Map([
+  ['ps', /^[a-z]*e[a-z]*$|environ|^-\w*E/],
+  ['jq', /\$ENV|(^|[^.\w])env\b/],
+]);
+
 interface KnownOptions {
   /** Single letters. A colon after one means that it takes a value; "#" allows numbers such as "-3", "+7" and "-10M". */
   letters: string;
@@ -123,7 +129,10 @@ const PLAIN_WORDS = new Map<string, (text: string, at: number) => boolean>([
 export function knownCommand(words: Word[]): KnownCommand {
   const [program = '', ...rest] = words.map(({ text }) => text);
   const name = program.replace(/^(\/usr)?\/bin\//, '').replace(onWindows ? /\.exe$/i : /(?!)/, '');
-  if (ONLY_READ.has(name)) return { size: 1, isHarmless: true, readsSettings: false, isKnown: () => true };
+  if (ONLY_READ.has(name)) {
+    const isKnown = ({ text }: Word) => !SHOWS_VARIABLES.get(name)?.test(text);
+    return { size: 1, isHarmless: true, readsSettings: false, isKnown };
+  }
 
   const pager = Number(name === 'git' && rest[0] === '--no-pager');
   for (const size of [1, 2, 3]) {

@@ -10,7 +10,9 @@ import { fitsWildcards, holdsWildcard } from '../foundation/wildcards.ts';
 import { codeBeside } from './code-beside.ts';
 import { foldersOf, scriptTargets } from './command-guard.ts';
 import { commandsIn, withoutQuoting } from './command-line.ts';
+import { fileGuard } from './guarded-files.ts';
 import { knownCommand } from './known-commands.ts';
+import { programName } from './programs.ts';
 
 /** Only this many characters of a line are parsed. If it is longer, the whole line is also split at its blanks. */
 const READ_BY_WORDS = 20_000;
@@ -23,11 +25,35 @@ const MOST_FOLDERS = 500;
 const MOST_NAMED_FOLDERS = 5;
 const LONGEST_NAME = 255;
 const EXPANDED = /[*?]|\[[^\]]*\]|\{[^}]*\}|\$\{?\w+\}?/;
+const UP_TO_VARIABLE = /^[^]*\$\{?\w+\}?[\\/]*/;
 /** "node build" runs "build.js", "python -m tool" runs "tool.py". */
 const ENDINGS =
   '.js .mjs .cjs .ts .py .rb .pm .lua .class .sh /index.js /index.ts /__init__.py /__main__.py'.split(' ');
 /** Characters between names in one word, as in "--config=a" or 'load"a"'. */
 const SEPARATORS = /[=,:@'"<;]/;
+
+/** Programs that show nothing of a file but its name, size and the like. */
+const SHOW_NO_TEXT = new Set(
+  'ls dir tree find stat df basename dirname realpath readlink which where echo cd pwd'.split(' '),
+);
+
+/** Whether a command names an existing file with logins whose text it may show. For `opened` see `fileGuard`. */
+export function readsLogins(command: string, cwd: string, opened: readonly string[]): boolean {
+  const words = commandsIn(command.slice(0, READ_BY_WORDS)).flatMap(
+    ({ words: [program, ...given], input }) =>
+      SHOW_NO_TEXT.has(programName(program?.text ?? '')) ? input : [...given, ...input],
+  );
+  const names = words.flatMap(({ text }) => [
+    text,
+    ...text.split(SEPARATORS),
+    text.replace(UP_TO_VARIABLE, ''),
+  ]);
+  const places = placesIn([...foldersOf(command, cwd)], [...new Set(names)].filter(Boolean));
+  const guardOf = fileGuard(opened, 'read');
+  return [...places, ...placesFitting(places.filter((place) => EXPANDED.test(place)))].some(
+    (place) => guardOf(place) && (/[$~]/.test(place) || existsSync(place)),
+  );
+}
 
 /** Full paths. Empty for a command that only reads, since files can't change what it does. */
 export function placesNamedIn(command: string, cwd: string): string[] {
@@ -53,10 +79,6 @@ export function placesNamedIn(command: string, cwd: string): string[] {
       ? names
       : names.flatMap((name) => [name, ...(name.startsWith('-') ? [] : partsOf(name))]);
   const entered = [...foldersOf(command, cwd)];
-  const placesIn = (folders: string[], some: string[]) =>
-    folders
-      .flatMap((folder) => some.map((name) => resolve(folder, withHome(name))))
-      .filter((place) => !isUnseenPlace(spelledUsually(place)));
   // many programs change to a folder that an option names: "env -C part sh tidy", "make -Cpart"
   const withValues = names.flatMap((name) => (/^-\w./.test(name) ? [name, name.slice(2)] : [name]));
   const named = names.length > MANY_WORDS ? [] : placesIn(entered, withValues).filter(isFolder);
@@ -73,6 +95,11 @@ export function placesNamedIn(command: string, cwd: string): string[] {
     ]),
   ];
 }
+
+const placesIn = (folders: string[], names: string[]) =>
+  folders
+    .flatMap((folder) => names.map((name) => resolve(folder, withHome(name))))
+    .filter((place) => !isUnseenPlace(spelledUsually(place)));
 
 /** Existing files that a shell may insert for "t*.py", "[t]ool.py" or "$name.py". */
 function placesFitting(patterns: string[]): string[] {

@@ -8,6 +8,7 @@ import { commandPrefix, harmlessPrefix } from './command-patterns.ts';
 import { isPageAtAddress } from './confinement.ts';
 import { holdsClosedPlace } from './decision.ts';
 import { FOLDER_KINDS, PATH_KINDS, WHOLE_KINDS, WRITE_KINDS } from './kind-groups.ts';
+import { readsLogins } from './named-files.ts';
 import { addFolder, addRule } from './policy-changes.ts';
 import { protectionOf } from './protected-places.ts';
 import { groupClosedBy } from './rule-matching.ts';
@@ -30,7 +31,7 @@ export function rememberOptions(request: PolicyRequest): RememberOption[] {
       : [];
 
   if (PATH_KINDS.has(kind) && path) return folderOffer(kind, path);
-  if (kind === 'run_command' && command?.trim()) return commandOffers(command, request.cwd);
+  if (kind === 'run_command' && command?.trim()) return commandOffers(command, request);
   if (kind === 'agent_run' && target) return jobOffers(request, target);
   if (kind === 'mcp_call' && target)
     return [...rule('tool', target), ...rule('server', target.split(':')[0] ?? '', ':*')];
@@ -74,14 +75,16 @@ export function refusalPattern(request: PolicyRequest): string {
  * The exact line in its folder, since elsewhere the same words may run another program. A command that only reads can
  * also be allowed by its beginning.
  */
-function commandOffers(command: string, folder = ''): RememberOption[] {
+function commandOffers(command: string, { cwd: folder = '', place = [] }: PolicyRequest): RememberOption[] {
   const rule = { effect: 'allow', kind: 'run_command' } as const;
   const cwd = realPath(folder);
   const { prefix, isBoundToFolder } = harmlessPrefix(command);
   const beginning = { ...rule, pattern: `${prefix}*`, ...(isBoundToFolder && { cwd }) };
   return [
     { id: 'command', type: 'rule', rule: { ...rule, pattern: command, cwd, whole: true } },
-    ...(prefix ? [{ id: 'beginning', type: 'rule', rule: beginning } as const] : []),
+    ...(prefix && !readsLogins(command, folder, place)
+      ? [{ id: 'beginning', type: 'rule', rule: beginning } as const]
+      : []),
   ];
 }
 
