@@ -84,7 +84,8 @@ describe('protected places', () => {
       node_modules/a/index.js work/node_modules/a/index.js work/venv/lib/site-packages/a.py work/venv/bin/activate
       python/bin/a python/lib/json.py work/eslint.config.js work/--checkpoint-action=exec=a work/-T/a.txt work/Cargo.toml work/binding.gyp work/yarn.lock work/package-lock.json
       work/Vagrantfile work/shop.csproj work/Directory.Build.targets work/requirements-dev.txt work/compose.yaml
-      work/Caddyfile work/gradle/wrapper/gradle-wrapper.properties work/shop.xcodeproj/project.pbxproj work/plugins.sbt`;
+      work/Caddyfile work/gradle/wrapper/gradle-wrapper.properties work/shop.xcodeproj/project.pbxproj work/plugins.sbt
+      work/azure-pipelines.yml work/nodemon.json work/uv.toml work/pip.conf work/gunicorn.conf.py`;
     const open = `work/a.txt work/sample.env work/environment.js work/keys.js work/block.json work/tokens.json work/token.js work/password-policy.docx work/profile.md work/build/a.js work/.gitignore work/.env.example work/notes.json work/index.html work/vite.config.js work/lib/a.js linked/a`;
     const guards = (kind: string, names: string) =>
       names.split(/\s+/).map((name) => [name, verdict(kind, { path: at(name) }).protected]);

@@ -54,6 +54,8 @@ const COMMAND_NAMES = [
   /^\w+file$|^(fabfile|dodo|tasks|conanfile)\.py$|\.(rake|sbt|podspec|cmake|bzl|pbxproj|xcconfig|sublime-project)$/,
   /^(gradle|maven)-wrapper\.properties$|^(project\.clj|deps\.edn|build\.zig(\.zon)?|rebar\.config(\.script)?|setup\.hs|cmakepresets\.json|ansible\.cfg|latexmkrc|workspace|build)$/,
   /^(eslint|prettier|stylelint|lint-staged|commitlint)\.config\.\w+$/, // the newer names of files such as ".eslintrc.js"
+  /^(azure-pipelines|bitbucket-pipelines|appveyor|cloudbuild|buildspec|codemagic)([-.]\w+)*\.ya?ml$/, // run by a server after the next push
+  /^(nodemon|nx|turbo|lerna|tauri\.conf)\.json$|^(uv|poetry|netlify)\.toml$|^(pip\.(conf|ini)|gunicorn\.conf\.py|web\.config)$/,
   /^(activate(\.(fish|csh|nu)|_this\.py)?|pyvenv\.cfg)$/, // in a Python environment
   /\.(desktop|service|timer|code-workspace|lnk|url|scf|library-ms|reg|inf|plist|command|workflow|terminal)$/,
   /^(desktop\.ini|crontab|.*profile\.ps1)$/,
