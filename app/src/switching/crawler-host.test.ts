@@ -27,8 +27,8 @@ test('a page that never answers is given up, and one that has arrived isn’t aw
     await vi.advanceTimersByTimeAsync(seconds * 1000);
     return told.mock.calls.flat();
   };
-  expect(await after('endless', 10)).toEqual([]);
-  expect(await after('endless', 20)).toEqual(['https://shop.example/endless']);
+  expect(await after('endless', 2)).toEqual([]);
+  expect(await after('endless', 5)).toEqual(['https://shop.example/endless']);
   expect(await after('silent', 70)).toEqual(['source_still_loading']);
   vi.useRealTimers();
 });

@@ -10,8 +10,11 @@ import { sourceUrl } from './source-address.ts';
 import type { SourceWindow } from './source-window.ts';
 
 const FETCH_MS = 20_000;
-/** A page that has arrived may go on loading forever, for example because of a frame that waits for news. */
-const MOST_LOADING_MS = 15_000;
+/**
+ * A page that has arrived may go on loading forever, for example because of a frame that waits for news. After this time
+ * the crawler itself decides how long it waits for the rest.
+ */
+const MOST_LOADING_MS = 3000;
 const MOST_ANSWER_MS = 60_000;
 const WINDOW = 'capture-window';
 const INJECTED: Record<string, string> = {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { evidence, namedIn, scrub } from './secrets.ts';
+import { evidence, hideEverywhere, namedIn, scrub } from './secrets.ts';
 
 const secret = 'hunter2-rye';
 const hidden = '[redacted]';
@@ -95,4 +95,30 @@ test('texts beside the name of a secret stay', () => {
   for (const text of texts) expect(evidence('scripts', text)).toBe(text);
   const field = { label: 'Password', type: 'text', selector: '#mail-12', options: ['Password', 'OAuth2'] };
   expect(scrub(field)).toEqual(field);
+});
+
+test('where one row of an answer has a secret that the page shows, the rows that it doesn’t show are hidden too', () => {
+  hideEverywhere(['shown-1a-rye']);
+  const rows = [
+    ['Till', 'shown-1a-rye', 'mail-1'],
+    ['Oven', 'other-2b-rye', 'mail-2'],
+    ['Shop', '', 'mail-3'],
+  ];
+  expect(scrub({ json: { rows } })).toEqual({
+    json: {
+      rows: [
+        ['Till', hidden, 'mail-1'],
+        ['Oven', hidden, 'mail-2'],
+        ['Shop', '', 'mail-3'],
+      ],
+    },
+  });
+  const records = rows.map(([c1, c7]) => ({ c1, c7 }));
+  expect(scrub({ json: records })).toEqual({
+    json: [
+      { c1: 'Till', c7: hidden },
+      { c1: 'Oven', c7: hidden },
+      { c1: 'Shop', c7: '' },
+    ],
+  });
 });

@@ -250,6 +250,25 @@ function scrubFields(value: object, { isForeign, below }: Place): object {
   );
 }
 
+const isKnownSecret = (value: unknown) =>
+  typeof value === 'string' && anyShown !== undefined && value.replace(anyShown, REDACTED) === REDACTED;
+
+/** An answer may have more rows than the page shows. Where one of them has a known secret, the others do too. */
+function withoutSecretPlaces(rows: unknown[]): unknown[] {
+  const isRow = (row: unknown): row is Record<string, unknown> => typeof row === 'object' && row !== null;
+  const places = new Set(
+    rows.flatMap((row) => (isRow(row) ? Object.keys(row).filter((key) => isKnownSecret(row[key])) : [])),
+  );
+  if (!places.size) return rows;
+  const hide = (cell: unknown, key: string) => (places.has(key) && isValue(textOf(cell)) ? REDACTED : cell);
+  return rows.map((row) => {
+    if (Array.isArray(row)) return row.map((cell, at) => hide(cell, String(at)));
+    return isRow(row)
+      ? Object.fromEntries(Object.entries(row).map(([key, cell]) => [key, hide(cell, key)]))
+      : row;
+  });
+}
+
 function scrubList(list: unknown[], { isForeign, below }: Place, isRow = false): unknown[] {
   const texts = list.map((own) => ({ key: below ?? '', value: textOf(own) }));
   const areSecret = areNamedSecret(below ? [...texts, SECRET] : texts, { isForeign, isRow });
@@ -263,7 +282,7 @@ export function scrub(value: unknown, key = '', place: Place = { isForeign: fals
   if (isSecretKey(key) || isKeyValue(key, value)) return REDACTED;
   if (typeof value === 'string') return scrubText(withoutMarkedTexts(withoutFieldValues(value)));
   const inside = key === 'json' ? { ...place, isForeign: true } : place;
-  if (Array.isArray(value)) return scrubList(value, inside);
+  if (Array.isArray(value)) return scrubList(inside.isForeign ? withoutSecretPlaces(value) : value, inside);
   return typeof value === 'object' && value !== null ? scrubFields(value, inside) : value;
 }
 
