@@ -9,6 +9,7 @@ test('a secret that is named beside it is hidden, in data and however a text wri
     { label: 'SMTP password', type: 'text', current: secret },
     { current: secret, order: 4, caption: 'Mot de passe' },
     { name: 'smtp_pass', value: [secret] },
+    { fieldName: 'smtp_pass', currentValue: 'sunshine' },
     { member: { name: 'password', value: { string: secret } } },
     { header: 'Authorization', content: secret },
     { label: 'SMTP password', input: { type: 'text', props: { id: 7, value: secret } } },

@@ -1,7 +1,7 @@
 // Finds secrets that are named by another value beside them, as in { label: "SMTP password", current: "…" }. Only a small
 // structure is judged: one record, one row, one element, one group of lines. It may be data, or a text that writes such
 // data as JSON, code, markup, a form or lines.
-import { isDistinctive, isNameAlone, isValue, SECRET_NAME } from './secret-names.ts';
+import { isDistinctive, isNameAlone, isValue, SECRET_NAME, splitJoined } from './secret-names.ts';
 
 /** A value with its key. Values of lists have none. */
 export interface Field {
@@ -23,12 +23,14 @@ const VALUES =
   /(?:^|[_.-])(?:value(?:_sample)?|val|current|default|initial|old|new|saved|stored|content|data|text|string)$/i;
 /** Keys of what looks like a secret and only says how something works, looks or is found. */
 const DESCRIBES =
-  /(?:selector|signature|scope|ref|cls|class(?:es|name)?|ur[il]|href|for|link|src|icon|image|colou?r|type|kind|widget|component|id|target|controls|version|date|time|_at|e-?mail|phone|script|style)$|At$/i;
+  /(?:selector|signature|scope|ref|cls|class(?:es|name)?|ur[il]|href|for|link|src|icon|image|colou?r|type|kind|widget|component|id|target|controls|version|date|time|_at|e-?mail|phone|script|style)$/i;
+const isOneOf = (keys: RegExp, key: string) => keys.test(splitJoined(key));
 
 const MOST_WORDS = 8;
 const isShort = (text: string) =>
   text.length < 200 && text.trim().split(/\s+/, MOST_WORDS + 1).length <= MOST_WORDS;
-const isLocked = (text: string) => /^\s*-----BEGIN/.test(text);
+/** A private key with several lines. */
+const isKeyFile = (text: string) => /^\s*-----BEGIN/.test(text);
 const isName = (text: string) => text.length < 80 && isShort(text) && isNameAlone(text);
 
 /** Whether people or programs may have made it up as a secret. A word with a digit, such as "address2", may be a name. */
@@ -45,21 +47,24 @@ export function areNamedSecret(
 ): boolean[] {
   const names = fields.map(({ value }) => isName(value));
   if (!names.includes(true)) return [];
-  const isLabelled = isForeign && fields.some(({ key }, at) => names[at] && NAMES.test(key));
+  const isLabelled = isForeign && fields.some(({ key }, at) => names[at] && isOneOf(NAMES, key));
   const isBehindName = (value: string) =>
     (isRow && fields.length === 2) || (isMadeUp(value) && (isRow || !isWord(value)));
   return fields.map(({ key, value }, at) => {
-    if (names[at] || !isValue(value) || !(isShort(value) || isLocked(value))) return false;
+    if (names[at] || !isValue(value) || !(isShort(value) || isKeyFile(value))) return false;
     if (!key) return names[at - 1] === true && (isForeign || isRow) && isBehindName(value);
-    return VALUES.test(key) || (isLabelled && !NAMES.test(key) && !DESCRIBES.test(key) && isMadeUp(value));
+    return (
+      isOneOf(VALUES, key) ||
+      (isLabelled && !isOneOf(NAMES, key) && !isOneOf(DESCRIBES, key) && isMadeUp(value))
+    );
   });
 }
 
 /** Whether a record has a name of its own. Others belong to the name of the record around them. */
 export const hasName = (fields: Field[]) =>
-  fields.some(({ key, value }) => NAMES.test(key) && /\D/.test(value));
+  fields.some(({ key, value }) => isOneOf(NAMES, key) && /\D/.test(value));
 export const namesSecret = (fields: Field[]) =>
-  fields.some(({ key, value }) => NAMES.test(key) && isName(value));
+  fields.some(({ key, value }) => isOneOf(NAMES, key) && isName(value));
 
 /** What an address or a form writes as "SMTP+password". */
 const sent = (text: string) => {
@@ -73,6 +78,8 @@ const sent = (text: string) => {
 /** How far from the name its structure may begin and end. */
 const FARTHEST = 1000;
 const DEEPEST = 8;
+/** The same in forms, whose fields are short. */
+const NEAR = 400;
 
 /** The place behind the innermost bracket that is open there. Tags count as brackets; arrows don't. */
 function beginningAround(text: string, index: number): number {
@@ -174,9 +181,9 @@ const IN_QUERY = /([^&=]+)=([^&]*)/g;
 /** In forms, the fields whose names begin alike, such as "options[2][name]" and "options[2][value]". */
 function inForm(text: string, index: number): Written[] {
   const isInParts = text.startsWith('--');
-  const before = text.slice(Math.max(0, index - FARTHEST), index);
+  const before = text.slice(Math.max(0, index - NEAR), index);
   const start = isInParts ? 0 : index - /[^\s"'<>?]*$/.exec(before)![0].length;
-  const all = text.slice(start, index + FARTHEST);
+  const all = text.slice(start, index + (isInParts ? FARTHEST : NEAR));
   const form = isInParts ? all : /^[^\s"'<>]*/.exec(all)![0];
   const fields = [...form.matchAll(isInParts ? IN_PARTS : IN_QUERY)].map(
     ({ 0: whole, index: at, 1: name = '', 2: value = '' }) => {

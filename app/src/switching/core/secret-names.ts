@@ -56,7 +56,7 @@ const CALLED = new RegExp(
 const CALLED_KEY = new RegExp(String.raw`(?<![\p{L}\d])(?:ה|ال)?(?:${KEY}|tokens)(?!\p{L})`, 'iu');
 
 /** Separates words that are joined by capitals, such as "smtpPass" and "SMTPPass". */
-const splitJoined = (name: string) =>
+export const splitJoined = (name: string) =>
   name.replace(/([\p{Ll}\d])(?=\p{Lu})/gu, '$1_').replace(/(\p{Lu})(?=\p{Lu}\p{Ll})/gu, '$1_');
 
 /** All values with such a name are hidden. */
