@@ -1,7 +1,7 @@
 /** Brings the changes made in a private copy into the owner's folder. A file that fails doesn't stop the others. */
 import { join, sep } from 'node:path';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
-import { ownersWriters, refuseWhileOpen } from '../foundation/programs-there.ts';
+import { openIn, ownersWriters, refuseWhileOpen, writersBelow } from '../foundation/programs-there.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { BroughtBack, Discarded } from '../shared/records/work.ts';
@@ -51,17 +51,28 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
   const { whose, copy, folder } = bringing;
   const changes = (await compareCopy(copy, folder)).sort((a, b) => (a.rel < b.rel ? -1 : 1));
   const listed = (name: CopyChange['list']) => changes.filter(({ list }) => list === name);
-  const taken = listed('both').filter(({ rel }) => take.includes(rel));
-  const left = listed('both').filter(({ rel }) => !take.includes(rel));
+  const isNamed = ({ rel }: CopyChange) => take.includes(rel);
+  const keptSets = new Set(
+    listed('both').flatMap((change) => (isNamed(change) ? [] : (change.fileSet ?? []))),
+  );
+  const isTaken = (change: CopyChange) => isNamed(change) && !keptSets.has(change.fileSet ?? '\0');
+  const taken = listed('both').filter(isTaken);
+  const left = listed('both').filter((change) => !isTaken(change));
   const who = { agentId: whose.agent, ownerId: whose.owner };
   await before({ folder, ...who, runId: `bring_${Date.now()}`, reason: 'bring back a copy' });
 
   const answer: BroughtBack = { done: [], failed: [], both: left.map(({ rel }) => rel) };
   const start = new Map(Object.entries(copy.start));
   const open = await ownersWriters(listed('remove').map(({ rel }) => join(folder, rel)));
-  for (const change of [...listed('bring'), ...taken, ...listed('remove')]) {
-    const { rel, inCopy } = change;
+  const wanted = [...listed('bring'), ...taken, ...listed('remove')];
+  const users = new Map<string | undefined, string[]>();
+  for (const fileSet of new Set(wanted.flatMap((change) => change.fileSet ?? [])))
+    users.set(fileSet, await writersBelow(join(folder, sep) + fileSet));
+  for (const change of wanted) {
+    const { rel, inCopy, fileSet } = change;
     try {
+      const programs = users.get(fileSet)?.join(', ');
+      if (programs) throw openIn(programs, join(folder, rel));
       if (inCopy === undefined) {
         refuseWhileOpen(join(folder, rel), open);
         const discarded = await removeOne(bringing, change);

@@ -246,6 +246,31 @@ test('what the owner wrote between two changes of an agent is asked about', asyn
   expect(await planned()).toEqual(yours);
 });
 
+test('what the owner wrote and an agent then deleted or moved comes back as the owner had it', async () => {
+  const { folder, at } = await makePlace({ page: 'old', notes: 'old', 'plans/oven': 'old', shop: 'old' });
+  await agentRuns(folder, () => fillFolder(folder, { page: 'by Maya' }));
+  const mine = {
+    notes: 'a day of notes',
+    'plans/oven': 'a day of plans',
+    shop: 'a day of lists',
+    new: 'new',
+  };
+  fillFolder(folder, mine);
+  await agentRuns(folder, () => {
+    for (const name of ['notes', 'new', 'shop']) rmSync(at(name));
+    renameSync(at('plans'), at('drafts'));
+  });
+  await agentRuns(folder, () => fillFolder(folder, { shop: 'by Maya' }));
+  const present = readFolder(folder);
+
+  const result = await restore((await list()).at(-1)?.id ?? '');
+  expect(result).toMatchObject({ ok: true, removed: 1 });
+  expect(readFolder(folder)).toEqual({ ...mine, page: 'old' });
+  expect(await listed()).toEqual([]);
+  await restore(('undo_point' in result && result.undo_point) || '');
+  expect(readFolder(folder)).toEqual(present);
+});
+
 test.runIf(process.platform === 'linux')(
   'an order that comes in during a short command is not taken for the agent’s',
   async () => {

@@ -23,11 +23,12 @@ import type {
 import * as log from './activity-log.ts';
 import { isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
+import { fileSetOf } from './file-sets.ts';
 import { writeAsOwner } from './owners-write.ts';
 import { inTurn, placeOf, workingFolder, type Whose } from './place-record.ts';
 import { isInClosedCopy } from './private-copy.ts';
 import { savedAt } from './point-store.ts';
-import { compareBytes, isSameDatabase } from './restore-plan.ts';
+import { compareBytes, isSameDatabase, restorable } from './restore-plan.ts';
 import * as points from './restore-points.ts';
 import { changesSince, isSameState, noteChanges, stateNow, type FileState } from './step-changes.ts';
 import { catchUp } from './step-watch.ts';
@@ -116,14 +117,18 @@ async function undoRows({ rowIds }: ChangedFile, force: boolean) {
 }
 
 /** The replaced content stays in the activity log's backups or in the recycle bin. */
-async function undoAtOnce(file: ChangedFile, { owner }: Whose, force: boolean): Promise<WorkUndone> {
+async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Promise<WorkUndone> {
+  const { owner } = whose;
   const { place, created, before } = file;
   if (exactPlace(place) !== place) return refusal('changed_since');
   const replaces = await sha256File(place);
   if (!force && !(await isAsLeft(file))) return refusal('changed_since');
   if (!force && file.doubtful) return { ok: false, reason: 'changed_beside' };
   const saved = savedAt(before);
-  if (saved && (await isDatabase(before))) return undoDatabase(place, saved);
+  if (saved && (await isDatabase(before)))
+    return undoFromPoint(place, { id: saved.id, isWanted: (rel) => rel === saved.rel }, true);
+  const fileSet = await savedFileSet(file, whose);
+  if (fileSet) return undoFromPoint(place, fileSet, force);
   const was = await stateNow(place);
   let discarded: Discarded | undefined;
   if (created) {
@@ -141,11 +146,37 @@ async function undoAtOnce(file: ChangedFile, { owner }: Whose, force: boolean): 
   return { ok: true, saved_path: place, ...(discarded && { discarded }) };
 }
 
-/** Restores only this file from its restore point: a restore can replace a database while programs use it. */
-async function undoDatabase(place: string, { id, rel }: { id: string; rel: string }): Promise<WorkUndone> {
+interface PartOfPoint {
+  id: string;
+  isWanted(rel: string): boolean;
+}
+
+/** The files without which this one is useless, such as those of the same database, and a restore point with them. */
+async function savedFileSet({ place }: ChangedFile, whose: Whose): Promise<PartOfPoint | undefined> {
+  const ids = (await changedFiles(whose)).flatMap(({ before }) => savedAt(before)?.id ?? []);
+  for (const id of new Set(ids)) {
+    const target = await restorable(id);
+    const rel = 'reason' in target ? '' : pathBelow(target.folder, place);
+    if (!rel || 'reason' in target) continue;
+    const belongsTo = fileSetOf([...target.point.manifest, rel]);
+    const fileSet = belongsTo(rel);
+    if (fileSet !== undefined) return { id, isWanted: (other) => belongsTo(other) === fileSet };
+  }
+  return undefined;
+}
+
+/** Restores only a part of a restore point: a restore can replace a database while programs use it. */
+async function undoFromPoint(
+  place: string,
+  { id, isWanted }: PartOfPoint,
+  force: boolean,
+): Promise<WorkUndone> {
   const preview = await points.preview(id);
   if (!preview.ok) return refusal('backup_gone');
-  const files = preview.files.map((file) => (file.rel === rel ? file : { ...file, keep: true as const }));
+  const owners = preview.files.filter(({ rel, yours }) => yours && isWanted(rel));
+  if (owners.some(({ yours }) => yours === 'yes') && !force) return refusal('changed_since');
+  if (owners.length && !force) return { ok: false, reason: 'changed_beside' };
+  const files = preview.files.map((file) => (isWanted(file.rel) ? file : { ...file, keep: true as const }));
   const result = await points.restore(id, files);
   if ('reason' in result) {
     if (result.reason !== 'in_use') return refusal('backup_gone');

@@ -10,6 +10,7 @@ import { unlessMissing } from '../foundation/file-errors.ts';
 import type { CopyComparison } from '../shared/records/work.ts';
 import { LARGEST_BACKUP } from './backups.ts';
 import { besideJournal, filledJournals, haveSameContent, isDatabase } from './databases.ts';
+import { fileSetOf } from './file-sets.ts';
 import { survey } from './folder-survey.ts';
 import { refuse, type WorkCopy } from './place-record.ts';
 import { realFolder } from './restore-plan.ts';
@@ -27,6 +28,8 @@ export interface CopyChange {
   list: keyof CopyComparison;
   inCopy?: Version;
   inFolder?: Version;
+  /** The set of inseparable files to which it belongs. They are brought back together or not at all. */
+  fileSet?: string;
 }
 
 /**
@@ -77,10 +80,40 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
           : 'bring';
     changes.push({ rel, list, inCopy, inFolder });
   }
+  await joinFileSets(changes, { folder, present, start });
   // a new copy has no repository except the `.git` of its branch
   for (const rel of now.repositories)
     if (!copy.branch || rel !== '.git') changes.push({ rel, list: 'other' });
   return changes;
+}
+
+/** If the folder has changed any of several inseparable files, the whole set waits for the owner's choice. */
+async function joinFileSets(
+  changes: CopyChange[],
+  { folder, present, start }: { folder: string; present: Map<string, Version>; start: Map<string, Version> },
+) {
+  const names = [...present.keys(), ...start.keys()];
+  const belongsTo = fileSetOf(names.map(asPath));
+  const touched = new Set(changes.flatMap(({ rel }) => belongsTo(asPath(rel)) ?? []));
+  if (!touched.size || !(await realFolder(folder))) return;
+  const { files } = await survey(folder, { earlier: { files: names.map(asPath) } });
+  const members = new Map<string, Set<string>>();
+  for (const rel of [...names, ...files.map((file) => asName(file.rel))]) {
+    const fileSet = belongsTo(asPath(rel));
+    if (fileSet === undefined || !touched.has(fileSet)) continue;
+    if (await isDatabase(besideJournal(join(folder, rel)))) continue;
+    members.set(fileSet, (members.get(fileSet) ?? new Set()).add(rel));
+  }
+  for (const [fileSet, rels] of members) {
+    const versions = await Promise.all([...rels].map((rel) => versionAt(join(folder, rel))));
+    const all = [...rels].map((rel, at) => ({ rel, inCopy: present.get(rel), inFolder: versions[at] }));
+    const isBoth = all.some(({ rel, inFolder }) => inFolder !== start.get(rel));
+    for (const { rel, inCopy, inFolder } of all) {
+      const known = changes.find((change) => change.rel === rel);
+      if (known) Object.assign(known, { fileSet, ...(isBoth && { list: 'both' }) });
+      else if (isBoth && inCopy !== inFolder) changes.push({ rel, list: 'both', inCopy, inFolder, fileSet });
+    }
+  }
 }
 
 export function asLists(changes: CopyChange[]): CopyComparison {
@@ -128,3 +161,4 @@ function isGone(path: string): Promise<boolean> {
 }
 
 const asName = (rel: string) => rel.replaceAll(sep, '/');
+const asPath = (name: string) => name.replaceAll('/', sep);

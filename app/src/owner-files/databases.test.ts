@@ -1,10 +1,12 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { appendFileSync, chmodSync, existsSync, renameSync } from 'node:fs';
+import { appendFileSync, chmodSync, existsSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
-import { makePlace, talk } from '../../../tests/support/work-place.ts';
+import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
+import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import * as log from './activity-log.ts';
+import { beforeStep } from './before-step.ts';
 import { bringBack } from './bring-back.ts';
 import { changes, undo } from './conversation-changes.ts';
 import { copyState, openCopy } from './private-copy.ts';
@@ -185,6 +187,39 @@ test.runIf(hasPython)('a private copy brings a database back with its journal, o
   expect(now()).toBe('ok 2');
   expect(await log.undo(row!.id, { force: true })).toMatchObject({ ok: true });
   expect(now()).toBe('ok 3'); // "cake" was only in the journal
+});
+
+/** Databases of several files: one in a folder of its own, one with its journal beside it. */
+const severalFiles: { now: FolderMap; agents: FolderMap }[] = [
+  { now: { 'db/CURRENT': '1', 'db/1': 'rows' }, agents: { 'db/CURRENT': '2', 'db/2': 'ROWS' } },
+  { now: { 'shop.duckdb': 'rows', 'shop.duckdb.wal': 'bread' }, agents: { 'shop.duckdb': 'ROWS' } },
+];
+
+test.each(severalFiles)('a database of several files changes as one: $agents', async ({ now, agents }) => {
+  const { folder, at } = await makePlace(now);
+  const [first = '', second = ''] = Object.keys(now);
+  const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  rmSync(at(second));
+  fillFolder(folder, agents);
+  await end?.();
+  expect(await undo(talk, at(first))).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual(now);
+
+  fillFolder(folder, agents);
+  fillFolder(folder, { [second]: 'an order' });
+  const [point] = (await points.list()).reverse();
+  const preview = await points.preview(point!.id);
+  expect(preview.ok && preview.files.filter(({ yours }) => !yours)).toEqual([]);
+
+  const copy = await openCopy(talk);
+  rmSync(join(copy.path, second));
+  fillFolder(copy.path, { [first]: 'by Maya' });
+  fillFolder(folder, { [second]: 'another order' });
+  const present = readFolder(folder);
+  expect(await bringBack(talk, { take: [first] })).toMatchObject({ done: [], both: [first, second].sort() });
+  expect(readFolder(folder)).toEqual(present);
+  expect(await bringBack(talk, { take: [first, second] })).toMatchObject({ both: [], failed: [] });
+  expect(readFolder(folder)).toEqual(readFolder(copy.path));
 });
 
 test.runIf(process.platform === 'linux')('a log goes on in the same file', async () => {

@@ -4,38 +4,45 @@
  */
 import { basename, dirname, join, sep } from 'node:path';
 import { programsIn, writersBelow } from '../foundation/programs-there.ts';
-import { besideJournal } from './databases.ts';
+import { besideJournal, isDatabase } from './databases.ts';
 
 /** Names at the top of a database's own folder, and hardly anywhere else. */
 const MARK =
-  /^(PG_VERSION|ibdata1|aria_log_control|WiredTiger|CURRENT|service\.properties|__db\.001|log\.\d{10}|segments_\w+|iam(glass|chert|honey)|.+\.aof\.manifest)$/;
+  /^(PG_VERSION|ibdata1|aria_log_control|WiredTiger|CURRENT|service\.properties|KEYREGISTRY|__db\.001|log\.\d{10}|segments_\w+|iam(glass|chert|honey)|.+\.aof\.manifest)$/;
 /**
  * Folders of version control programs such as Bazaar, Jujutsu and Darcs. Git, Mercurial and Subversion are handled
  * elsewhere.
  */
 const ARCHIVE = /^(.*[/\\])?(\.bzr|\.jj|\.pijul|_darcs)[/\\]/;
 /** Endings of databases whose files lie side by side and differ only in the ending. */
-const ONE_OF_SEVERAL = /\.(script|dbf|MYI|pag)$/i;
+const ONE_OF_SEVERAL = /\.(script|dbf|MYI|pag|dir|idx)$/i;
+/** Endings of a journal that lies beside its database. SQLite's databases are looked after in `databases.ts`. */
+const JOURNAL = /(\.wal|-wal|-journal)$/;
 /** Files in which a server saves its memory. It reads them only when it starts, and overwrites them at any time. */
 const COPY_OF_MEMORY = { file: /\.(rdb|aof)$/, program: /^(redis|valkey|keydb)/ };
 
 /** Returns the set that a path belongs to; undefined for most. `files` are all known paths. */
 export function fileSetOf(files: Iterable<string>): (rel: string) => string | undefined {
+  const all = new Set(files);
   const sets = new Set<string>();
-  for (const rel of files) {
+  const withJournal = new Set<string>();
+  for (const rel of all) {
     const archive = ARCHIVE.exec(rel)?.[0];
     if (archive) sets.add(archive);
     else if (MARK.test(basename(rel))) sets.add(rel.slice(0, -basename(rel).length));
     else if (ONE_OF_SEVERAL.test(rel)) sets.add(rel.replace(ONE_OF_SEVERAL, '.'));
+    else if (JOURNAL.test(rel) && all.has(rel.replace(JOURNAL, '')))
+      withJournal.add(rel.replace(JOURNAL, ''));
   }
-  if (!sets.size) return () => undefined;
+  if (!sets.size && !withJournal.size) return () => undefined;
   return (rel) => {
     if (sets.has('')) return '';
     for (let at = 1; at <= rel.length; at++) {
       const isEnd = rel[at - 1] === sep || rel[at - 1] === '.';
       if (isEnd && sets.has(rel.slice(0, at))) return rel.slice(0, at);
     }
-    return undefined;
+    const database = rel.replace(JOURNAL, '');
+    return withJournal.has(database) ? database : undefined;
   };
 }
 
@@ -57,15 +64,22 @@ export function namesOfFileSets(files: string[], known = files): string[] {
   return [...new Set(files.map(nameOf))];
 }
 
-/** The programs that would overwrite restored files, by the path of each such file. */
-export async function writersOfFileSets(folder: string, rels: string[], known: Iterable<string>) {
+/** The programs that would overwrite restored files, by the path of each such file. `copyOf` returns the saved ones. */
+export async function writersOfFileSets(
+  folder: string,
+  rels: string[],
+  known: Iterable<string>,
+  copyOf: (rel: string) => string,
+) {
   const belongsTo = fileSetOf([...known, ...rels]);
   const writers = new Map<string, string[]>();
   const bySet = new Map<string, Promise<string[]>>();
   for (const rel of rels) {
     const fileSet = belongsTo(rel);
-    if (fileSet !== undefined && !bySet.has(fileSet))
-      bySet.set(fileSet, writersBelow(join(folder, sep) + fileSet));
+    if (fileSet !== undefined && !bySet.has(fileSet)) {
+      const isOne = await isDatabase(copyOf(fileSet));
+      bySet.set(fileSet, isOne ? Promise.resolve([]) : writersBelow(join(folder, sep) + fileSet));
+    }
     const programs = fileSet === undefined ? await keepersOf(folder, rel) : await bySet.get(fileSet)!;
     if (programs.length) writers.set(rel, programs);
   }

@@ -32,7 +32,9 @@ export async function waysBack(
   for (const [path, closeFirst] of await ownersWriters(removed.keys()))
     ways.set(removed.get(path)!, { closeFirst });
   const partsOf = (rel: string) => PARTS.map((part) => join(folder, rel) + part);
-  const writersOf = await writersOfFileSets(folder, rels, point.manifest ?? []);
+  const writersOf = await writersOfFileSets(folder, rels, point.manifest ?? [], (rel) =>
+    savedCopy(point.id, rel),
+  );
   for (const [rel, closeFirst] of writersOf) ways.set(rel, { closeFirst });
   const holders = await holdersOf(rels.flatMap(partsOf));
   for (const rel of holders.size ? rels : []) {

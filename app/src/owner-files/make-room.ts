@@ -38,7 +38,7 @@ export async function makeRoom(
     if ((await freeIn(place)) <= 2 * point.bytes + SPARE_BYTES)
       full.set(disk, { place, needed: SPARE_BYTES });
   if (!full.size) return [];
-  const { files } = await planRestore(target);
+  const { files, newer } = await planRestore(target);
   const gains: Gain[] = [];
   for (const file of files) {
     const path = join(folder, file.rel);
@@ -48,7 +48,13 @@ export async function makeRoom(
     const saved = file.does === 'remove' ? 0 : await sizeOf(savedCopy(point.id, file.rel));
     const size = present?.isFile() ? present.size : 0;
     disk.needed += saved;
-    if (file.yours === 'yes' || size <= saved || (await liesBehindLink(folder, file.rel))) continue;
+    if (
+      file.yours === 'yes' ||
+      newer.has(file.rel) ||
+      size <= saved ||
+      (await liesBehindLink(folder, file.rel))
+    )
+      continue;
     // a program may be using the database
     if (file.does === 'remove' || !(await isDatabase(path))) gains.push({ file, disk, bytes: size - saved });
   }

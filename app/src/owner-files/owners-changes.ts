@@ -53,6 +53,8 @@ interface Version {
   copy?: string | undefined;
   /** Whether it contains work of the owner that is newer than the point. */
   yours?: 'yes' | 'maybe' | undefined;
+  /** Where the owner's newer work is kept that an agent has deleted before this version; empty if no copy was made. */
+  deleted?: string | undefined;
 }
 
 /** One recorded change of a file from one version to the next. */
@@ -66,19 +68,26 @@ interface Change {
   isBack: boolean;
 }
 
-/**
- * Returns a function that says whether a file contains work of the owner since then, also if an agent has changed it
- * afterwards. `saved` is the copy from that time; empty for a new file. `folder` is a real path. If some program's
- * changes weren't seen, nothing counts as the owner's.
- */
-export async function ownersChanges(folder: string, since: number) {
+interface OwnersChanges {
+  /**
+   * Whether a file contains work of the owner since then, also if an agent has changed it afterwards; and where a copy
+   * of such work is if an agent has deleted it. `saved` is the copy from that time; empty for a new file.
+   * `isMarked` is for what `marks.ts` tells apart.
+   */
+  of(place: string, saved: string, isMarked?: boolean): Promise<Pick<Version, 'yours' | 'deleted'>>;
+  /** Files that were last seen when somebody deleted them. */
+  gone: string[];
+}
+
+/** `folder` is a real path. If some program's changes weren't seen, nothing counts as the owner's. */
+export async function ownersChanges(folder: string, since: number): Promise<OwnersChanges> {
   await catchUp();
   const isBelow = (path: string) => Boolean(pathBelow(folder, path));
   const steps = await changesSince(
     since,
     (step) => step.folder === folder || isBelow(step.folder) || Boolean(pathBelow(step.folder, folder)),
   );
-  if (steps.some(({ unseen }) => unseen)) return async () => undefined;
+  if (steps.some(({ unseen }) => unseen)) return { of: async () => ({}), gone: [] };
 
   const changes = new Map<string, Change[]>();
   const note = (place: string, change: Change) => changes.set(place, [...(changes.get(place) ?? []), change]);
@@ -114,12 +123,17 @@ export async function ownersChanges(folder: string, since: number) {
     return last.beside ? 'maybe' : undefined;
   }
 
-  return async (place: string, saved: string, isMarked = false): Promise<Version['yours']> => {
+  const inOrder = (place: string) => (changes.get(place) ?? []).sort((a, b) => a.at - b.at);
+  async function of(
+    place: string,
+    saved: string,
+    isMarked = false,
+  ): Promise<Pick<Version, 'yours' | 'deleted'>> {
     const found = await lstat(place).catch(() => undefined); // its folder may no longer be readable
-    if (isMarked || (found && !found.isFile())) return byMark(place);
+    if (isMarked || (found && !found.isFile())) return { yours: await byMark(place) };
     const known: Version[] = [saved ? { state: await stateNow(saved), copy: saved } : { state: null }];
     const replaced: Version[] = [];
-    for (const { was, now, beside, isBack } of (changes.get(place) ?? []).sort((a, b) => a.at - b.at)) {
+    for (const { was, now, beside, isBack } of inOrder(place)) {
       let before = await versionAmong(known, was);
       if (isBack) {
         if (!before) replaced.push(was);
@@ -128,13 +142,16 @@ export async function ownersChanges(folder: string, since: number) {
         continue;
       }
       if (!before) known.push((before = { ...was, yours: isUnknown(was) ? undefined : 'yes' }));
-      const yours = now.state === null ? undefined : before.yours;
-      known.push({ ...now, yours: yours ?? (beside ? 'maybe' : undefined) });
+      const isGone = now.state === null;
+      const yours = isGone ? undefined : before.yours;
+      const deleted = isGone && before.yours ? was.copy || before.copy || '' : before.deleted;
+      known.push({ ...now, yours: yours ?? (beside ? 'maybe' : undefined), deleted });
     }
     const present = found ? { state: await stateNow(place), copy: place } : { state: null };
     const version = await versionAmong(known, present);
-    return version ? version.yours : 'yes';
-  };
+    return version ?? { yours: 'yes' };
+  }
+  return { of, gone: [...changes.keys()].filter((place) => inOrder(place).at(-1)?.now.state === null) };
 }
 
 /** A file that was too large for a backup left neither digest nor copy. */

@@ -12,7 +12,7 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { cut } from '../shared/cut.ts';
 import type { CheckpointSummary, PlannedFile, Uncovered } from '../shared/records/restore.ts';
 import { coverage, spareRoom, uncoveredPart } from './coverage.ts';
-import { besideJournal, isDatabase, JOURNALS, whileHeld } from './databases.ts';
+import { besideJournal, foldJournals, isDatabase, JOURNALS, whileHeld } from './databases.ts';
 import {
   CLOSED,
   factsOf,
@@ -406,6 +406,7 @@ export async function copyWrittenAgain(
   }
   const belongsTo = fileSetOf(saved.keys());
   const busy = new Set([...written].map(belongsTo));
+  for (const fileSet of busy) if (fileSet && (await isDatabase(copyOf(fileSet)))) busy.delete(fileSet);
   for (const rel of [...saved.keys()]) {
     if (belongsTo(rel) === undefined || !busy.has(belongsTo(rel))) continue;
     saved.delete(rel);
@@ -452,6 +453,14 @@ async function copyAtRest(
     await sleep(PAUSE_MS);
   }
   return undefined;
+}
+
+/** Copies a database to `copy` with all that its journals hold. False if programs never stopped writing to it. */
+export async function copyDatabase(folder: string, rel: string, copy: string): Promise<boolean> {
+  const parts = ['', ...JOURNALS].map((ending) => rel + ending);
+  const copied = await copyWhole(folder, (part) => copy + part.slice(rel.length), rel, parts);
+  if (copied) await foldJournals(copy);
+  return copied !== undefined;
 }
 
 /** Copies a database with its journals while it is locked. Undefined if it was written to all the same. */

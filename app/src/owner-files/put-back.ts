@@ -61,8 +61,10 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
     if (does === 'remove') await removeEmptiedFolders(target, change.rel);
     done[does === 'remove' ? 'removed' : 'came_back']++;
   }
-  const undoPoint = await takeUndoPoint(target).catch(tell('the undo point of a restore was not taken'));
-  const { files, databases, ...plan } = await planRestore(target);
+  const untilNow = await takeUndoPoint(target).catch(tell('the undo point of a restore was not taken'));
+  const { files, databases, newer, ...plan } = await planRestore(target);
+  const undoPoint = untilNow && (await withBroughtBack(untilNow, newer.keys()));
+  const copyOf = (rel: string) => newer.get(rel) ?? savedCopy(point.id, rel);
 
   /** Asked just before each change, since the owner may save a file during a long restore. */
   async function mayTouch(rel: string): Promise<boolean> {
@@ -129,14 +131,15 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
     const undoCopy = undoPoint && savedCopy(undoPoint.id, rel);
     const way = ways.get(rel);
     refuseClosable(way);
-    if (way) await restoreBelowProgram(target, rel, { isDatabase: way === 'database', undoCopy });
-    const hasComeBack = way || (await restoreFile(target, rel, undoCopy));
+    if (way)
+      await restoreBelowProgram(target, rel, { copy: copyOf(rel), isDatabase: way === 'database', undoCopy });
+    const hasComeBack = way || (await restoreFile(target, rel, { copy: copyOf(rel), undoCopy }));
     if (hasComeBack || differs.has(rel)) done.came_back++;
     done.restored++;
   }
   async function bringBackDatabase(rel: string) {
     if (!differs.has(rel)) return void done.restored++; // also a database with the same content in other bytes
-    const [path, copy] = [join(folder, rel), savedCopy(point.id, rel)];
+    const [path, copy] = [join(folder, rel), copyOf(rel)];
     if (!ways.has(rel)) {
       for (const part of undoPoint ? JOURNALS : [])
         await recycleUnlessHeld(path + part, savedCopy(undoPoint!.id, rel) + part);
@@ -148,7 +151,7 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
   }
   const ofDatabases = new Set([...databases].flatMap((rel) => PARTS.map((part) => rel + part)));
   const needed: string[] = [];
-  for (const rel of point.manifest) {
+  for (const rel of new Set([...point.manifest, ...newer.keys()])) {
     if (ofDatabases.has(rel)) continue;
     if (differs.has(rel) || !(await isAsSaved(target, rel))) needed.push(rel);
     else done.restored++;
@@ -208,10 +211,16 @@ async function takeUndoPoint({ point, folder }: Restorable): Promise<Checkpoint 
   const reason = `undo restore of ${point.id}`;
   const taken = await takePoint({ folder, reason, runId: `restore_${point.id}`, ownerId: point.owner_id });
   if (!taken.covered) return undefined;
-  const allOf = ({ manifest = [], links = [] }: Checkpoint) => [...manifest, ...links.map(({ rel }) => rel)];
-  const held = new Set(allOf(taken)); // a link or folder may stand in a file's place
-  const brought_back = allOf(point).filter((rel) => !held.has(rel));
-  return writePoint({ ...taken, brought_back });
+  return withBroughtBack(taken, allOf(point));
+}
+
+const allOf = ({ manifest = [], links = [] }: Checkpoint) => [...manifest, ...links.map(({ rel }) => rel)];
+
+async function withBroughtBack(undoPoint: Checkpoint, rels: Iterable<string>): Promise<Checkpoint> {
+  const known = new Set([...allOf(undoPoint), ...(undoPoint.brought_back ?? [])]); // a link or folder may stand in a file's place
+  const more = [...rels].filter((rel) => !known.has(rel));
+  if (!more.length) return undoPoint;
+  return writePoint({ ...undoPoint, brought_back: [...(undoPoint.brought_back ?? []), ...more] });
 }
 
 function refuseClosable(way: WayBack | undefined): asserts way is Exclude<WayBack, object> | undefined {
@@ -237,8 +246,12 @@ async function isAsSaved({ point, folder }: Restorable, rel: string): Promise<bo
  * Returns whether anything but the time was restored. A file that is as saved isn't touched, so that programs that have
  * it open and its hard links notice nothing.
  */
-async function restoreFile({ point, folder }: Restorable, rel: string, undoCopy: string | undefined) {
-  const [copy, path] = [savedCopy(point.id, rel), join(folder, rel)];
+async function restoreFile(
+  { point, folder }: Restorable,
+  rel: string,
+  { copy, undoCopy }: { copy: string; undoCopy: string | undefined },
+) {
+  const path = join(folder, rel);
   const saved = await stat(copy);
   const present = await unlessMissing(lstat(path));
   const hasSameBytes =
@@ -261,9 +274,9 @@ async function restoreFile({ point, folder }: Restorable, rel: string, undoCopy:
 async function restoreBelowProgram(
   { point, folder }: Restorable,
   rel: string,
-  { isDatabase, undoCopy }: { isDatabase: boolean; undoCopy: string | undefined },
+  { copy, isDatabase, undoCopy }: { copy: string; isDatabase: boolean; undoCopy: string | undefined },
 ) {
-  const [copy, path] = [savedCopy(point.id, rel), join(folder, rel)];
+  const path = join(folder, rel);
   if (!undoCopy || !(await isThere(undoCopy))) throw new Error('its present version could not be kept');
   if (isDatabase) await restoreInUse(copy, path, laterCopy(point.id));
   else await writeInPlace(copy, path);

@@ -3,7 +3,7 @@ import { dirname, join, sep } from 'node:path';
 import { lstat, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
-import { realPath } from '../foundation/real-path.ts';
+import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { PlannedFile, RemovalBlock, RestoreRefusal, Uncovered } from '../shared/records/restore.ts';
 import { holdersOf } from '../foundation/programs-there.ts';
@@ -70,7 +70,10 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
   return false;
 }
 
-/** Every file that a restore would change, marked where the owner may have changed it. */
+/**
+ * Every file that a restore would change, marked where the owner may have changed it. What the owner had written since
+ * the point and an agent then deleted comes back as the owner had it: `newer` says where the copies are.
+ */
 export async function planRestore(target: Restorable) {
   const { point, folder } = target;
   const { remove, repositories, ...plan } = await planRemoval(target);
@@ -106,26 +109,51 @@ export async function planRestore(target: Restorable) {
         dated.push({ rel, does: 'replace' });
     }
   });
+  const owners = await ownersChanges(folder, point.at_ms);
+  const isSaved = new Set(point.manifest);
+  const isInUnsavedSet = amongUnsavedSets(point);
+  const newlyGone = new Set<string>();
+  for (const place of owners.gone) {
+    const rel = pathBelow(folder, place);
+    if (isSaved.has(rel) || isInUnsavedSet(rel) || (await isThere(place))) continue;
+    const { deleted } = await owners.of(place, '');
+    if (deleted && (await isThere(deleted))) newlyGone.add(rel);
+  }
+  for (const rel of newlyGone) differing.push({ rel, does: 'recreate' });
   // Dates are also restored by themselves, since photos are sorted by them. They are only listed if nothing else
   // differs.
   if (!differing.length && !besides.length && !behindLinks.length && !repositories.length)
     differing.push(...dated);
   differing.push(...besides, ...behindLinks);
-  const isOwners = await ownersChanges(folder, point.at_ms);
+  const newer = new Map<string, string>();
+  const incomplete = new Set<string | undefined>();
   const marked = new Set(besides.map(({ rel }) => rel));
   const files = await mapFewAtOnce(MOST_AT_ONCE, differing, async ({ rel, does }): Promise<PlannedFile> => {
     const place = join(folder, rel);
     const seen = await versionMark(place);
     const saved = does === 'remove' ? '' : savedCopy(point.id, rel);
     const link = does === 'recreate' && goneWithFolder(dirname(rel));
-    const yours = isOfCommits(point, rel)
-      ? undefined
-      : await isOwners(link ? join(folder, link) : place, saved, marked.has(rel));
+    const { yours, deleted } = isOfCommits(point, rel)
+      ? {}
+      : await owners.of(link ? join(folder, link) : place, saved, marked.has(rel));
+    if (deleted && (await isThere(deleted))) newer.set(rel, deleted);
+    else if (deleted !== undefined) incomplete.add(belongsTo(rel));
     return { rel, does, seen, ...(yours && { yours }) };
   });
   files.push(...(await asNewRepositories(repositories, files, target)));
   files.sort((a, b) => inOrder.compare(a.rel, b.rel));
-  return { ...plan, files: asChosenTogether(files, point.manifest), databases };
+  const planned: PlannedFile[] = [];
+  for (const file of asChosenTogether(files, point.manifest)) {
+    const { rel, does, yours } = file;
+    const fileSet = belongsTo(rel);
+    // inseparable files all come back as the owner had them, or all as saved
+    if (fileSet !== undefined && (yours || incomplete.has(fileSet))) newer.delete(rel);
+    const copy = newer.get(rel);
+    if (copy && (await isDatabase(copy))) databases.add(rel);
+    if (copy) planned.push({ ...file, does: does === 'remove' ? 'replace' : does });
+    else if (!newlyGone.has(rel)) planned.push(file);
+  }
+  return { ...plan, files: planned, databases, newer };
 }
 
 /** New repositories. Agents' commits can't be told from the owner's, so the owner is asked if they worked beside it. */
@@ -221,9 +249,7 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   const unseen = new Set(excluded);
   const wasUnseen = (rel: string): boolean =>
     dirname(rel) !== '.' && (unseen.has(dirname(rel)) || wasUnseen(dirname(rel)));
-  const belongsTo = fileSetOf([...manifest, ...excluded]);
-  const unsavedSets = new Set(excluded.map(belongsTo));
-  const isInUnsavedSet = (rel: string) => belongsTo(rel) !== undefined && unsavedSets.has(belongsTo(rel));
+  const isInUnsavedSet = amongUnsavedSets(point);
   const candidates = unsaved.filter(
     ({ rel }) => !wasTooLarge(rel) && !wasUnseen(rel) && !isInUnsavedSet(rel),
   );
@@ -241,6 +267,13 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   remove.push(...(await newFolders(point, empty)));
   const come = await newFolders(point, now.repositories);
   return { remove, repositories: come.filter((rel) => !repositories.includes(rel)), left_alone, ...lost };
+}
+
+/** Returns whether a file belongs to a set of inseparable files that the point couldn't hold. */
+function amongUnsavedSets({ manifest = [], excluded = [] }: Checkpoint) {
+  const belongsTo = fileSetOf([...manifest, ...excluded]);
+  const unsaved = new Set(excluded.map(belongsTo));
+  return (rel: string) => belongsTo(rel) !== undefined && unsaved.has(belongsTo(rel));
 }
 
 /** Judged by the point's lists, because a renamed folder keeps its old time. */

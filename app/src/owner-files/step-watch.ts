@@ -18,9 +18,10 @@ import { makeTurns } from '../foundation/turns.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { isDatabase } from './databases.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
+import { fileSetOf } from './file-sets.ts';
 import { foldersAbove, isSince, survey, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
 import { marksChanged, marksOf, type Marks } from './marks.ts';
-import { laterCopy, savedCopy } from './point-store.ts';
+import { copyDatabase, laterCopy, savedCopy } from './point-store.ts';
 import {
   hasLeftRunning,
   othersAreIn,
@@ -384,16 +385,24 @@ async function keepVersions(it: Watched, point: string, files: Pick<FileChange, 
   for (const { rel, now } of files) {
     if (!now || it.keptBytes + now.size > MOST_KEPT_BYTES) continue;
     const path = laterCopy(point);
-    if (await isDatabase(join(it.folder, rel))) continue; // a plain copy of a database in use is worthless
     try {
       await mkdir(dirname(path), { recursive: true });
-      await copyWithTime(join(it.folder, rel), path);
+      if (!(await isDatabase(join(it.folder, rel)))) await copyWithTime(join(it.folder, rel), path);
+      else if (!(await copyDatabase(it.folder, rel, path))) continue;
       it.kept.set(rel, { state: now, path });
       it.keptBytes += now.size;
     } catch (failure) {
       console.error(`a version of ${rel} was not kept: ${(failure as Error).message}`);
     }
   }
+  // copies of inseparable files that a program changed meanwhile don't fit together
+  const belongsTo = fileSetOf(it.files.keys());
+  const busy = new Set<string>();
+  for (const { rel, now } of files) {
+    const fileSet = belongsTo(rel);
+    if (fileSet !== undefined && !isSameState(await stateNow(join(it.folder, rel)), now)) busy.add(fileSet);
+  }
+  for (const { rel } of files) if (busy.has(belongsTo(rel) ?? '\0')) it.kept.delete(rel);
 }
 
 function setState(files: Watched['files'], rel: string, state: FileState) {
