@@ -107,12 +107,16 @@ describe('protected places', () => {
     const cwd = computer.folder('work');
     for (const name of ['.env', 'prod.env', 'a.js', 'notes.txt']) computer.file(`work/${name}`);
     computer.file('.netrc');
+    computer.file('work/docs/.env');
+    computer.file('away/.env');
+    computer.link('work/link', computer.folder('away/inner'));
     const asked = (command: string) => decision('run_command', { command, cwd }) === 'ask';
     for (const program of ['cat', 'grep', 'ls', 'echo', 'ps', 'jq', 'git show'])
       addRule({ effect: 'allow', kind: 'run_command', pattern: `${program}*` });
     const shown = `cat .env|cat ./prod.env|cat .e*|cat *|cat "$HOME/.netrc"|cat ~dana/.netrc|cat /proc/self/environ|cat /proc/$$/environ|grep -rh a --include=.env .
-      |git show HEAD:.env|echo $GITHUB_TOKEN|ps auxe|jq -n env`;
-    const open = `cat notes.txt a.js|grep -rn "process.env" a.js|ls -la .env|echo $HOME|ps aux|jq .name a.json|git show HEAD:a.js`;
+      |git show HEAD:.env|echo $GITHUB_TOKEN|ps auxe|ps xSe|jq -n env|jq -nrf a.jq
+      |cat link/../.env`;
+    const open = `cat notes.txt a.js|grep -rn "process.env" a.js|ls -la .env|echo $HOME|ps aux|jq .name a.json|git show HEAD:a.js|cat docs/*`;
     expect(shown.split(/\n? *\|/).filter((command) => !asked(command))).toEqual([]);
     expect(open.split('|').filter(asked)).toEqual([]);
 

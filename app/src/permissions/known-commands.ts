@@ -13,10 +13,10 @@ const ONLY_READ = new Set(
     .split(/\s+/),
 );
 
-/** Arguments by which such a command shows the variables of programs, which may hold logins. */
+/** Arguments by which such a command shows the variables of programs, which may hold logins. "jq -f" reads its own. */
 const SHOWS_VARIABLES = new Map([
-  ['ps', /^[a-z]*e[a-z]*$|environ|^-\w*E/],
-  ['jq', /\$ENV|(^|[^.\w])env\b/],
+  ['ps', /^\w*e\w*$|environ|^-\w*E/],
+  ['jq', /\$ENV|(^|[^.\w])env\b|^-\w*f|^--from-file/],
 ]);
 
 interface KnownOptions {
@@ -130,7 +130,8 @@ export function knownCommand(words: Word[]): KnownCommand {
   const [program = '', ...rest] = words.map(({ text }) => text);
   const name = program.replace(/^(\/usr)?\/bin\//, '').replace(onWindows ? /\.exe$/i : /(?!)/, '');
   if (ONLY_READ.has(name)) {
-    const isKnown = ({ text }: Word) => !SHOWS_VARIABLES.get(name)?.test(text);
+    const shown = SHOWS_VARIABLES.get(name);
+    const isKnown = (word: Word) => !shown || !(shown.test(word.text) || holdsVariable(word));
     return { size: 1, isHarmless: true, readsSettings: false, isKnown };
   }
 
@@ -145,7 +146,8 @@ export function knownCommand(words: Word[]): KnownCommand {
       isHarmless,
       readsSettings: name === 'git' || !isHarmless,
       isKnown: (word) =>
-        (isHarmless ? !mayBeOption(word) : UNKNOWN.isKnown(word)) || isListed(word.text, options),
+        (isHarmless ? !mayBeOption(word) : UNKNOWN.isKnown(word)) ||
+        (!maySplit(word) && isListed(word.text, options)),
     };
   }
   const isPlain = PLAIN_WORDS.get(programName(program));
@@ -153,18 +155,21 @@ export function knownCommand(words: Word[]): KnownCommand {
   return { ...UNKNOWN, isKnown: (word) => UNKNOWN.isKnown(word) && isPlain(word.text, words.indexOf(word)) };
 }
 
-/**
- * Whether a word is an option, or may become one in the shell: "*" may find a file that is named like an option, and a
- * variable with a blank splits "a$PS4-delete" into two words.
- */
-function mayBeOption({ text, written }: Word): boolean {
+/** Whether a word is an option, or may become one in the shell: "*" may find a file that is named like an option. */
+function mayBeOption(word: Word): boolean {
   return (
-    /^([-+][^-]|--.)/.test(text) ||
-    (onWindows && text.startsWith('/')) ||
-    /^(''|"")*([*?[{]|"[$`])/.test(written) ||
-    /^([^\\'"]|\\[^]|'[^']*'|"(\\[^]|[^\\"])*")*?\$(?!$)/.test(written)
+    /^([-+][^-]|--.)/.test(word.text) ||
+    (onWindows && word.text.startsWith('/')) ||
+    /^(''|"")*([*?[{]|"[$`])/.test(word.written) ||
+    maySplit(word)
   );
 }
+
+/** Whether the shell may make several words of one, as of "a$PS4-delete": that variable has a blank in it. */
+const maySplit = ({ written }: Word) => /^([^\\'"]|\\[^]|'[^']*'|"(\\[^]|[^\\"])*")*?\$(?!$)/.test(written);
+
+/** Whether the shell may put a variable into the word. */
+const holdsVariable = ({ written }: Word) => written.includes('$') && !/^'[^']*'$/.test(written);
 
 function isListed(text: string, { letters, words }: KnownOptions): boolean {
   if (words.has(text.replace(/=[^]*$/, ''))) return true;

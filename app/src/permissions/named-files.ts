@@ -1,7 +1,7 @@
 // Finds the files that a command line may run or read, including ones that don't exist yet, and code that they may
 // load.
-import { existsSync } from 'node:fs';
-import { join, parse, resolve, sep } from 'node:path';
+import { existsSync, realpathSync } from 'node:fs';
+import { basename, dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
 import { entriesOf } from '../foundation/folder-entries.ts';
 import { withHome } from '../foundation/home-word.ts';
@@ -83,14 +83,16 @@ export function placesNamedIn(command: string, cwd: string): string[] {
   const withValues = names.flatMap((name) => (/^-\w./.test(name) ? [name, name.slice(2)] : [name]));
   const named = names.length > MANY_WORDS ? [] : placesIn(entered, withValues).filter(isFolder);
   const folders = [...new Set([...entered, ...named.slice(0, MOST_NAMED_FOLDERS)])];
-  const placesOf = (some: string[]) => placesIn(folders, some);
   const open = names.filter((name) => EXPANDED.test(name));
-  const started = placesOf(run.flatMap((name) => [name, ...partsOf(name)]));
+  const started = placesIn(
+    folders,
+    run.flatMap((name) => [name, ...partsOf(name)]),
+  );
   return [
     ...new Set([
-      ...placesOf(withParts),
-      ...placesOf(names.length > MANY_WORDS ? [] : names.flatMap(endsOf)).filter(existsSync),
-      ...placesFitting(placesOf(open)),
+      ...placesIn(folders, withParts),
+      ...placesIn(folders, names.length > MANY_WORDS ? [] : names.flatMap(endsOf)).filter(existsSync),
+      ...placesFitting(placesIn(folders, open)),
       ...started.flatMap(codeBeside),
     ]),
   ];
@@ -98,8 +100,20 @@ export function placesNamedIn(command: string, cwd: string): string[] {
 
 const placesIn = (folders: string[], names: string[]) =>
   folders
-    .flatMap((folder) => names.map((name) => resolve(folder, withHome(name))))
+    .flatMap((folder) => names.flatMap((name) => placesOf(folder, withHome(name))))
     .filter((place) => !isUnseenPlace(spelledUsually(place)));
+
+/** Two places for "link/../a": programs follow the link before the "..". */
+function placesOf(folder: string, name: string): string[] {
+  const place = resolve(folder, name);
+  const full = isAbsolute(name) ? name : folder + sep + name;
+  if (!/(^|[\\/])\.\.[\\/]/.test(name) || isUnseenPlace(spelledUsually(full))) return [place];
+  try {
+    return [place, resolve(realpathSync.native(dirname(full)), basename(full))];
+  } catch {
+    return [place]; // there is no such folder
+  }
+}
 
 /** Existing files that a shell may insert for "t*.py", "[t]ool.py" or "$name.py". */
 function placesFitting(patterns: string[]): string[] {
@@ -115,11 +129,14 @@ function placesFitting(patterns: string[]): string[] {
     let found = [root];
     for (const part of place.slice(root.length).split(sep)) {
       const pattern = part.replace(new RegExp(EXPANDED, 'g'), '*');
+      const isHiddenToo = !/^[*?[]/.test(part); // a shell leaves hidden files out of "*"
       found = found
         .flatMap((folder) =>
           (pattern === part && !holdsWildcard(part)
             ? [part]
-            : namesIn(folder).filter((name) => fitsWildcards(pattern, name))
+            : namesIn(folder).filter(
+                (name) => fitsWildcards(pattern, name) && (isHiddenToo || !name.startsWith('.')),
+              )
           ).map((name) => join(folder, name)),
         )
         .slice(0, MOST_FITTING);

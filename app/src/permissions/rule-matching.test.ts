@@ -109,6 +109,8 @@ test.each<[pattern: string, command: string, allowed: boolean, denied: boolean]>
   ['rg*', 'rg -in -g "*.js" --max-count=2 price src', true, true],
   ['rg*', 'rg --pre sh price', false, true],
   ['rg*', 'rg price *', false, true],
+  ['rg*', 'rg -e$PS4--pre=sh price', false, true],
+  ['git log*', 'git log --format=a$PS4--output=.git/config', false, true],
   ['rg*', 'rg price {--pre=sh,a}', false, true],
   ['sort*', 'sort -ro .bashrc a', false, true],
   ['find*', 'find .$IFS-delete', false, true],
