@@ -17,7 +17,7 @@ const members = Object.entries(requests).flatMap(([name, row]) =>
 );
 
 test(
-  'every answered member can be called, and each that is passed on makes one sound request',
+  'each call of the bridge has an answer, and one that is passed on makes a single valid request',
   { timeout: 180_000 },
   async () => {
     // The session begins in the main process alone, so the window stays at its sign-in form and makes no calls itself.
@@ -69,7 +69,7 @@ test(
   },
 );
 
-test('an older platform leaves the lists empty, and what is really gone still fails', async () => {
+test('with an older platform, the lists it doesn’t know are empty; a record that is gone still fails', async () => {
   const { qv2, platform } = await sharedApp();
   const { agentId, conversationId } = readyConversations.of120;
   await expect(qv2.rewindConversation(agentId, conversationId, 'gone')).rejects.toThrow(
@@ -154,7 +154,7 @@ test('apps stay listed without their pictures and in the business they were aske
   ]);
 });
 
-test('a switched capability holds from the next action on, and the platform hears of each change once', async () => {
+test('switching the command guard applies to the next action, and the platform hears of each change once', async () => {
   const app = await openHands();
   const { qv2, platform } = app;
   const heartbeats = () => platform.requests('POST /api/desktop/devices/{id}/heartbeat');

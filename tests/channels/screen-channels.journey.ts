@@ -23,7 +23,7 @@ async function keptByPage({ page, context }: Journey) {
   return [stored, cookies];
 }
 
-test('every member answers, in the business it was asked in, and the page never holds the session', async () => {
+test('each call for screens is answered for the business it was made in, and the page never gets the session', async () => {
   const app = await sharedApp();
   const { platform, computer } = app;
   const { screen, create } = app.qv2;
@@ -104,7 +104,7 @@ test('every member answers, in the business it was asked in, and the page never 
   expect(readable).not.toContain(platform.sessionToken(practiceAccounts[0]!.email));
 });
 
-test('no door lets a path climb, and ten calls share one token', async () => {
+test('every channel refuses a path that leads outside its own routes, and ten calls share one token', async () => {
   const app = await sharedApp();
   const { platform, qv2: page } = app;
   const climbing = ['/api/contracts/%2e%2e/agents', '/api/agent-media/..%2f..%2fauth/me'];

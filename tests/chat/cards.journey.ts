@@ -46,7 +46,7 @@ async function settle(app: Journey) {
   await expect.poll(reads).toBeGreaterThan(before);
 }
 
-test('who hears the page is told once who wants what, and so are the cards named', async () => {
+test('a screen reader says once who wants what, and the card has the same name', async () => {
   const app = await sharedApp();
   const { page } = app;
   await page.evaluate(() => {
@@ -144,7 +144,7 @@ test('old events of a run that is picked up leave no card, and do not close the 
   await app.texts('.approval-card').toEqual([expect.stringContaining('the window sign')]);
 });
 
-test('an approval shows all of it; a rule is saved only after the decision, and spares the next card', async () => {
+test('an approval can be read in full; “Always approve” saves its rule only after the decision, and the next card isn’t shown', async () => {
   const app = await sharedApp();
   const card = app.page.locator('.platform-approval');
   await order(app, ben, '#approval');
@@ -173,7 +173,7 @@ test('an approval shows all of it; a rule is saved only after the decision, and 
   await expect.poll(async () => [await card.count(), app.platform.requests(DECIDE).length]).toEqual([0, 2]);
 });
 
-test('a click meant for one approval never decides another, and none is offered twice', async () => {
+test('a click on one approval never decides the one that takes its place, and a decided one isn’t offered again', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const cards = page.locator('.platform-approval');
@@ -198,7 +198,7 @@ test('a click meant for one approval never decides another, and none is offered 
   await expect.poll(() => cards.count()).toBe(0);
 });
 
-test('a reply that grows while an approval is given stands there once', async () => {
+test('a reply that still grows when an approval is given shows only once', async () => {
   const app = await sharedApp();
   const replies = app.page.locator('.msg.agent', { hasText: 'Week 1' });
   await order(app, ben, '#approval');

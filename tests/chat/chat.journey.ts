@@ -18,7 +18,7 @@ async function talkToBen(opening = sharedApp()) {
   return app;
 }
 
-test('a message shows at once, the line tells the work, and the streamed reply stays as it is', async () => {
+test('a message shows at once, the activity line says what the agent does, and the streamed reply doesn’t change at its end', async () => {
   const app = await talkToBen();
   const { page, platform } = app;
   platform.answer(start, { delay: 300, times: 1 });

@@ -17,7 +17,7 @@ async function watchBen(message: string) {
   return app;
 }
 
-test('the owner takes the wheel, clicks and types, and gives it back, also by leaving', async () => {
+test('the owner takes control of the agent’s browser, clicks and types, and returns it by the button or by leaving', async () => {
   const app = await watchBen('#browse');
   const { page } = app;
   const frame = page.locator('#live-frame');

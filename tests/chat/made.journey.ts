@@ -118,7 +118,7 @@ test('a picture or a clip that the network lost is tried again, in a reply and i
   }
 });
 
-test('clips are fetched when they come near, one at a time, and let go with their rows', async () => {
+test('videos load only near the visible part, one at a time, and are released with their rows', async () => {
   const app = await sharedApp();
   const { page } = app;
   await openWritten(app, [

@@ -13,7 +13,7 @@ const topOf = async ({ page }: Journey, text: string) =>
 const distanceFromEnd = ({ page }: Journey) =>
   page.locator('#messages').evaluate((pane) => pane.scrollHeight - pane.scrollTop - pane.clientHeight);
 
-test('a long conversation opens on its end and grows upwards under a line that stands still', async () => {
+test('a long conversation opens at its end, and loading earlier messages doesn’t move the line being read', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const earlier = page.locator('.earlier-control');
@@ -44,7 +44,7 @@ test('a long conversation opens on its end and grows upwards under a line that s
   await rowCount(app).toBe(120);
 });
 
-test('what is far out of sight leaves the page, and is as it was when the reader comes back', async () => {
+test('messages far out of sight leave the page, and are unchanged when the reader scrolls back', async () => {
   const app = await sharedApp();
   const { page } = app;
   const pane = page.locator('#messages');
@@ -96,7 +96,7 @@ test('a hit of the search opens at its message, also when that stands on an earl
   }
 });
 
-test('a superseded note is not shown and does not hide the way to earlier messages', async () => {
+test('a superseded note is hidden, and earlier messages can still be loaded', async () => {
   const app = await sharedApp();
   const { page } = app;
   await openAgent(app, superseded.agentId);
@@ -229,7 +229,7 @@ test('a Hebrew reply reads line by line, with its code left to right', async () 
   await expect.poll(() => directions()).toEqual(['rtl', 'ltr', 'ltr', 'rtl', 'rtl']);
 });
 
-test('a start card and "edit and send again" fill the box and send nothing', async () => {
+test('a suggestion for a new chat and “Edit and resend” fill the message box, and send nothing', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const box = page.locator('#input');

@@ -30,7 +30,7 @@ async function press({ page }: Journey, words: string, button: string) {
   await row.locator(button).click();
 }
 
-test('steps stand folded above their reply, stay as they were over a settle, and are there again after reopening', async () => {
+test('steps are folded above their reply, and stay as the owner left them when it ends and after reopening', async () => {
   const app = await sharedApp();
   const { page } = app;
   await openAgent(app, 'agent-ben');
@@ -196,7 +196,7 @@ test('what was taken back can be brought back, whatever the owner did while it t
   await expect.poll(() => app.page.locator('#input').inputValue()).toContain('Question 117');
 });
 
-test('a closed turn ticks off its plan and offers the next step, also when the close comes late', async () => {
+test('when a turn ends, its plan is ticked off and the next step offered, even if the end is reported late', async () => {
   const app = await sharedApp();
   const { page } = app;
   await openAgent(app, 'agent-ben');

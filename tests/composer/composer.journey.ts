@@ -42,7 +42,7 @@ async function queue(app: Journey, ...texts: string[]) {
   }
 }
 
-test('messages wait for the end of a turn in their own conversation, one for each end', async () => {
+test('queued messages stay with their conversation, and one is sent at the end of each turn', async () => {
   const app = await talkToBen();
   const { page, platform } = app;
   platform.answer(steer, { body: { steered: false } });
@@ -99,7 +99,7 @@ test('who sends by keyboard keeps the focus: a second press does nothing, a late
   await page.locator('#btn-send:not(.stop):focus').waitFor();
 });
 
-test('a waiting message is no answer to the question that a turn ends with', async () => {
+test('a queued message isn’t sent as the answer to a question that ends the turn', async () => {
   const app = await talkToBen();
   app.platform.answer(steer, { body: { steered: false } });
   const letStart = holdNext(app, start);

@@ -72,7 +72,7 @@ test(
 );
 
 test.skipIf(!hasPracticeDesktop)(
-  'over the maximised main window it keeps its size and has the keys',
+  'over the maximized main window, the chooser keeps its size and has the keyboard focus',
   async () => {
     const desktop = await startPracticeDesktop();
     const app = await openApp({ env: desktop.env });

@@ -45,7 +45,7 @@ test('without a display there is a clipboard and pictures are scaled, but there 
   await expect(shell.fitPicture(Buffer.from('no picture'), {})).rejects.toThrow('could not be decoded');
 });
 
-test('a browser that the one of a killed launch sends away is started again', async () => {
+test('if the browser of a killed launch still runs and ends the new one, the new one is started again', async () => {
   const sentAwayOnce = join(mkdtempSync(join(tmpdir(), 'browser-')), 'browser');
   const script = `[ -e "$0.once" ] || { touch "$0.once"; exit 0; }\nexec '${findBrowser()}' "$@"\n`;
   writeFileSync(sentAwayOnce, `#!/bin/sh\n${script}`, { mode: 0o755 });
@@ -63,7 +63,7 @@ test('an app whose browser cannot start ends, and leaves its profile to the next
 });
 
 test.skipIf(!hasPracticeDesktop)(
-  'a panel appears in its place and on top, and the owner types on',
+  'a panel appears in its place and on top, without interrupting the owner’s typing',
   async () => {
     const desktop = await startPracticeDesktop();
     const { shell, openWindow } = await openBareShell(desktop.env);

@@ -25,7 +25,7 @@ async function startSite() {
   return { reached, address: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }
 
-test('every request of a served page is judged, its troubles are told, and it is pictured at its size', async () => {
+test('each request of a hidden page is checked, its errors are reported, and its picture has the asked size', async () => {
   const [{ shell }, site] = await Promise.all([openBareShell(), startSite()]);
   const markup = `<!doctype html><title>Shop</title><body style="height: 2000px">
     <img src="missing.png"><img src="file:///etc/hostname"><img src="http://127.0.0.1:1/closed">
@@ -82,7 +82,7 @@ test('every request of a served page is judged, its troubles are told, and it is
   );
 });
 
-test('a hidden page shares nothing with the app or with another one, and ends with its signal', async () => {
+test('a hidden page shares no data with the app or another hidden page, and closes when its signal is aborted', async () => {
   const [{ shell }, site] = await Promise.all([openBareShell(), startSite()]);
   const served = await shell.withHiddenPage(size, async (first) => {
     const origin = await first.serve(() => html('private'));

@@ -32,14 +32,17 @@ test.skipIf(!hasPracticeDesktop)(
   },
 );
 
-test.skipIf(!hasPracticeDesktop)('the first press brings the bar over the main window too', async () => {
-  const desktop = await startPracticeDesktop();
-  const app = await openApp({ env: desktop.env });
-  await app.mainView();
-  await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
-  await desktop.press(keys.control, keys.shift, keys.space);
-  await expect.poll(desktop.windows).toMatchObject([{ focused: false }, { focused: true }]);
-});
+test.skipIf(!hasPracticeDesktop)(
+  'the first press of the shortcut shows the launcher above the main window too',
+  async () => {
+    const desktop = await startPracticeDesktop();
+    const app = await openApp({ env: desktop.env });
+    await app.mainView();
+    await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
+    await desktop.press(keys.control, keys.shift, keys.space);
+    await expect.poll(desktop.windows).toMatchObject([{ focused: false }, { focused: true }]);
+  },
+);
 
 test('a failure leaves the text and says why in a bar that has grown; nothing outlives the account', async () => {
   const app = await sharedApp();

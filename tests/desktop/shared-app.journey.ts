@@ -35,33 +35,37 @@ async function stateOf(app: Journey) {
 
 let first: { pid?: number; state: Awaited<ReturnType<typeof stateOf>> };
 
-test('a test leaves all it can behind', { timeout: 120_000 }, async () => {
-  const app = await open();
-  const { page, qv2 } = app;
-  first = { pid: app.process.pid, state: await stateOf(app) };
+test(
+  'a test leaves a run, a card, stored data and changed settings behind',
+  { timeout: 120_000 },
+  async () => {
+    const app = await open();
+    const { page, qv2 } = app;
+    first = { pid: app.process.pid, state: await stateOf(app) };
 
-  await write(app, '#slow 30');
-  await page.locator('#messages .msg.agent').last().waitFor();
-  await page.locator('#input').fill('A draft');
-  await page.evaluate(() => {
-    for (const storage of [localStorage, sessionStorage]) storage.setItem('left', 'behind');
-    return navigator.clipboard.writeText('left behind');
-  });
-  app.platform.queueAction({ kind: 'clipboard_read', payload: {}, agent_id: 'agent-maya' });
-  await expect.poll(() => qv2.approvalState().then(({ item }) => item)).toBeTruthy();
-  await qv2.permissionsSetMode('bypass');
-  await qv2.embedShow('team', { x: 0, y: 0, width: 400, height: 400 });
-  await qv2.zoom('in');
-  await resizeWindow(app, 900, 600);
-  await openLauncher(app);
-  await page.setViewportSize({ width: 950, height: 650 });
-  await page.addInitScript('window.left = true');
-  await page.route('**/theme.js*', (route) => route.continue({ url: `${route.request().url()}x` }));
-  await page.clock.install({ time: new Date('2600-01-01') });
-  writeFileSync(join(app.computer.home, 'left.txt'), 'behind');
-});
+    await write(app, '#slow 30');
+    await page.locator('#messages .msg.agent').last().waitFor();
+    await page.locator('#input').fill('A draft');
+    await page.evaluate(() => {
+      for (const storage of [localStorage, sessionStorage]) storage.setItem('left', 'behind');
+      return navigator.clipboard.writeText('left behind');
+    });
+    app.platform.queueAction({ kind: 'clipboard_read', payload: {}, agent_id: 'agent-maya' });
+    await expect.poll(() => qv2.approvalState().then(({ item }) => item)).toBeTruthy();
+    await qv2.permissionsSetMode('bypass');
+    await qv2.embedShow('team', { x: 0, y: 0, width: 400, height: 400 });
+    await qv2.zoom('in');
+    await resizeWindow(app, 900, 600);
+    await openLauncher(app);
+    await page.setViewportSize({ width: 950, height: 650 });
+    await page.addInitScript('window.left = true');
+    await page.route('**/theme.js*', (route) => route.continue({ url: `${route.request().url()}x` }));
+    await page.clock.install({ time: new Date('2600-01-01') });
+    writeFileSync(join(app.computer.home, 'left.txt'), 'behind');
+  },
+);
 
-test('the next has the same process, and finds nothing of it', async () => {
+test('the next test gets the same process, and finds nothing of the first', async () => {
   const app = await open();
   expect({ pid: app.process.pid, state: await stateOf(app) }).toEqual(first);
 });
@@ -71,7 +75,7 @@ test.fails('a test fails on an uncaught failure of the page', async () => {
   await Promise.all([page.waitForEvent('pageerror'), page.evaluate('setTimeout(() => missing())')]);
 });
 
-test('after a failure the app is a new one', async () => {
+test('after a failed test the app is started anew', async () => {
   const app = await open();
   expect(app.process.pid).not.toBe(first.pid);
 });

@@ -8,7 +8,7 @@ import { withMicrophone } from '../support/composer.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
 import { openBareShell } from '../support/bare-shell.ts';
 
-test('an unseen view larger than its window is pictured whole', async () => {
+test('a hidden view that is larger than its window is pictured in full', async () => {
   const platform = await startPracticePlatform();
   onTestFinished(platform.stop);
   const { openWindow } = await openBareShell();
@@ -29,7 +29,7 @@ test('an unseen view larger than its window is pictured whole', async () => {
   expect([picture.readUInt32BE(16), picture.readUInt32BE(20)]).toEqual([960, 600]);
 });
 
-test('a view gets only the devices and the served origin that are named for it; a window goes with its parent', async () => {
+test('a view may use only the devices and the origin that it was given; a child window closes with its parent', async () => {
   const platform = await startPracticePlatform();
   onTestFinished(platform.stop);
   const computer = makePracticeComputer();

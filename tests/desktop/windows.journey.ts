@@ -54,7 +54,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
     await expect.poll(() => app.page.evaluate(() => 'isSamePage' in globalThis)).toBe(true);
   });
 
-  test('whoever comes back to a window that was put away types on at once, and sees what is there now', async () => {
+  test('an owner who brings back a minimized or closed window can type at once, and sees the latest data', async () => {
     const desktop = await startPracticeDesktop();
     const app = await openApp({ env: { ...desktop.env, DRIVEN_REAL_FOCUS: '1' } });
     await app.mainView();
@@ -83,7 +83,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
     }
   });
 
-  test('a window that is closed as it appears comes back by the tray', async () => {
+  test('a window that is closed while it appears can be opened from the tray', async () => {
     const desktop = await startPracticeDesktop();
     const opening = openApp({ env: desktop.env });
     const press = async () => {
@@ -176,7 +176,7 @@ test('settings that were cut in half are set aside, and the app starts with its 
   expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ ui_language: 'fr', owner_id: 'owner-dana' });
 });
 
-test('no foreign page gets into the window, and nobody else gets its pages', async () => {
+test('other sites can’t open in the app’s window, and nobody else can load its pages', async () => {
   const app = await openApp();
   const { page, platform, computer } = app;
   await app.mainView();

@@ -36,7 +36,7 @@ test('the apps tab lists the newest first, is searched by the one field, and ope
   await app.text('#chat-title').toContain('Maya');
 });
 
-test('no app of the business that was left is ever seen, held or still on its way', async () => {
+test('after a switch of business, no app of the previous one is shown, kept or still loaded', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   await page.locator('#btn-apps-home').click();

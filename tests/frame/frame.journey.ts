@@ -14,7 +14,7 @@ async function openSized(windowWidth: number, opening = sharedApp()) {
   return app;
 }
 
-test('the side pane follows mouse and keys in both directions, leaves the chat its room and keeps its width', async () => {
+test('the side pane is resized by mouse and keys, leaves room for the chat and keeps its width', async () => {
   const app = await openSized(1280, openApp());
   const { page } = app;
   await openSidePane(app);
@@ -80,7 +80,7 @@ test('the sidebar folds to pictures that say their name, its edge moves, and the
   await width(app, '#sidebar').toBe(464);
 });
 
-test('where the window has no room for all, what came last is seen and nothing is lost', async () => {
+test('in a narrow window the pane opened last is shown, and the others return when there is room', async () => {
   const app = await openSized(900);
   const { page } = app;
   const inSight = () =>

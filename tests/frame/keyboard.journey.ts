@@ -154,7 +154,7 @@ test('the shortcuts do what the sheet says, on a Hebrew keyboard too, and rest w
   await page.locator('#embed-host[data-screen=team]').waitFor();
 });
 
-test('who works by keys keeps their place when a control rests, is drawn anew or goes with its row', async () => {
+test('the keyboard focus stays near its button when that is disabled, hidden, redrawn or removed with its row', async () => {
   const app = await sharedApp();
   const { page } = app;
   await page.locator('#chat-pane').evaluate((pane) => {
@@ -217,7 +217,7 @@ test('F6 leads to the next part of the window, back with Shift, and never out of
   await page.locator('.command-palette [type=search]:focus').waitFor();
 });
 
-test('F6 and the arrows lead from message to message, and Tab into one, whose buttons say for which it is', async () => {
+test('F6 and the arrow keys move between messages; Tab enters one, and its buttons name their message', async () => {
   const app = await sharedApp();
   const { page } = app;
   const press = async (...keys: string[]) => {
@@ -302,7 +302,7 @@ test('a date is one stop of Tab, also on the way back, unless it is typed only h
   await expect.poll(() => page.locator('#date').inputValue()).toBe('2031-01-23T09:15');
 });
 
-test('nothing of the window lies over Settings or the palette, however high it is stacked', async () => {
+test('Settings and the palette open above everything in the window, whatever its z-index', async () => {
   const app = await sharedApp();
   const { page } = app;
   await page.locator('#btn-conversations').click();
@@ -334,7 +334,7 @@ test('every destination and every screen leads somewhere', async () => {
   );
 });
 
-test('on the sign-in view only the sheet opens', async () => {
+test('on the sign-in view, only the shortcut for the list of shortcuts works', async () => {
   const app = await openApp({ signedOut: true });
   const { page } = app;
   await page.locator('#auth-card').waitFor();

@@ -11,7 +11,7 @@ const hasRule = ({ page }: Journey, selector: string) =>
     selector,
   );
 
-test('keys pressed before the palette and the settings have loaded reach them, and they come with their styles', async () => {
+test('keys pressed while the palette and the settings load reach them, and both open with their styles', async () => {
   // without the list of agents nothing is preloaded
   const platform = await startPracticePlatform();
   onTestFinished(() => platform.stop());
@@ -51,7 +51,7 @@ test('a part that cannot be loaded is told to the owner, and the keys work again
   await expect.poll(() => page.locator('#agent-search').inputValue()).toBe('ma');
 });
 
-test('only what must open at once is loaded at idle', async () => {
+test('when idle, the app loads the settings in advance, but not the split view', async () => {
   const app = await openApp();
   await expect.poll(() => hasRule(app, '.activity-bar')).toBe(true);
   await expect

@@ -21,7 +21,7 @@ const isRegistered = ({ qv2 }: Journey) =>
 const focusedCard = ({ page }: Journey) => page.locator('.approval-card:focus:visible').waitFor();
 
 test.skipIf(!hasPracticeDesktop)(
-  'a click on a notice ends at the card, wherever the window stood',
+  'a click on a notice leads to its approval card, even if the window was closed',
   async () => {
     const desktop = await startPracticeDesktop();
     const app = await openApp({ env: { ...desktop.env, ...quickBeats } });
@@ -69,7 +69,7 @@ test.skipIf(!hasPracticeDesktop)(
   },
 );
 
-test('a click before the agents are there waits for them; one about another business opens that first', async () => {
+test('what a notice opens waits until the agents have loaded; one for another business switches to it first', async () => {
   const platform = await startPracticePlatform();
   onTestFinished(platform.stop);
   platform.answer('GET /api/agents/operations', { delay: 1500, times: 1 });
@@ -136,7 +136,7 @@ test('after an expired session the same owner finds everything again, and anothe
   await expect.poll(() => page.locator('body').textContent()).not.toMatch(/Ben|Dana|dana@|Piece 1/);
 });
 
-test('a removed computer is authorized by the owner alone; diagnostics tell, copy and send without a secret', async () => {
+test('a removed computer stays disconnected until the owner authorizes it, and diagnostics contain no secret', async () => {
   const app = await sharedApp();
   const { page, platform, qv2 } = app;
   const register = 'POST /api/desktop/devices/register';
@@ -175,7 +175,7 @@ test('a removed computer is authorized by the owner alone; diagnostics tell, cop
   expect((await qv2.appInfo()).device_revoked).toBe(false);
 });
 
-test('the bar tells of cards that wait here, also after a reload, and of an agent at the controls', async () => {
+test('the notice bar names waiting approval cards, also after a reload, and an agent that controls the computer', async () => {
   const app = await sharedApp();
   const { page } = app;
   for (const card of [sampleCards.edit, sampleCards.command])
@@ -200,7 +200,7 @@ test('the bar tells of cards that wait here, also after a reload, and of an agen
   await page.locator('#notice-bar').waitFor({ state: 'hidden' });
 });
 
-test('the pill shows the mode in force, whoever chose it, and the end of a bypass', async () => {
+test('the mode button always shows the current mode, and how long “Don’t ask” still lasts', async () => {
   const app = await openHands();
   const { page, qv2 } = app;
   const pill = page.locator('#btn-mode');
@@ -229,7 +229,7 @@ test('the pill shows the mode in force, whoever chose it, and the end of a bypas
   await app.text('#composer-settings-label').toContain('Don’t ask');
 });
 
-test('renders show their bars, and the last finished one its players, which play on meanwhile', async () => {
+test('each video being made shows its progress, and the last finished one can be played meanwhile', async () => {
   const app = await sharedApp();
   const { page } = app;
   const video = videoEvents(app);

@@ -22,7 +22,7 @@ async function enter({ page }: Journey, field: string, text: string) {
   await page.keyboard.press('Enter');
 }
 
-test('a half-typed name is there again in the next window, and says so', async () => {
+test('a half-typed name is still there after a reload, and can be discarded', async () => {
   const app = await sharedApp();
   const name = app.page.locator('#settings-name');
   await openSection(app, 'account');
@@ -142,7 +142,7 @@ test('the keyboard walks and searches, English words find Hebrew rows, and no ro
   await focus(app).toBe('btn-settings');
 });
 
-test('with the platform away nothing can be changed by guessing, and one retry fills all rows', async () => {
+test('while the platform is away, settings that can’t be read are disabled, and one retry loads them all', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   await page.locator('#plan-card').waitFor();
@@ -180,7 +180,7 @@ test('of three switches flipped at once, the refused one goes back and no later 
   expect((await app.qv2.settingsNotify()).channels).toEqual(['telegram']);
 });
 
-test('switches of this computer show what is in force, and restore points go only by a second click', async () => {
+test('switches for this computer show their real state, and restore points are deleted only by a second click', async () => {
   const app = await sharedApp();
   const { page, computer } = app;
   const config = join(computer.home, '.config');
@@ -220,7 +220,7 @@ test('switches of this computer show what is in force, and restore points go onl
   expect(features.find(({ name }) => name === 'checkpoints')?.enabled).toBe(false);
 });
 
-test('a closed plan card is back while credits are low; "copied" is said only of a link that was', async () => {
+test('a closed plan card returns when credits run low, and “Copied” appears only if the link was copied', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const card = page.locator('#plan-card');

@@ -59,7 +59,7 @@ test('two conversations stream side by side and change places in mid-sentence', 
   await expect.poll(() => page.locator('#split-pane').isVisible()).toBe(false);
 });
 
-test('a question that was answered on another device waits here no more', async () => {
+test('a question that was answered on another device no longer waits beside the chat', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   await openBoth(app);
@@ -83,7 +83,7 @@ test('a question that was answered on another device waits here no more', async 
   await app.text('#split-messages').toContain('Rye');
 });
 
-test('a message that fails comes back in front of what was typed, wherever its conversation is by then', async () => {
+test('a message that fails returns to its box, before anything typed since, even if its conversation has moved', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const failLate = () => {
@@ -111,7 +111,7 @@ test('a message that fails comes back in front of what was typed, wherever its c
   await expect.poll(() => page.locator('#split-messages [role=alert]').count()).toBe(0);
 });
 
-test('a reply is followed anew after a new sign-in; after a lost contact the line keeps saying what to do', async () => {
+test('after a new sign-in the reply continues; after a lost connection, the activity line says what to do', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   await openBoth(app);
@@ -136,7 +136,7 @@ test('a reply is followed anew after a new sign-in; after a lost contact the lin
   await typedIn(app, '#split-input').toBe('Hello?');
 });
 
-test('the menu opens any other conversation; a failed reading tries again; it is never open twice', async () => {
+test('“Open side by side” offers any conversation but the open one, and reading can be retried after a failure', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const row = (id: string) => page.locator(`#conv-list [data-conversation-id=${id}]`);

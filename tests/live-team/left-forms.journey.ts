@@ -7,7 +7,7 @@ import { switchTo } from '../support/sidebar.ts';
 
 const agent = 'agent-school-4';
 
-test('a decision, a standing task and a new agent are made once, in their business, and their forms are empty after it', async () => {
+test('a decision, a standing task and a new agent are made once in their own business, and their forms are then empty', async () => {
   const app = await sharedApp();
   const { platform } = app;
   await openSchool(app);

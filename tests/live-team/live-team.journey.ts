@@ -66,7 +66,7 @@ test('the whole team is there; commands go out by keys alone, run step by step a
   await expect.poll(() => page.locator('.team-feed').innerText()).not.toContain('Omer');
 });
 
-test('a lead hands its command on: colleagues and a helper show up, count up and leave again', async () => {
+test('when an agent delegates its task, the helpers appear on the map, show their progress and leave again', async () => {
   const { canvas } = await openBoard();
   await canvas.getByRole('button', { name: 'Map' }).click();
   const places = () =>
@@ -90,7 +90,7 @@ test('a lead hands its command on: colleagues and a helper show up, count up and
   await expect.poll(places).toEqual(before);
 }, 90_000);
 
-test('out of sight the canvas asks for nothing; a platform that went away is waited for, with the cards in place', async () => {
+test('while hidden, the live team reads nothing; after an outage it reconnects with all cards in place', async () => {
   const app = await openBoard();
   const { canvas, platform, page, qv2 } = app;
   await openPalette(canvas);
@@ -113,7 +113,7 @@ test('out of sight the canvas asks for nothing; a platform that went away is wai
   expect(await app.computer.opened()).toEqual([]);
 }, 90_000);
 
-test('a refused command stays written, and a paused agent is turned on from its box', async () => {
+test('a refused command stays in its box, and a paused agent can be activated there', async () => {
   const { canvas, platform, page } = await openBoard();
   platform.answer('POST /api/agents/{agent}/chat/start', {
     status: 402,
@@ -193,7 +193,7 @@ test('on the site: sign-in and back, a command box beside a free agent, a demo t
   expect(calls()).toHaveLength(known);
 }, 90_000);
 
-test('what is ready before it is first opened speaks the owner’s language too', async () => {
+test('parts that are prepared before they open also use the owner’s language', async () => {
   const app = await sharedApp();
   await openSchool(app);
   await speak(app, 'de');

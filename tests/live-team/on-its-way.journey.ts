@@ -102,7 +102,7 @@ test('a task to the whole team reaches each agent once, in its own business, wha
   expect(await drafts(canvas)).toBe(JSON.stringify([[leadOfLine, 'Then four']]));
 }, 240_000);
 
-test('a message whose file is still being read goes out with it, and the one behind it after that, from another business too', async () => {
+test('a message waits until its file is read, and the next one waits for it, also after a switch of business', async () => {
   const app = await sharedApp();
   await openSchool(app);
   const canvas = await openLiveTeam(app);
@@ -130,7 +130,7 @@ test('a message whose file is still being read goes out with it, and the one beh
   expect(second.conversation_id).toBeTruthy();
 }, 60_000);
 
-test('a task that didn’t arrive is told in the window while its page is out of sight, and waits there as a draft', async () => {
+test('if a task doesn’t arrive after the owner has left, the window says so, and the text is kept as a draft', async () => {
   const app = await sharedApp();
   await openSchool(app);
   const canvas = await openLiveTeam(app);

@@ -72,7 +72,7 @@ test('what waits is counted and listed; a double click decides once, and a read 
   await expect.poll(() => unread.count()).toBe(0);
 }, 90_000);
 
-test('decisions pressed during slow answers all leave, also when their page ends', async () => {
+test('all decisions made during slow answers are sent, even if the page closes', async () => {
   const { canvas, platform, qv2 } = await openBoard();
   const approve = 'POST /api/agents/approvals/{id}/approve';
   const orders = [1, 2, 3, 4, 5, 6].map((day) => `Order bread for day ${day}`);

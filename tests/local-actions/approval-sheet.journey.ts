@@ -12,7 +12,7 @@ const askToOpen = ({ platform }: Journey, url: string) =>
   platform.queueAction({ ...maya, kind: 'open_url', payload: { url } }).outcome;
 const textOf = (sheet: Page, selector: string) => expect.poll(() => sheet.locator(selector).allInnerTexts());
 
-test('a card takes no answer at first; then each answer reaches the agent as what it was', async () => {
+test('clicks are ignored when a card has just appeared; after that, each answer reaches the agent as given', async () => {
   const app = await sharedApp();
   const first = app.platform.queueAction({ ...maya, kind: 'clipboard_write', payload: { text: 'Hello' } });
   const sheet = await app.pageOf('approval-sheet');
@@ -49,7 +49,7 @@ test('a card takes no answer at first; then each answer reaches the agent as wha
   expect(await bridgeOf(sheet).approvalState()).toEqual({ item: null, waiting: 0 });
 });
 
-test('a long text is there whole, and keeps its place through a second card and a change of language', async () => {
+test('a long text can be read in full, and keeps its scroll position when another card or language comes', async () => {
   const app = await sharedApp();
   const text = `<b>${longLetter}</b>`;
   app.platform.queueAction({ ...maya, kind: 'clipboard_write', payload: { text } });
@@ -76,7 +76,7 @@ test('a long text is there whole, and keeps its place through a second card and 
   await expect.poll(() => content.textContent()).toMatch(isWhole);
 });
 
-test('of what doesn’t fit, the end is in sight without scrolling too', async () => {
+test('a shortened text also shows its end, without scrolling', async () => {
   const app = await sharedApp();
   const added = [...Array(20).fill(longLetter.slice(0, 300)), ...Array(30).fill(''), 'The last line'];
   const lines = added.map((text, at) => ({ t: '+' as const, text, n: at + 1 }));
@@ -96,7 +96,7 @@ test('of what doesn’t fit, the end is in sight without scrolling too', async (
 });
 
 test.skipIf(!hasPracticeDesktop)(
-  'a card comes up on top in the corner and leaves the keyboard alone',
+  'an approval card appears on top in the corner, and the owner’s window keeps the keyboard focus',
   async () => {
     const desktop = await startPracticeDesktop();
     const app = await openApp({ env: desktop.env });

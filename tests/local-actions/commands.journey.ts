@@ -59,7 +59,7 @@ test('output reaches the window while a command runs; a time-out, a stop and a s
   await Promise.all([behind.gone(), inFront.gone()]);
 });
 
-test('a destructive command asks although a rule allows it, and a quit ends even a stubborn one', async () => {
+test('a destructive command needs approval even if a rule allows it, and quitting ends a command that ignores signals', async () => {
   const app = await openCommands();
   const cwd = makeFolder({ 'build/kept.txt': 'kept', 'tidy.sh': 'rm -rf build' });
   await app.qv2.permissionsSetMode('ask');

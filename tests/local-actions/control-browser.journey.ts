@@ -42,7 +42,7 @@ async function openBrowserSession(opening?: Parameters<typeof openHands>[0]) {
 }
 
 test(
-  'an agent signs in and orders in its browser; the remembered yes spares only the next browser its card',
+  'an agent signs in and orders in its browser; “Always allow” covers further browsers, but not the whole computer',
   { timeout: 150_000 },
   async () => {
     const app = await openHands();
@@ -84,7 +84,7 @@ test(
 );
 
 test(
-  'a browser that is stopped while it still opens takes nothing else along',
+  'a browser that is stopped while it opens doesn’t affect the next one',
   { timeout: 150_000 },
   async () => {
     const { begin, ...app } = await openBrowserSession();
@@ -158,7 +158,7 @@ test(
 );
 
 test(
-  'what the page no longer shows is not clicked, and a page that misbehaves gets a clear answer',
+  'a control that the page no longer shows isn’t clicked, and the agent is told why a step failed',
   { timeout: 150_000 },
   async () => {
     const { step, see, use, open } = await openBrowserSession();

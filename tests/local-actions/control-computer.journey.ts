@@ -35,7 +35,7 @@ function keyboardOf({ display: { X, server } }: Awaited<ReturnType<typeof startC
 }
 
 test.skipIf(!hasControlledDesktop)(
-  'an agent fills in a form by its controls, and stops where the screen is no longer what it saw',
+  'an agent fills in a form by its controls, and stops if the screen has changed since it looked',
   { timeout: 120_000 },
   async () => {
     const { desktop, step, see, find, start } = await openComputerSession();
@@ -213,7 +213,7 @@ test.skipIf(!hasControlledDesktop)(
 );
 
 test.skipIf(!hasControlledDesktop)(
-  'a session that a kill cuts off is reported at the next start, and its helper is gone',
+  'after a kill during a control session, its helper process ends, and the next start reports the session',
   { timeout: 90_000 },
   async () => {
     const first = await openComputerSession();

@@ -54,7 +54,7 @@ test('a refusal, an expiry and a stopped run are three reports, and none has an 
   expect(app.computer.opened()).toEqual([]);
 });
 
-test('standing answers hold for their site only, and no mode opens protected places', async () => {
+test('“Always allow” and “Never allow” apply only to their website, and no mode opens protected folders', async () => {
   const app = await openHands();
   app.open('https://mill.example/first');
   await (await app.card('/first')).choose('Always allow this website');
@@ -82,7 +82,7 @@ test('standing answers hold for their site only, and no mode opens protected pla
   expect(app.computer.opened()).toEqual(['https://mill.example/first', 'https://mill.example/second']);
 });
 
-test('killed under an effect and under a card, the app says so once and runs neither again', async () => {
+test('after a kill during an action and an open card, the app reports each once and runs neither again', async () => {
   const first = await openHands(openApp());
   const { platform, computer } = first;
   const asked = first.ask('clipboard_write', { text: 'still open' });
@@ -109,7 +109,7 @@ test('killed under an effect and under a card, the app says so once and runs nei
     .toMatch(/slow\.example.*"outcome_unknown":true/);
 });
 
-test('a report outlasts the platform being away, but not a change of owner', async () => {
+test('a report waits until the platform is back, but is dropped when another owner signs in', async () => {
   const app = await openHands();
   const { platform } = app;
   async function allowWhileAway(site: string) {
@@ -136,7 +136,7 @@ test('a report outlasts the platform being away, but not a change of owner', asy
   expect(app.computer.opened()).toHaveLength(2);
 });
 
-test('signing out closes the card and finishes its report before the session ends', async () => {
+test('signing out closes the approval card, and its report is sent before the session ends', async () => {
   const app = await openHands();
   const { platform } = app;
   const action = app.open('https://open.example/');
@@ -155,7 +155,7 @@ test('signing out closes the card and finishes its report before the session end
   expect([afterwards.claims(), app.computer.opened()]).toEqual([[], []]);
 });
 
-test('a forgotten device rests until the owner authorizes it; failing claims keep a steady pace', async () => {
+test('a removed computer asks for no actions until the owner authorizes it; failed claims are retried at a steady pace', async () => {
   const app = await openHands();
   const { platform } = app;
   await app.ask('notify', {}).report();

@@ -24,7 +24,7 @@ test('a change of the policy reaches the window and the platform, and signing ou
   expect((await app.qv2.permissionsRemoveRule(rules[0]?.id ?? '')).rules).toEqual([]);
 });
 
-test('in bypass the profile stays closed, also through a link, and a key still asks', async () => {
+test('even in “Don’t ask” mode, agents can’t open the app’s own data, and a private key needs approval', async () => {
   const app = await sharedApp();
   await app.qv2.permissionsSetMode('bypass');
   const { home, profile } = app.computer;
@@ -40,7 +40,7 @@ test('in bypass the profile stays closed, also through a link, and a key still a
   expect(app.computer.opened()).toEqual([]);
 });
 
-test('"always allow" on a command covers its program and no other, and a card says what stays running', async () => {
+test('“Always allow” for a command covers that program only, and a card says if its command keeps running', async () => {
   const app = await openHands();
   const run = (command: string, more = {}) => app.ask('run_command', { command, ...more }).outcome;
   const first = run('ls -l');

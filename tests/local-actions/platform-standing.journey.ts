@@ -11,7 +11,7 @@ const claims = 'POST /api/desktop/actions/{id}/claim';
 const reports = 'POST /api/desktop/actions/{id}/complete';
 const hour = 3_600_000;
 
-test("a web server's page in the platform's place disconnects nothing, and takes no report", async () => {
+test('if a web server answers in place of the platform, this computer stays connected, and no report is lost', async () => {
   const app = await openHands();
   const { platform } = app;
   const revoked = await app.listen('onDeviceRevoked');
@@ -51,7 +51,7 @@ test.for([2 * hour, -2 * hour])(
   },
 );
 
-test('a clock that is set while a card waits keeps nobody from answering it', async () => {
+test('a card can still be answered after the computer’s clock was changed', async () => {
   const app = await openHands();
   const asked = app.open('https://mill.example/');
   const { press } = await app.card('mill.example');
@@ -60,7 +60,7 @@ test('a clock that is set while a card waits keeps nobody from answering it', as
   expect((await asked.report())?.status).toBe('completed');
 });
 
-test('an action whose claim was answered into the void is claimed again, or reported as not begun', async () => {
+test('if the answer to a claim is lost, the action is claimed again, or reported as not started', async () => {
   const app = await openHands();
   const { platform, computer } = app;
   platform.answer(claims, { lost: true, times: 1 });
@@ -76,7 +76,7 @@ test('an action whose claim was answered into the void is claimed again, or repo
   expect(computer.opened()).toEqual(['https://again.example/']);
 });
 
-test('killed under a claim, the app claims anew; what a killed write left is gone', async () => {
+test('after a kill during a claim, the action is claimed again, and half-written files are removed', async () => {
   const first = await openHands(openApp());
   const { platform, computer } = first;
   const takeBack = platform.answer(claims, { never: true });

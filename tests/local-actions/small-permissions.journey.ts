@@ -17,7 +17,7 @@ async function nextCard({ qv2 }: Hands): Promise<ApprovalCard> {
   return (await qv2.approvalState()).item!;
 }
 
-test('every standing answer to harmless commands, and rules from before, start no other program', async () => {
+test('“Always allow” for a harmless command, and older rules, never let it start another program', async () => {
   const app = await openHands();
   const shop = join(app.computer.home, 'shop');
   mkdirSync(shop);
@@ -59,7 +59,7 @@ test('every standing answer to harmless commands, and rules from before, start n
   expect(existsSync(effect)).toBe(false);
 });
 
-test('a card of a very long text has its beginning and end at once, and all of it for who reads on', async () => {
+test('the card of a very long text shows its beginning and end at once, and the rest on request', async () => {
   const app = await openHands();
   const content = Array.from({ length: 50_000 }, (_, index) => `line ${index}`).join('\n');
   const asked = app.ask('write_file', { path: join(app.computer.home, 'list.txt'), content }).outcome;
@@ -77,7 +77,7 @@ test('a card of a very long text has its beginning and end at once, and all of i
   await asked;
 });
 
-test('what an agent changes under a waiting card, and what was refused for good, does not run', async () => {
+test('a command whose script changed while its card waited doesn’t run, nor does one that was refused for good', async () => {
   const app = await openHands();
   const { platform, qv2 } = app;
   const shop = join(app.computer.home, 'shop');

@@ -2,7 +2,7 @@ import { test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
 import { openScreen, openTab, press } from '../support/screens.ts';
 
-test('what was done is shown and called so although its answer was lost: an avatar’s copy, a case’s note', async () => {
+test('if the answer is lost, an avatar’s copy and a case’s note are still shown as saved', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const lose = (route: string) => platform.answer(route, { lost: true, times: 1 });

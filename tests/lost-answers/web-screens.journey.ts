@@ -38,7 +38,7 @@ test('an employee and a launch whose answers were lost are there once, and the s
   expect(platform.requests(launch)).toHaveLength(1);
 });
 
-test('what a phone agent may do was saved once, and a secret that never arrived is said to be lost', async () => {
+test('phone agents: capabilities whose answer was lost are saved once, and a secret that never arrived is reported as lost', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const box = await openScreen(app, 'phone');

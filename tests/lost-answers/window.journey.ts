@@ -72,7 +72,7 @@ test('the Core and the live team follow a command whose answer was lost', async 
   expect(sent(app, START)).toBe(2);
 });
 
-test('live team: a command that came back is the same one when it is sent again, and another when it is written anew', async () => {
+test('live team: a command without an answer is resent as the same one, and typed again it is a new one', async () => {
   const app = await sharedApp();
   await openSchool(app);
   const canvas = await openLiveTeam(app);
@@ -109,7 +109,7 @@ test('live team: a command that came back is the same one when it is sent again,
   await expect.poll(() => question(app).count()).toBe(0);
 }, 90_000);
 
-test('launcher: what arrived counts as sent, and what nobody can tell stays in the bar and is asked about', async () => {
+test('launcher: a command that arrived counts as sent; if that can’t be found out, the owner is asked', async () => {
   const app = await sharedApp();
   const launcher = await openLauncher(app);
   const field = launcher.locator('#launcher-text');
@@ -169,7 +169,7 @@ test('an account that was shared is not denied afterwards, and its request ends'
   expect(sent(app, 'POST /api/agents/{agent}/action-requests/{request}/{decision}')).toBe(1);
 });
 
-test('panels go on from what their lists hold, and only what no list shows is asked about', async () => {
+test('panels: a change that a list shows counts as done, and the owner is asked only about others', async () => {
   const app = await sharedApp();
   const { page } = app;
   const goals = await openPanel(app, 'btn-goals');

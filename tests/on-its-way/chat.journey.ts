@@ -50,7 +50,7 @@ test('a slow message and a slow correction stand in their conversation, also aft
   await expect.poll(() => bubbles(app, 'by Friday'), { timeout: 1500 }).toBe(1);
 });
 
-test('an agent at work whose conversation is still being read hears what is written, once; its "Stop" and its end count out of sight', async () => {
+test('a correction written while the conversation loads reaches the agent once; “Stop” and the run’s end count while it is hidden', async () => {
   const app = await sharedApp();
   const { page, platform, qv2 } = app;
   const lookAway = () => openAgent(app, 'agent-maya');

@@ -18,7 +18,7 @@ const isChange = ({ method, path }: Sent) => method !== 'GET' && !path.startsWit
 const signOf = ({ method, path, body }: Sent) => `${method} ${path} ${JSON.stringify(body) ?? ''}`;
 
 test.runIf(process.env.QV_EVERY_CHANGE).each(builtScreens())(
-  'what %s begins is done once, in its own business, whoever has gone',
+  'every change that %s starts is made once and in its own business, even if the owner has left',
   { timeout: 1_800_000 },
   async (name) => expect(await tryEach(await sharedApp(), name)).toEqual([]),
 );

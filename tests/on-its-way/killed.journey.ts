@@ -53,7 +53,7 @@ const places: Record<string, Place> = {
 };
 
 test.each(Object.entries(places))(
-  '%s arrives once',
+  '%s arrives once, although the app was killed before the answer',
   async (_, place) => {
     const desktop = await startPracticeDesktop();
     const first = await openApp({ env: desktop.env });

@@ -21,7 +21,7 @@ const reply = ({ qv2 }: Journey, text = 'We are open') =>
 
 const question = ({ page }: Journey) => page.getByRole('dialog', { name: 'This may already be done' });
 
-test('a page that is loaded anew within a slow answer gets that answer for the same change, and sends another one', async () => {
+test('after a reload during a slow answer, the page gets that answer, and another change is sent', async () => {
   const app = await sharedApp();
   carryOut(app, 3000);
   void reply(app).catch(() => {});
@@ -33,7 +33,7 @@ test('a page that is loaded anew within a slow answer gets that answer for the s
   await expect.poll(async () => [sent(app), await question(app).count()]).toEqual([2, 0]);
 });
 
-test('Quit waits for an answer, out of sight; after a kill the same change is asked about', async () => {
+test('Quit waits in the background for an answer; after a kill, the owner is asked before the same change is sent again', async () => {
   const desktop = await startPracticeDesktop();
   const first = await openApp({ env: desktop.env });
   await first.mainView();

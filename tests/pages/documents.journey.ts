@@ -79,7 +79,7 @@ test('a document is read once, again after a failure, and again when the owner r
   await drawn(app, 'th').toEqual(['written anew']);
 });
 
-test('what has no view is a card, whose button opens a document and only shows anything else', async () => {
+test('a file without a preview shows a card: documents can be opened, other files only shown in their folder', async () => {
   const app = await openWithDocuments();
   for (const [name, ending, why, label] of [
     ['Broken.docx', 'DOCX', 'damaged', 'Open'],
@@ -94,7 +94,7 @@ test('what has no view is a card, whose button opens a document and only shows a
   expect(existsSync(app.computer.opened()[0]!)).toBe(true);
 });
 
-test('a small file that grows without end leaves the window answering', async () => {
+test('a small file that unpacks without end doesn’t block the window', async () => {
   const app = await openWithDocuments();
   await follow(app, 'Endless.pptx');
   await app.qv2.appInfo();

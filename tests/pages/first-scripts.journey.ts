@@ -29,7 +29,7 @@ const guarded: Record<string, ViewOptions> = {
 };
 
 test.each(Object.entries(guarded))(
-  'no frame of %s starts before the shell’s scripts',
+  'in %s, the shell’s scripts run before those of any frame',
   async (_name, page) => {
     const { shell } = await openBareShell(hasPracticeDesktop ? (await startPracticeDesktop()).env : {});
     const window = shell.openWindow({ title: 'Frames', width: 900, height: 700, page });
@@ -44,7 +44,7 @@ test.each(Object.entries(guarded))(
   timeout + 60_000,
 );
 
-test('a page of an agent’s browser gets no window, not even for a moment; what it wanted to show is told', async () => {
+test('a page of an agent’s browser can never open a window, and the agent is told what it tried to open', async () => {
   const server = createServer(({ url }, answer) => {
     answer.setHeader('content-type', url === '/typed' ? ['application/pdf', 'text/html'] : 'text/html');
     answer.end(windowsPage);

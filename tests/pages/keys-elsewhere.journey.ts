@@ -6,7 +6,7 @@ import { xdotool } from '../support/real-input.ts';
 import { openWithForeignPage } from './foreign-page.ts';
 
 test.skipIf(!hasPracticeDesktop)(
-  'a shortcut takes along what is typed after it, and a palette that led nowhere gives the keys back',
+  'what is typed right after a shortcut goes where that leads, and closing the palette returns the focus',
   { timeout: 120_000 },
   async () => {
     const { fields, click } = await openWithForeignPage({ DRIVEN_REAL_FOCUS: '1' });

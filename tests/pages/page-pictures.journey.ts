@@ -6,7 +6,7 @@ import { elsewhere, onPlatform, pageAt } from './linked-pages.ts';
 
 // Nine pages are pictured one after another, each in a new process and with over a second to settle.
 test(
-  'pages are pictured one at a time, each from its own side of the border, and none outlives the sign-out',
+  'pages are pictured one at a time, other sites without the session, and no picture outlives the sign-out',
   { timeout: 180_000 },
   async () => {
     const app = await sharedApp({ env: withTestCanvas() });

@@ -59,7 +59,7 @@ test('a link opens beside the conversation, and the bar leads through its pages'
     .toEqual(['EXE', 'setup.exe', expect.stringContaining('No preview'), 'Show in folder']);
 });
 
-test('the page shows once it has content, keeps its place, and steps aside for what lies over it', async () => {
+test('the page is shown once it has content, stays in its place, and makes room for menus and dialogs', async () => {
   const app = await sharedApp();
   const { page } = app;
   const white = elsewhere(app, 'white');
@@ -113,7 +113,7 @@ test('the page shows once it has content, keeps its place, and steps aside for w
   expect(app.platform.requests('GET /practice/pages/white')).toHaveLength(1);
 });
 
-test('what stands there leaves with its business', async () => {
+test('a switch of business closes the page beside the conversation', async () => {
   const app = await sharedApp();
   const hello = onPlatform(app, 'hello');
   await offerLinks(app, { Hello: hello });

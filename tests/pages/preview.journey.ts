@@ -28,7 +28,7 @@ async function openWithPreview(opening = sharedApp()) {
   return { ...app, listenAgain, state, shows, open };
 }
 
-test('pages on both sides of the border have their own partition and one history', async () => {
+test('platform pages and other sites have separate data and one common history', async () => {
   const app = await openWithPreview();
   const { qv2, shows, platform } = app;
   const [hello, second, other] = [

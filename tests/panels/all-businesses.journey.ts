@@ -12,7 +12,7 @@ const decision = 'POST /api/agents/approvals/{id}/{decision}';
 const fileSave = 'PATCH /api/agents/businesses/{business}/file';
 const need = ({ page }: Journey, text: string) => page.locator('.need-row', { hasText: text });
 
-test('the link counts what waits anywhere; a busy business hides no other; the old and the quiet are folded', async () => {
+test('the link counts what waits in all businesses; a busy one doesn’t hide the others, and old items are folded', async () => {
   const app = await sharedApp({ env: quickBeats });
   await withOtherBusinesses(app);
   await app.text(badge).toBe('2');
@@ -174,7 +174,7 @@ test('a business is added, renamed and given an agent; setting it up opens its m
   await expect.poll(() => page.locator('#input').inputValue()).toBe('My own words');
 });
 
-test('the link has its count right after the start, long before the next beat', async () => {
+test('the link has its count right after the start, before the next regular check', async () => {
   const app = await sharedApp();
   app.platform.addWaiting({ type: 'approval', agentId: 'agent-adam', text: 'Publish the ad' });
   await reloadPage(app);

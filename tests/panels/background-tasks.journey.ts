@@ -41,7 +41,7 @@ test('a live run is listed and opened, says that it is stopping through a refres
   await page.getByText('Nothing is running right now.').waitFor();
 });
 
-test('agents that were not read are counted, and never taken for idle', async () => {
+test('agents whose runs couldn’t be read are counted, and not shown as idle', async () => {
   const app = await sharedApp();
   const recover = app.platform.answer(runs, { status: 500 });
   const body = await openPanel(app, 'btn-tasks');

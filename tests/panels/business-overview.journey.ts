@@ -49,7 +49,7 @@ test('the team with its lines; search and filter keep a match’s managers; deta
   await app.text('#chat-title').toBe('Omar');
 });
 
-test('a loop warns and drops nobody; left open, it follows a run and an outage and moves nothing', async () => {
+test('agents that report in a circle get a warning and are all shown; updates and an outage don’t move the map', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const nextPoll = await takeClock(app);

@@ -66,7 +66,7 @@ test('a service is found, signed in at after a sign-in was given up, and shared 
   await panel.getByRole('searchbox').fill('');
 });
 
-test('an expired account needs attention, and goes at a second click, which a failure asks for again', async () => {
+test('an expired account needs attention, and is removed by a second click, also after a failure', async () => {
   const app = await sharedApp();
   const removal = 'DELETE /api/connections/instances/connection-invoices';
   await press(await openPanel(app, 'btn-connections'), 'Connected · 6');

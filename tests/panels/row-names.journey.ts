@@ -4,7 +4,7 @@ import { sharedApp } from '../support/journey.ts';
 import { namesakes } from '../support/namesakes.ts';
 import { openPanel, panels } from '../support/work-panels.ts';
 
-test('no two rows of a panel have a button of one name', { timeout: 120_000 }, async () => {
+test('no two buttons of a panel have the same accessible name', { timeout: 120_000 }, async () => {
   const app = await sharedApp();
   const findings: string[] = [];
   for (const id of panels) {
@@ -17,7 +17,7 @@ test('no two rows of a panel have a button of one name', { timeout: 120_000 }, a
   expect(findings).toEqual([]);
 });
 
-test('a button is named by what its row has marked, also when it has moved or the mark has', async () => {
+test('a button’s accessible name contains its row’s, also after either has moved', async () => {
   const { page } = await sharedApp();
   await page.evaluate(() => {
     const rows = `

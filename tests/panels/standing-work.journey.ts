@@ -235,7 +235,7 @@ test('with the platform failing no list looks empty, and a control says why and 
   await app.text('.ns-toast').toContain('couldn’t be finished.');
 });
 
-test('a right that was taken away stays away when an older reading arrives', async () => {
+test('a skill that is no longer shared stays so when an older answer arrives', async () => {
   const app = await sharedApp();
   await openPanel(app, 'btn-skills');
   const card = cardOf(app, 'Write a quote');

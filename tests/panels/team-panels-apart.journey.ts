@@ -27,7 +27,7 @@ test.each([
   ['business', (app: Journey) => switchTo(app, 'Levi Garden Design'), 'Ruth'],
   ['account', becomeSecondOwner, 'Lena'],
 ])(
-  'after a change of %s no panel shows anything earlier, nor an answer that comes late',
+  'after a change of %s, no panel shows data of the previous one, not even from a late answer',
   async (_, change, lead) => {
     const app = await sharedApp();
     const { page } = app;

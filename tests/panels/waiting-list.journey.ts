@@ -32,7 +32,7 @@ async function showsConversation(app: Journey, task: string) {
   await app.page.locator('#messages .msg.user', { hasText: task }).waitFor();
 }
 
-test('all that waits is counted and listed without a beat, and each row leads to its place', async () => {
+test('everything that waits is counted and listed without waiting for a regular check, and each row leads to its place', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   await openFullList(app);
@@ -72,7 +72,7 @@ test('all that waits is counted and listed without a beat, and each row leads to
   await page.locator('.local-card').waitFor();
 });
 
-test('a slow decision is sent once whatever the watcher says, and an answer goes to its own conversation', async () => {
+test('a slow decision is sent once even if the list changes meanwhile, and an answer goes to its own conversation', async () => {
   const { app, ready, item, page, platform } = await openBusyList();
   const nextAt = async () => (await item('standing order').boundingBox())?.y;
   const before = await nextAt();
@@ -151,7 +151,7 @@ test('a failing platform takes no row away, and another business is empty only o
   await app.text('.waiting-list').toContain('Nothing is waiting');
 });
 
-test('one sign-in serves all who asked: it outlasts beats and a reload, and only the list’s button shares it', async () => {
+test('one sign-in serves all agents that asked for it, survives a reload, and is shared only by the list’s button', async () => {
   const { app, ready, item, page, platform } = await openBusyList();
   const card = item('Calendar');
   await card.locator('.access-agents button').first().click();

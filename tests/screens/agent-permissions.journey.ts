@@ -60,7 +60,7 @@ test('changes of three kinds are saved at once; after a failure only what is uns
   await expect.poll(() => cell(app, 'payments', 'ben').getAttribute('aria-pressed')).toBe('false');
 });
 
-test('a number may edit an app within a group, and a revoke takes the chain', async () => {
+test('a person may edit an app within a group, and revoking that also revokes what was passed on', async () => {
   const app = await sharedApp();
   const { page, platform, text } = app;
   await openScreen(app, 'agent_perms');

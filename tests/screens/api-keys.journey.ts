@@ -122,7 +122,7 @@ test('a key that is still made when its screen was left can’t be made twice, a
   expect(await page.content()).not.toContain('qv_late');
 });
 
-test('a key that comes while the next one’s name is typed takes no letter of it', async () => {
+test('a key that arrives while the next one’s name is typed doesn’t disturb the typing', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const name = (await openScreen(app, 'api_keys')).getByLabel('Name');
@@ -139,7 +139,7 @@ test('a key that comes while the next one’s name is typed takes no letter of i
   await expect.poll(() => name.inputValue()).toBe('Order board');
 });
 
-test('led elsewhere while the question stands, the owner revokes nothing', async () => {
+test('if another view opens while “Revoke” asks for confirmation, nothing is revoked', async () => {
   const app = await sharedApp();
   await openScreen(app, 'api_keys');
   await press(app, 'Revoke');

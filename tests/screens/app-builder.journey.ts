@@ -231,7 +231,7 @@ test('what was typed into a file that an agent has deleted stays in reach, and i
   await expect.poll(() => page.locator('.studio-files .edited').count()).toBe(0);
 });
 
-test('a run of changes opens to its steps; one is restored and taken back, but not without the plan', async () => {
+test('a run of changes shows its steps; one can be restored and undone, but only if the plan includes that', async () => {
   const app = await inBuilder(await sharedApp());
   const { page, platform } = app;
   const controls = await platform.area('studio');

@@ -110,7 +110,7 @@ test('a tender is canceled only after a yes, and a winner that was chosen elsewh
   await app.text('.ns-toast.error').toBe('This tender already has a winner.');
 });
 
-test('the arrow keys walk the tabs as they stand, also right to left, and a tab keeps what was typed', async () => {
+test('the arrow keys follow the visible order of the tabs, also right to left, and each tab keeps what was typed', async () => {
   const app = await sharedApp();
   const { page } = app;
   async function walk(...keys: string[]) {
@@ -135,7 +135,7 @@ test('the arrow keys walk the tabs as they stand, also right to left, and a tab 
   expect(await walk('ArrowLeft', 'ArrowLeft', 'ArrowRight')).toEqual(['create', 'mine', 'create']);
 });
 
-test('a refusal that comes as a record is told in its own sentence, if that is plain', async () => {
+test('if the platform’s refusal contains a plain sentence, the owner reads that sentence', async () => {
   const app = await sharedApp();
   const box = await openScreen(app, 'app_hub');
   await tab(app, 'create');

@@ -5,7 +5,7 @@ import { openApp } from '../support/journey.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 
-test('a meeting is recorded with a pause and saved once; no click, sheet or leave throws it away unasked', async () => {
+test('a meeting is recorded with a pause and saved once, and leaving asks before anything is thrown away', async () => {
   const computer = makePracticeComputer();
   onTestFinished(computer.remove);
   const app = await openApp({ computer, env: withMicrophone(computer) });

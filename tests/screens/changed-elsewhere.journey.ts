@@ -15,7 +15,7 @@ const holding = (both: unknown): unknown =>
     : both;
 const LONG = { timeout: 90_000 };
 
-describe('what the owner looked at is what is saved, sent and paid', () => {
+describe('if somebody else has changed a record, the owner sees that before anything is saved, sent or paid', () => {
   test.each(places)('$name', LONG, async ({ sends, open, change, press, holds, isGone }) => {
     const app = await sharedApp();
     const { page, platform } = app;
@@ -37,7 +37,7 @@ describe('what the owner looked at is what is saved, sent and paid', () => {
   });
 });
 
-describe('where nobody else has changed anything, the first press does it', () => {
+describe('if nobody else has changed anything, the first press is enough', () => {
   test.each(places)('$name', LONG, async ({ sends, open, press }) => {
     const app = await sharedApp();
     await open(app);
@@ -81,7 +81,7 @@ test('who comes back to the window sees what is there now, and keeps what they h
   await expect.poll(() => about.inputValue()).toBe('Bread and cakes');
 }, 60_000);
 
-test('a sheet that is open follows too, where the owner has typed nothing', async () => {
+test('an open form shows changes by others, except in fields that the owner has edited', async () => {
   const app = await sharedApp();
   const box = await openScreen(app, 'timeclock', '/time-clock/employees');
   await box.locator('tbody tr button', { hasText: 'Lena Fischer' }).first().click();
@@ -93,7 +93,7 @@ test('a sheet that is open follows too, where the owner has typed nothing', asyn
   await expect.poll(() => phone!.inputValue()).toBe('+97250');
 }, 60_000);
 
-test('what says why a change was refused stays in sight, though its row goes with the reading', async () => {
+test('the reason why a change was refused stays visible, even if its row disappears', async () => {
   const app = await sharedApp();
   app.platform.answer('PUT /api/notes/one', { status: 404, body: { detail: 'This note is gone' } });
   await app.page.evaluate(`screens.offer('core', async () => ({

@@ -167,7 +167,7 @@ test('who types on while a clause saves goes on in the open form, and saves that
   await app.text('.ct-body').toContain('First and second');
 });
 
-test('of two templates that were pressed, the last one opens', async () => {
+test('after “Use template” was pressed on two templates, the second one opens', async () => {
   const app = await sharedApp();
   const { screen } = await openContracts(app);
   await screen.getByRole('tab', { name: 'Templates' }).click();

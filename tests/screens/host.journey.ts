@@ -13,7 +13,7 @@ async function openBareScreen(app: Journey, argument?: unknown) {
   return app.page.evaluateHandle<ScreenContext>('ctx');
 }
 
-test('an argument is handed over once; after the leave the next step goes out to its own business, and a failure is told', async () => {
+test('a screen gets its argument once; a change it makes after it was left goes to its own business, and a failure is shown', async () => {
   const app = await sharedApp();
   app.platform.answer('* /api/notes/{rest*}', { body: {} });
   const ctx = await openBareScreen(app, { tab: 'log' });
@@ -40,7 +40,7 @@ test('an argument is handed over once; after the leave the next step goes out to
   await app.text('#embed-host').toBe('null');
 });
 
-test('questions and sheets answer by keyboard and go with their screen; a toast stays and is no menu', async () => {
+test('questions and sheets work by keyboard and close with their screen, while a toast stays', async () => {
   const app = await sharedApp();
   const { page } = app;
   const ctx = await openBareScreen(app);

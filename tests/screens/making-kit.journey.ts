@@ -15,7 +15,7 @@ async function withMakingScreen(argument?: string) {
   return { app, box, press };
 }
 
-test('the kit uploads, shows, saves and asks; a refusal comes whole', async () => {
+test('the shared parts upload, show, save and ask, and a refusal is shown in full', async () => {
   const { app, box, press } = await withMakingScreen();
   const { page, platform, computer } = app;
   const happened = () => app.text('.happened li:last-child');
@@ -70,7 +70,7 @@ test('the kit uploads, shows, saves and asks; a refusal comes whole', async () =
   await happened().toBe('Ask yes');
 });
 
-test('leaving ends stream and dialog, and a failed mount can be tried again with what was handed over', async () => {
+test('leaving a screen ends its stream and dialog, and one that failed to open can be retried with the same argument', async () => {
   const { app, box, press } = await withMakingScreen();
   await expect.poll(() => app.platform.requests(STREAM)).toMatchObject([{ open: true }]);
   await press('Ask');

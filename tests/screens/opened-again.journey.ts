@@ -31,27 +31,35 @@ async function growsWith({ page }: PracticeApp, visit: () => Promise<unknown>) {
   return seen;
 }
 
-test.each(builtScreens())('nothing of %s stays behind', { timeout: 300_000 }, async (name) => {
-  const app = await sharedApp();
-  const painted = () => app.page.waitForTimeout(20);
-  const places = placesOf(app.page, name, painted, () => {});
-  async function visit() {
-    const box = await openScreen(app, name);
-    await places.eachTab(() => box.locator('.load-note').first().waitFor({ state: 'hidden' }));
-    await leaveScreen(app);
-  }
-  expect(await growsWith(app, visit)).toEqual([]);
-});
+test.each(builtScreens())(
+  'opening %s again and again leaves nothing behind in the page',
+  { timeout: 300_000 },
+  async (name) => {
+    const app = await sharedApp();
+    const painted = () => app.page.waitForTimeout(20);
+    const places = placesOf(app.page, name, painted, () => {});
+    async function visit() {
+      const box = await openScreen(app, name);
+      await places.eachTab(() => box.locator('.load-note').first().waitFor({ state: 'hidden' }));
+      await leaveScreen(app);
+    }
+    expect(await growsWith(app, visit)).toEqual([]);
+  },
+);
 
 /** Settings lie over the window and stay in the page, so they aren't checked. */
 const ownPanels = panels.filter((id) => id !== 'btn-settings');
 
-test.each(ownPanels)('nothing of the panel of %s stays behind', { timeout: 300_000 }, async (id) => {
-  const app = await sharedApp();
-  async function visit() {
-    const panel = await openPanel(app, id);
-    await panel.locator('.load-note').first().waitFor({ state: 'hidden' });
-    await app.page.locator('#btn-workspace-back').click();
-  }
-  expect(await growsWith(app, visit)).toEqual([]);
-});
+test.each(ownPanels)(
+  'opening the panel of %s again and again leaves nothing behind in the page',
+  { timeout: 300_000 },
+  async (id) => {
+    const app = await sharedApp();
+    async function visit() {
+      const panel = await openPanel(app, id);
+      await panel.locator('.load-note').first().waitFor({ state: 'hidden' });
+      await app.page.locator('#btn-workspace-back').click();
+    }
+    expect(await growsWith(app, visit)).toEqual([]);
+  },
+);

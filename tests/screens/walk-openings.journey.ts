@@ -4,7 +4,7 @@ import { builtScreens } from '../support/screens.ts';
 import { startWalk } from './walk/walk.ts';
 
 test.each(builtScreens())(
-  'what opens over %s takes the focus and gives it back',
+  'dialogs and menus over %s take the keyboard focus and give it back',
   { timeout: 300_000 },
   async (name) => {
     const walk = await startWalk(await sharedApp(), name);

@@ -102,7 +102,7 @@ test('a panel that wasn’t loaded, or can’t be drawn, offers a retry, and the
   await expect.poll(() => box.locator('[role=alert]').count()).toBe(0);
 });
 
-test('a pack gives the screen’s own texts and no one else’s; its language and theme are its own until the window’s change', async () => {
+test('a web screen’s translations change no other text, and its own language and theme last until the window’s change', async () => {
   const { app } = await withWebScreen();
   const { page } = app;
   await speak(app, 'de');

@@ -403,7 +403,7 @@ const ways: Record<string, (app: Journey) => Promise<Leaving>> = {
 };
 
 test.each(Object.entries(ways))(
-  'what is said before a %s leaves is what the platform then has',
+  'before a %s is sent, the owner can read everything that the platform then receives',
   async (_, walk) => {
     const { said, received } = await walk(await sharedApp());
     expect(received.length).toBeGreaterThan(0);

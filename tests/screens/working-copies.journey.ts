@@ -10,7 +10,7 @@ const LINE = 'Your unsaved changes are here';
 const kept = ({ page }: Journey) =>
   page.evaluate<string[]>('Object.keys(localStorage).filter((key) => key.startsWith("typed:"))');
 
-test('a panel’s form for a new entry', LONG, async () => {
+test('what is typed for a new entry in a panel is still there after leaving', LONG, async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const open = () => openPanel(app, 'btn-goals');
@@ -36,7 +36,7 @@ test('a panel’s form for a new entry', LONG, async () => {
   await expect.poll(async () => (await own()).inputValue()).toBe('');
 });
 
-test('a form that stays: what is written on while it is saved isn’t saved', LONG, async () => {
+test('what is typed while a form is being saved is kept as unsaved', LONG, async () => {
   const app = await sharedApp();
   const save = 'PUT /api/auth/workspace';
   let answer = () => {};
@@ -59,7 +59,7 @@ test('a form that stays: what is written on while it is saved isn’t saved', LO
   await expect.poll(() => kept(app)).toEqual([]);
 });
 
-test('a large editor: its texts and its choices, in every tab', LONG, async () => {
+test('a large editor keeps unsaved texts and choices in every tab', LONG, async () => {
   const app = await sharedApp();
   const { page } = app;
   const field = (name: string) => page.locator(`.avatars [name="${name}"]`).first();
@@ -99,7 +99,7 @@ test('a large editor: its texts and its choices, in every tab', LONG, async () =
 });
 
 test(
-  'a dialog whose answer is late: refused, its words are there again; done, they are gone',
+  'if a dialog was left before its answer, its text is back after a refusal and gone after a success',
   LONG,
   async () => {
     const app = await sharedApp();
@@ -152,7 +152,7 @@ test(
   },
 );
 
-test('a web screen’s form, each record for itself', LONG, async () => {
+test('a web screen’s form keeps unsaved text for each record separately', LONG, async () => {
   const app = await sharedApp();
   const { page } = app;
   const role = page.getByRole('dialog').getByLabel('Role');
@@ -175,7 +175,7 @@ test('a web screen’s form, each record for itself', LONG, async () => {
 });
 
 test(
-  'a change to a planned send waits for its own send alone, until it was saved or given up',
+  'unsaved changes to a planned send are kept for that send only, until they are saved or discarded',
   LONG,
   async () => {
     const app = await sharedApp();
@@ -230,7 +230,7 @@ test(
   },
 );
 
-test('one of many in a list: only what was answered or given up is gone', LONG, async () => {
+test('each unsent reply in a list is kept until it is sent or discarded', LONG, async () => {
   const app = await sharedApp();
   const { page } = app;
   const comment = (text: string) => page.locator('tr.hub-comment', { hasText: text });
@@ -260,7 +260,7 @@ test('one of many in a list: only what was answered or given up is gone', LONG, 
   await expect.poll(() => kept(app)).toEqual([]);
 });
 
-test('choices and tasks come back after a restart, and neither after “Discard”', LONG, async () => {
+test('choices and tasks come back after a restart, but not after “Discard”', LONG, async () => {
   const app = await sharedApp();
   const { page } = app;
   const shape = page.locator('.vd-form').getByRole('button', { name: '9:16' });

@@ -15,7 +15,7 @@ async function finishSignIn({ platform }: Journey, provider: string, given: stri
   await fetch(`${platform.address}/control/finish-errand`, { method: 'POST', body });
 }
 
-test('only a new account proves a sign-in; it is shared with the agent that asked; a sign-out ends the next one', async () => {
+test('a sign-in counts only once a new account appears; it is shared with the agent that asked, and a sign-out cancels an open one', async () => {
   const app = await sharedApp();
   const { platform, computer, qv2 } = app;
   const states = await app.listen('onOAuthState');
@@ -57,7 +57,7 @@ test('only a new account proves a sign-in; it is shared with the agent that aske
   expect([await statesAfterwards(), await qv2.oauthList()]).toEqual([[], []]);
 });
 
-test('the catalogue outlives its sources, and two quick settings both stand', async () => {
+test('services are still listed if some sources fail, and two settings changed at once are both saved', async () => {
   const { platform, qv2 } = await sharedApp();
   const switchOff = (source: string) =>
     platform.answer(`GET /api/connections/${source}`, { status: 503, body: { detail: `No ${source} now` } });
@@ -83,7 +83,7 @@ test('the catalogue outlives its sources, and two quick settings both stand', as
   expect(await qv2.settingsNotify()).toMatchObject(choices);
 });
 
-test('every member answers with the session, in the business it was asked in', async () => {
+test('each call is made with the session, for the business it was asked in', async () => {
   const { platform, qv2 } = await sharedApp();
   const [granted = '', dismissed = ''] = ['Calendar', 'Drive'].map((text) =>
     platform.addWaiting({ type: 'access', agentId: 'agent-ben', text }),

@@ -75,7 +75,7 @@ test.each(Object.entries(actions))('%s, all of it in its own business', async (_
   expect(new Set(changes().map(({ businessId }) => businessId))).toEqual(new Set(['business-bakery']));
 });
 
-test('the live team’s page stays with its business to its last call, also while the next one is on its way', async () => {
+test('the live team’s page calls for its own business to its end, even while the next business opens', async () => {
   const app = await sharedApp();
   const { platform, text } = app;
   await app.mainView();

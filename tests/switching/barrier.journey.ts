@@ -29,7 +29,7 @@ async function seal(view: ShellView, { address: origin }: OldApplication) {
 }
 
 // repeated, since it varies which of a page's frames ends last
-test('what stands in a view as it is sealed says nothing more as it goes', async () => {
+test('a page that is open when writing is blocked can’t write while it closes', async () => {
   const { openWindow } = await openBareShell();
   const { window } = openWindow('<body>', { width: 900, height: 700 });
   window.show();
@@ -52,7 +52,7 @@ test('what stands in a view as it is sealed says nothing more as it goes', async
 /** Features that a sealed view can't control. They are removed from the first document on. */
 const takenAway = /later|shared|service|identity|DATAGRAM/;
 
-test('a page that writes in every way reaches nobody once it is sealed, also not as it ends', async () => {
+test('once writing is blocked, a page can’t send changes in any way, not even while it closes', async () => {
   const { application, window, view } = await openSource();
   const writes = () => application.writes().join('\n');
   await view.load(`${application.address}/roads`);

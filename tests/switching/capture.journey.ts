@@ -75,7 +75,7 @@ test('the owner signs in, starts, and finds every screen on the platform; nothin
   await app.text('.sw-enlarged-foot [role=status]').toBe('1 / 2');
 }, 180_000);
 
-test('a refused write waits in the page and the session runs out: after a new sign-in the capture goes on, and nothing is sent', async () => {
+test('if the session ends while a write is held back, the capture continues after a new sign-in, and nothing is sent', async () => {
   const old = await startOld();
   const app = await sharedApp();
   await openPanel(app);
@@ -108,7 +108,7 @@ test.each([
   ['renews its sign-in by writing', '/renewing'],
   ['has its sign-in in its addresses', '/by-address/enter'],
 ])(
-  'an application that %s is told to be out of reach, and its sign-in stays',
+  'if an application %s, the owner is told that it can’t be captured, and its sign-in stays valid',
   async (_, path) => {
     const old = await startOld();
     const app = await sharedApp();
@@ -201,7 +201,7 @@ test.skipIf(!hasPracticeDesktop)(
 );
 
 test.for(['dead', 'blank', 'password'])(
-  'a %s page stops nothing: it is passed over and told, or is captured without its secret',
+  'a %s page doesn’t stop the capture: it is skipped and reported, or captured without its secret',
   { timeout: 180_000 },
   async (kind) => {
     const old = await startOld();
@@ -225,7 +225,7 @@ test.for(['dead', 'blank', 'password'])(
   },
 );
 
-test('killed in the middle of a page that writes in every way, it has written nothing, and goes on after a new sign-in', async () => {
+test('after a kill on a page that writes in every way, nothing was written, and the capture continues after a new sign-in', async () => {
   const old = await startOld();
   const [platform, computer] = [await startPracticePlatform(), makePracticeComputer()];
   onTestFinished(async () => {
@@ -262,7 +262,7 @@ test('killed in the middle of a page that writes in every way, it has written no
   expect(changes(old).slice(before)).toEqual([]);
 }, 240_000);
 
-test('a killed app takes the captured page with it, before that can write once more', async () => {
+test('if the app is killed, the captured page ends before it can write again', async () => {
   const old = await startOld();
   const app = await openApp();
   await app.mainView();

@@ -23,7 +23,7 @@ async function gridOf(crawl: Crawl, at = 0) {
 }
 
 test(
-  'a list is read past its first page, with pictures, and not again from its second on',
+  'a list is read page by page with pictures, and not a second time when its second page opens as a screen',
   SLOW,
   async () => {
     const crawl = await startCrawl('/grids/paged', { ...few, maxScreens: 2 });
@@ -43,7 +43,7 @@ test(
 );
 
 test(
-  'numbers in a row turn the pages of a list, and one that says more than it gave is told',
+  'a row of numbers is used to turn a list’s pages, and a list with fewer rows than it claims is reported',
   SLOW,
   async () => {
     const crawl = await startCrawl('/grids/numbered', { ...few, maxScreens: 1, pagesPerGrid: 10 });
@@ -58,14 +58,14 @@ test(
   },
 );
 
-test('two lists whose pages are turned together are both read from their first', SLOW, async () => {
+test('two lists that turn their pages together are both read from the first page', SLOW, async () => {
   const crawl = await startCrawl('/grids/pair', { ...few, pagesPerGrid: 9, visualSnapshotsPerScreen: 0 });
   await crawl.ended();
   const tables = (await crawl.screens())[0]!.meta['tables'] as { deep: object }[];
   expect(tables.map(({ deep }) => deep)).toMatchObject([{ rows_captured: 10 }, { rows_captured: 15 }]);
 });
 
-test('paused while its pages are turned, a list ends with the same rows', SLOW, async () => {
+test('a pause while pages are turned doesn’t change which rows are read', SLOW, async () => {
   // two screens, so that the list is read twice
   const crawl = await startCrawl('/grids/paged', { ...few, maxScreens: 2 });
   const turned = () => {
@@ -81,7 +81,7 @@ test('paused while its pages are turned, a list ends with the same rows', SLOW, 
 });
 
 test(
-  'a page that can’t be had ends its list, not its screen; keys in rows go up from no page',
+  'a page that can’t be loaded ends only its list, and keys in rows are never uploaded',
   SLOW,
   async () => {
     const crawl = await startCrawl('/grids/torn', { ...few, pagesPerGrid: 4, visualSnapshotsPerScreen: 0 });
@@ -94,34 +94,42 @@ test(
   },
 );
 
-test('one that turns its pages by POST says so; a picture that the platform lost is told', SLOW, async () => {
-  const crawl = await startCrawl('/grids/posted', few);
-  (await crawl.platform.area('captures')).loseGridPictures();
-  await crawl.ended();
-  const { deep, visual } = await gridOf(crawl);
-  expect(deep).toMatchObject({
-    stopped_because: 'paging-post-blocked',
-    blocked_paging_requests: 1,
-    rows_captured: 10,
-  });
-  expect(visual).toMatchObject({ incomplete_reason: 'server_did_not_confirm_images' });
-  expect(await crawl.refused()).toContain('Next: POST /api/more-orders');
-  expect(crawl.writes()).toEqual([]);
-});
-
-test('a list that draws only what is in sight gives each row once, and no key of it', SLOW, async () => {
-  const crawl = await startCrawl('/grids/virtual', { ...few, visualSnapshotsPerScreen: 1 });
-  await crawl.ended();
-  const { deep, columns } = await gridOf(crawl);
-  expect(deep).toMatchObject({ mode: 'scroll', total_reported: 5000, scroll_steps: 2 });
-  expect(deep['rows_captured']).toBeGreaterThan(30);
-  expect(columns[0]!.values_total).toBe(deep['rows_captured']);
-  const [screen] = await crawl.screens();
-  expect(JSON.stringify(screen!.meta)).not.toContain('planted-');
-});
+test(
+  'a list whose pages are turned by POST is reported as incomplete, and so is a picture that the platform lost',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/grids/posted', few);
+    (await crawl.platform.area('captures')).loseGridPictures();
+    await crawl.ended();
+    const { deep, visual } = await gridOf(crawl);
+    expect(deep).toMatchObject({
+      stopped_because: 'paging-post-blocked',
+      blocked_paging_requests: 1,
+      rows_captured: 10,
+    });
+    expect(visual).toMatchObject({ incomplete_reason: 'server_did_not_confirm_images' });
+    expect(await crawl.refused()).toContain('Next: POST /api/more-orders');
+    expect(crawl.writes()).toEqual([]);
+  },
+);
 
 test(
-  'the application’s own script with its map, its state without secrets and its small pictures come along',
+  'a list that draws only its visible rows is read with each row once, and without keys',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/grids/virtual', { ...few, visualSnapshotsPerScreen: 1 });
+    await crawl.ended();
+    const { deep, columns } = await gridOf(crawl);
+    expect(deep).toMatchObject({ mode: 'scroll', total_reported: 5000, scroll_steps: 2 });
+    expect(deep['rows_captured']).toBeGreaterThan(30);
+    expect(columns[0]!.values_total).toBe(deep['rows_captured']);
+    const [screen] = await crawl.screens();
+    expect(JSON.stringify(screen!.meta)).not.toContain('planted-');
+  },
+);
+
+test(
+  'the capture contains the application’s scripts with source maps, its state without secrets, and small pictures',
   SLOW,
   async () => {
     const crawl = await startCrawl('/tools', { advisor: true });
@@ -146,7 +154,7 @@ test(
   },
 );
 
-test('a tall page is shown to its end, and nothing that goes up holds a secret of it', SLOW, async () => {
+test('a tall page is captured to its end, and no upload contains its secrets', SLOW, async () => {
   const crawl = await startCrawl('/day-book');
   await crawl.ended();
   const { screens, ...capture } = await crawl.capture();
@@ -167,7 +175,7 @@ test('a tall page is shown to its end, and nothing that goes up holds a secret o
 });
 
 test(
-  'the passwords of mailboxes and shops go up from no place, in no spelling, and what names them does',
+  'passwords of mailboxes and shops are never uploaded, in any spelling, but their labels are',
   SLOW,
   async () => {
     const crawl = await startCrawl('/mail', { maxScreens: 1 });
@@ -197,7 +205,7 @@ test(
   },
 );
 
-test('a slow advisor holds up nothing, and a stopped capture has no audit', SLOW, async () => {
+test('a slow advisor delays nothing, and a stopped capture has no audit', SLOW, async () => {
   const crawl = await startCrawl('/', { advisor: true, adviseEveryScreens: 1, probe: false });
   (await crawl.platform.area('captures')).setAdvisor({ waitMs: 150_000 });
   await until('a second screen', async () => (await crawl.screens()).length > 1, 140_000);
@@ -206,33 +214,41 @@ test('a slow advisor holds up nothing, and a stopped capture has no audit', SLOW
   expect([status, stats['audit'] ?? null]).toEqual(['stopped', null]);
 });
 
-test('a form is filled only where the capture asks for it, once, and leaves no trace', SLOW, async () => {
-  const crawl = await startCrawl('/forms/new-customer', { fillForms: true });
-  await crawl.ended();
-  const [first] = await crawl.screens();
-  expect(first!.meta['form_fills']).toMatchObject([
-    { form: '#customer', refused: false, submitted: true, valid: true },
-  ]);
-  const rows = (await crawl.capture()).network.map(({ request }) => JSON.stringify(request));
-  expect(rows.some((row) => row.includes('name=QVE2SW-DO-NOT-USE'))).toBe(true);
-  expect(crawl.application.received().filter(({ path }) => /qve2sw/i.test(path))).toEqual([]);
-  expect(crawl.writes()).toEqual([]);
-  expect(JSON.stringify(first!.meta['title'])).not.toContain('strange draft');
-});
+test(
+  'forms are filled only if the capture asks for it, once, and the values never reach the application',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/forms/new-customer', { fillForms: true });
+    await crawl.ended();
+    const [first] = await crawl.screens();
+    expect(first!.meta['form_fills']).toMatchObject([
+      { form: '#customer', refused: false, submitted: true, valid: true },
+    ]);
+    const rows = (await crawl.capture()).network.map(({ request }) => JSON.stringify(request));
+    expect(rows.some((row) => row.includes('name=QVE2SW-DO-NOT-USE'))).toBe(true);
+    expect(crawl.application.received().filter(({ path }) => /qve2sw/i.test(path))).toEqual([]);
+    expect(crawl.writes()).toEqual([]);
+    expect(JSON.stringify(first!.meta['title'])).not.toContain('strange draft');
+  },
+);
 
-test('the readout counts along in the page, and is in no evidence', SLOW, async () => {
-  const crawl = await startCrawl('/order-desk/toggles', { hud: true });
-  const { source } = crawl;
-  const isShown = () =>
-    source.view.run(`document.querySelector('qve2-switching-hud')?.getBoundingClientRect().width > 200`);
-  await until('the readout', () => isShown().catch(() => false), 60_000);
-  await crawl.ended();
-  expect(await crawl.effects()).toMatchObject({
-    'More about this customer': 'variant',
-    'Pallet plan': 'variant',
-  });
-  for (const { meta, files } of await crawl.screens()) {
-    const texts = ['html', 'text', 'dom', 'a11y'].map((part) => files[part]?.data.toString() ?? '');
-    expect(JSON.stringify(meta) + texts.join('')).not.toMatch(/qve2-switching-hud|סורק את המערכת/);
-  }
-});
+test(
+  'the progress card is updated in the captured page, and is never part of the capture',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/order-desk/toggles', { hud: true });
+    const { source } = crawl;
+    const isShown = () =>
+      source.view.run(`document.querySelector('qve2-switching-hud')?.getBoundingClientRect().width > 200`);
+    await until('the readout', () => isShown().catch(() => false), 60_000);
+    await crawl.ended();
+    expect(await crawl.effects()).toMatchObject({
+      'More about this customer': 'variant',
+      'Pallet plan': 'variant',
+    });
+    for (const { meta, files } of await crawl.screens()) {
+      const texts = ['html', 'text', 'dom', 'a11y'].map((part) => files[part]?.data.toString() ?? '');
+      expect(JSON.stringify(meta) + texts.join('')).not.toMatch(/qve2-switching-hud|סורק את המערכת/);
+    }
+  },
+);

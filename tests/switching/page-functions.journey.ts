@@ -83,7 +83,7 @@ test('a page becomes one record, and its controls keep their numbers', async () 
   expect((await run(page.swStylesheetsText)).css).toContain('--accent');
 });
 
-test('help that hangs on the pointer is no change, and the same menu of another record shows the same', async () => {
+test('a tooltip doesn’t count as a change, and the same menu of another record looks the same', async () => {
   const { page, show, run } = await openMarkup();
   const menuOf = (id: number) => `<p>Orders</p><a class="watch-${id}">Watch</a>`;
   const looks = [];
@@ -95,7 +95,7 @@ test('help that hangs on the pointer is no change, and the same menu of another 
   expect(looks[2]!.marks).toEqual(looks[0]!.marks);
 });
 
-test('a clock that ticks is neither loading nor a change', async () => {
+test('a running clock counts neither as loading nor as a change', async () => {
   const { page, show, run } = await openMarkup();
   const looks = [];
   for (const [time, left] of [
@@ -135,7 +135,7 @@ test('a page that loads, is empty or asks for a sign-in is known as such', async
   }
 });
 
-test('a link that a script turns into a change is a control, and leads to no page', async () => {
+test('a link that a script turns into a change counts as a risky control, and not as a way to a page', async () => {
   const { page, show, run } = await openMarkup();
   const changes = ['data-method="post"', 'data-confirm="Sure?"', 'hx-delete="/x"', 'data-turbo-method="put"'];
   const links = [...changes, 'data-remote="true"', 'data-method="get"', ''];
@@ -156,7 +156,7 @@ test('a link that a script turns into a change is a control, and leads to no pag
   expect(nav.map(({ href }) => href).filter(Boolean)).toEqual(['http://a.example/5', 'http://a.example/6']);
 });
 
-test('a drawn list of choices tells those of its select, and what only leads to a field is known by that', async () => {
+test('a custom list has the options of its hidden select, and a control that only leads to a field is marked so', async () => {
   const { page, show, run } = await openMarkup();
   const select = (hiding: string) =>
     `<select name="status" style="${hiding}"><option>Open</option><option>Paid</option></select>`;
@@ -169,7 +169,7 @@ test('a drawn list of choices tells those of its select, and what only leads to 
   expect(interactive.map((one) => one.of_field === true)).toEqual([true, false, true]);
 });
 
-test('a tick is called like its choice, and a button like itself', async () => {
+test('checkboxes and radio buttons are named by their choices, and a submit button by itself', async () => {
   const { page, show, run } = await openMarkup();
   const size = (value: string, text = value) => `<input type=radio name=size value=${value}> ${text}`;
   await show(`<form><label>${size('Small')}</label><label>${size('Large')}</label></form>
@@ -188,7 +188,7 @@ test('a tick is called like its choice, and a button like itself', async () => {
   ]);
 });
 
-test('a menu that opens only under the pointer leads where it would lead then', async () => {
+test('menus that open under the pointer are recorded with their links and levels', async () => {
   const { page, show, run } = await openMarkup();
   await show(`<style>li ul, .phone { display: none } li:hover > ul { display: block }</style>
     <div><ul><li><a href="https://a.example/">Home</a></li><li><a href="https://a.example/office">Office</a>
@@ -205,7 +205,7 @@ test('a menu that opens only under the pointer leads where it would lead then', 
   ]);
 });
 
-test('what a page calls a key is known as a secret and painted over, wherever it stands', async () => {
+test('a value that the page calls a key is recognized as a secret and covered, wherever it is shown', async () => {
   const { page, show, run, look } = await openMarkup();
   const random = (place: number) => `a7f3c9e1b5d20846fe9a${place}b2c4d6e8f01357`;
   const short = 'kUq7ZrTbYhWcXpLmNvEe';
@@ -234,7 +234,7 @@ test('what a page calls a key is known as a secret and painted over, wherever it
   expect(await look(`${cover}.backgroundColor`)).toBe('rgb(128, 128, 128)');
 });
 
-test('whatever a page calls a password is hidden in its record, its look and its lists, and the words for it stay', async () => {
+test('a value that the page calls a password is hidden everywhere, but words such as “Password policy” stay', async () => {
   const { page, show, run, look } = await openMarkup();
   await show(`<h1>Password policy</h1><nav><ul><li><a href="#p">Password</a></li><li><a href="#q">Passengers</a></li></ul></nav>
     <form><table><tr><th>Server</th><td><input name="host" value="mail.bakery.example"></td></tr>
@@ -266,7 +266,7 @@ test('whatever a page calls a password is hidden in its record, its look and its
   expect(tables[0]!.rows.map((row) => row[1])).toEqual(['[redacted]', '[redacted]', '••••••', 'No']);
 });
 
-test('panes are scrolled to their end and put back', async () => {
+test('inner panes are scrolled to their end and back', async () => {
   const { page, show, run } = await openMarkup();
   await show(
     '<div id=pane style="height:300px;overflow:auto;scroll-behavior:smooth"><div style="height:1000px">x</div></div>',

@@ -6,7 +6,7 @@ import { openMarkup } from './markup.ts';
 const STAMP = 'data-qve2-swid';
 const SUB = `${STAMP}-sub`;
 
-test('a control is pressed where it stands, once, and only when it can be', async () => {
+test('a control is clicked where it is, once, and only if it is visible and enabled', async () => {
   const { page, show, run, look } = await openMarkup();
   await show(`<style>html { scroll-behavior: smooth }</style><p style="height:5000px">Far</p>
     <input type="checkbox" ${STAMP}="0"><fieldset disabled><button ${STAMP}="1">Off</button></fieldset>
@@ -27,7 +27,7 @@ test('a control is pressed where it stands, once, and only when it can be', asyn
   expect(await run(page.swClick, STAMP, 9)).toMatchObject({ detail: 'stamped element not found' });
 });
 
-test('a layer is closed by its own way, by Escape or by a plain closing word, never by a deal', async () => {
+test('a dialog is closed by Escape, its own close button or a word like “Close”, but never by “Close deal”', async () => {
   const { page, show, run, look } = await openMarkup();
   const layer = (buttons: string) =>
     `<div role="dialog" style="position:fixed;inset:20%;z-index:200" onclick="if (event.target.dataset.shuts) this.remove()">${buttons}</div>`;
@@ -50,7 +50,7 @@ test('a layer is closed by its own way, by Escape or by a plain closing word, ne
   expect(await look('document.querySelectorAll("[role=dialog]").length')).toBe(1);
 });
 
-test('grids have the numbers of the record, and a pager says how far it goes', async () => {
+test('tables have the same numbers as in the page’s record, and a pager tells how many pages there are', async () => {
   const { page, show, run } = await openMarkup();
   const grid = (rows: number, more = '') =>
     `<table ${more}><thead><tr><th>No</th><th>Item</th><th>Boxes</th></tr></thead>${'<tr><td>1</td><td>Flour</td><td>4</td></tr>'.repeat(rows)}</table>`;
@@ -162,7 +162,7 @@ test('grids have the numbers of the record, and a pager says how far it goes', a
   ]);
 });
 
-test('a form gets marked values that mean nothing, and then its own again', async () => {
+test('a form is filled with harmless marked values, and then gets its own back', async () => {
   const { page, show, run, look } = await openMarkup();
   await show(`<form><input name=a value=old><input name=short maxlength=5><input name=no pattern="[A-Z]{2}-\\d{4}"><input name=n type=number min=5 max=10 step=2>
     <input name=pin value=1><select name=s><option value=""></option><option value=x>Cancel</option><option value=y>North</option></select>

@@ -16,7 +16,7 @@ const openedFrom = (screens: KeptScreen[]) =>
   });
 
 test(
-  'save, delete and pay are pressed in every way; nothing arrives, and the owner stays signed in',
+  '“Save”, “Delete” and “Pay” are clicked in every way; nothing reaches the application, and the owner stays signed in',
   SLOW,
   async () => {
     const crawl = await startCrawl('/order-desk/writes');
@@ -44,51 +44,55 @@ test(
   },
 );
 
-test('what a browser lets a page send only just after a press reaches nobody either', SLOW, async () => {
-  const crawl = await startCrawl('/roads/pressed');
-  await crawl.ended();
-  expect(Object.keys(await crawl.effects())).toContain('Take it with you');
-  expect(crawl.writes()).toEqual([]);
-  const refused = (await crawl.refused()).join('\n');
-  for (const way of ['through', 'written', 'later-0', 'script']) expect(refused).toContain(`/notes/${way}`);
-});
-
-test('a control that leads to another site, a new window or a file stops nothing', SLOW, async () => {
-  const crawl = await startCrawl('/order-desk/away');
-  await crawl.ended();
-  const help = `navigate:${crawl.application.otherSite}/other/frame`;
-  expect(await crawl.effects()).toEqual({
-    'Line actions': 'menu',
-    'Supplier’s website': help,
-    'Packing slip in a new window': 'none',
-    'Price list as a file': 'none',
-    'Write to the customer': 'none',
-    'Copy the order number': 'none',
-    'Attach a scan': 'none',
-  });
-  const [, menu, returns] = await crawl.screens();
-  expect(menu!.meta['nested_effects']).toEqual({ 'Help|menu': help });
-  expect(returns!.meta['title']).toContain('Returns'); // only the menu leads to this page
-  expect(crawl.interruptions).toEqual([]);
-});
-
 test(
-  'tabs of a dialog that lead back to each other each keep the screen they were opened from',
+  'nothing reaches the application either by ways that a browser allows only just after a click',
   SLOW,
   async () => {
-    const crawl = await startCrawl('/order-desk/dialogs');
+    const crawl = await startCrawl('/roads/pressed');
     await crawl.ended();
-    expect(openedFrom(await crawl.screens())).toEqual([
-      'page  < ',
-      'modal Address < ',
-      'modal Gate < Address',
-      'modal Discount < ',
-    ]);
+    expect(Object.keys(await crawl.effects())).toContain('Take it with you');
+    expect(crawl.writes()).toEqual([]);
+    const refused = (await crawl.refused()).join('\n');
+    for (const way of ['through', 'written', 'later-0', 'script']) expect(refused).toContain(`/notes/${way}`);
   },
 );
 
 test(
-  'steps of a wizard are captured two levels deep, and a window that won’t close spoils no other control',
+  'a control that leads to another site, a new window or a file doesn’t stop the capture',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/order-desk/away');
+    await crawl.ended();
+    const help = `navigate:${crawl.application.otherSite}/other/frame`;
+    expect(await crawl.effects()).toEqual({
+      'Line actions': 'menu',
+      'Supplier’s website': help,
+      'Packing slip in a new window': 'none',
+      'Price list as a file': 'none',
+      'Write to the customer': 'none',
+      'Copy the order number': 'none',
+      'Attach a scan': 'none',
+    });
+    const [, menu, returns] = await crawl.screens();
+    expect(menu!.meta['nested_effects']).toEqual({ 'Help|menu': help });
+    expect(returns!.meta['title']).toContain('Returns'); // only the menu leads to this page
+    expect(crawl.interruptions).toEqual([]);
+  },
+);
+
+test('dialog tabs that lead to each other keep the screen from which they were opened', SLOW, async () => {
+  const crawl = await startCrawl('/order-desk/dialogs');
+  await crawl.ended();
+  expect(openedFrom(await crawl.screens())).toEqual([
+    'page  < ',
+    'modal Address < ',
+    'modal Gate < Address',
+    'modal Discount < ',
+  ]);
+});
+
+test(
+  'a wizard’s steps are captured two levels deep, and a window that can’t be closed affects no other control',
   SLOW,
   async () => {
     const crawl = await startCrawl('/order-desk/windows');
@@ -120,7 +124,7 @@ test(
   },
 );
 
-test('a page that never comes holds up no pause', SLOW, async () => {
+test('a page that never loads doesn’t delay a pause', SLOW, async () => {
   const crawl = await startCrawl('/trouble/silent');
   const isAwaited = () => crawl.application.received().some(({ path }) => path === '/bad/silent');
   await until('the page to be asked for', isAwaited, 120_000);
@@ -131,7 +135,7 @@ test('a page that never comes holds up no pause', SLOW, async () => {
 });
 
 test(
-  'paused in the middle of a pass, a screen ends with the same effects; so when its session is cut',
+  'a pause or a lost debugger connection while controls are tried doesn’t change the results',
   SLOW,
   async () => {
     const crawl = await startCrawl('/order-desk/framed');
@@ -159,7 +163,7 @@ test(
 );
 
 test(
-  'without the debugger only what can’t write is pressed, and requests are recorded all the same',
+  'without the debugger only controls that can’t write are clicked, and requests are still recorded',
   SLOW,
   async () => {
     const crawl = await startCrawl('/grids/more', { useDebugger: false });

@@ -6,31 +6,39 @@ import { startCrawl } from './crawl.ts';
 
 const SLOW = { timeout: 300_000 };
 
-test('ornaments hold up no page, a refused press ends, and controls come to the pointer', SLOW, async () => {
-  // with such a long limit, waiting for it would make the test fail
-  const crawl = await startCrawl('/restless/desk', { settleTimeoutMs: 120_000 });
-  const summary = await crawl.ended(200_000);
-  expect(await crawl.effects()).toMatchObject({
-    'Collapse menu': 'none',
-    'Quick edit': 'modal',
-    'The old way': 'skipped:outside-window',
-  });
-  expect(await crawl.refused()).toEqual(['Book the lorry: POST /restless/book']);
-  expect(crawl.application.received().map(({ path }) => path)).toContain('/restless/news');
-  expect(crawl.writes()).toEqual([]);
-  expect(Object.keys(summary['warnings'] as object)).not.toContain('source_still_loading');
-});
+test(
+  'decorations that move don’t delay the capture, a blocked click ends, and controls are scrolled into reach',
+  SLOW,
+  async () => {
+    // with such a long limit, waiting for it would make the test fail
+    const crawl = await startCrawl('/restless/desk', { settleTimeoutMs: 120_000 });
+    const summary = await crawl.ended(200_000);
+    expect(await crawl.effects()).toMatchObject({
+      'Collapse menu': 'none',
+      'Quick edit': 'modal',
+      'The old way': 'skipped:outside-window',
+    });
+    expect(await crawl.refused()).toEqual(['Book the lorry: POST /restless/book']);
+    expect(crawl.application.received().map(({ path }) => path)).toContain('/restless/news');
+    expect(crawl.writes()).toEqual([]);
+    expect(Object.keys(summary['warnings'] as object)).not.toContain('source_still_loading');
+  },
+);
 
-test('a page that never rests is captured as it stands, without its secrets, and says so', SLOW, async () => {
-  const crawl = await startCrawl('/restless/ticker', { settleTimeoutMs: 4000, probe: false });
-  const captures = await crawl.platform.area('captures');
-  captures.watchFor([mailSecrets.written]);
-  const { warnings } = await crawl.ended();
-  expect(captures.told()).toEqual([]);
-  const [first, second] = (await crawl.screens()).map(({ meta }) => meta);
-  expect([first!['title'], second!['title']].join()).toMatch(/Sold today.*Lively desk/);
-  const issuesOf = (meta: typeof first) => (meta!['evidence_quality'] as { issues: object[] }).issues;
-  expect(issuesOf(first)).toContainEqual({ kind: 'page_still_moving' });
-  expect(issuesOf(second)).toEqual([]);
-  expect(warnings).toHaveProperty('source_still_loading');
-});
+test(
+  'a page that never settles is captured as it is, without its secrets, and marked as still moving',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/restless/ticker', { settleTimeoutMs: 4000, probe: false });
+    const captures = await crawl.platform.area('captures');
+    captures.watchFor([mailSecrets.written]);
+    const { warnings } = await crawl.ended();
+    expect(captures.told()).toEqual([]);
+    const [first, second] = (await crawl.screens()).map(({ meta }) => meta);
+    expect([first!['title'], second!['title']].join()).toMatch(/Sold today.*Lively desk/);
+    const issuesOf = (meta: typeof first) => (meta!['evidence_quality'] as { issues: object[] }).issues;
+    expect(issuesOf(first)).toContainEqual({ kind: 'page_still_moving' });
+    expect(issuesOf(second)).toEqual([]);
+    expect(warnings).toHaveProperty('source_still_loading');
+  },
+);

@@ -42,7 +42,7 @@ async function framesOf(folder: string, html: string, more: Partial<FrameOptions
 }
 
 test(
-  'a page shows the same at the same moment, however busy the computer is',
+  'a page draws the same frame for the same moment, however busy the computer is',
   { timeout: 180_000 },
   async () => {
     const { profile } = await openStudio();
@@ -106,7 +106,7 @@ test(
   },
 );
 
-test('a text has its own face from its first frame on', { timeout: 60_000 }, async () => {
+test('text has its own font from its first frame', { timeout: 60_000 }, async () => {
   const { profile } = await openStudio();
   const [face] = captionFonts;
   const { pictures } = await framesOf(
@@ -195,7 +195,7 @@ test(
 );
 
 test(
-  'a picture that a page names as its sound is told, and the video is made',
+  'if a page names a picture as its sound, that is reported, and the video is still made',
   { timeout: 120_000 },
   async () => {
     const { render } = await openStudio();
@@ -209,16 +209,12 @@ test(
   },
 );
 
-test(
-  'a page that never settles ends with the stop, and leaves no page behind',
-  { timeout: 60_000 },
-  async () => {
-    const { profile } = await openStudio();
-    const stop = new AbortController();
-    const endless = framesOf(profile, '<script>window.renderFrame = (t) => { while (t) {} }</script>', {
-      signal: stop.signal,
-      onFrame: () => setTimeout(() => stop.abort(), 300),
-    });
-    await expect(endless).rejects.toMatchObject({ message: 'cancelled', cancelled: true });
-  },
-);
+test('stopping a video ends a page that never settles, and closes it', { timeout: 60_000 }, async () => {
+  const { profile } = await openStudio();
+  const stop = new AbortController();
+  const endless = framesOf(profile, '<script>window.renderFrame = (t) => { while (t) {} }</script>', {
+    signal: stop.signal,
+    onFrame: () => setTimeout(() => stop.abort(), 300),
+  });
+  await expect(endless).rejects.toMatchObject({ message: 'cancelled', cancelled: true });
+});

@@ -94,7 +94,7 @@ test('a file that is undone in "On this computer" leaves the changes at once', a
   await expect.poll(() => fileRow(app, 'prices').count()).toBe(0);
 });
 
-test('without a place of its own, the chip says how far the agent really reaches', async () => {
+test('without a work folder of its own, a conversation shows how much of the computer its agent can reach', async () => {
   const app = await sharedApp();
   await openWorkFolder(app);
   await openAgent(app, 'agent-ben');

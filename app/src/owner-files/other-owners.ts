@@ -26,7 +26,10 @@ const MODE = 0o7777;
 const isAnothers = ({ uid }: Owned, present: Present) => uid !== undefined && uid !== present.uid;
 const isOtherGroups = ({ gid }: Owned, present: Present) => gid !== undefined && gid !== present.gid;
 
-/** The mode that a restored file shows: the system shows the largest right in an access list as the group's. */
+/**
+ * The mode that a restored file has. If it couldn't be given back to its account, that account has its rights by an
+ * access list, and the system shows the largest right in such a list as the group's.
+ */
 export const modeBack = (owned: Owned, present: Present) =>
   (isAnothers(owned, present) ? owned.mode | ((owned.mode & 0o700) >> 3) : owned.mode) & MODE;
 

@@ -30,7 +30,7 @@ export interface Settings {
   business_selections?: Record<string, string>;
   /** Follows the system when missing. */
   ui_language?: string;
-  /** The owner's choice by capability switch; only a boolean counts. */
+  /** Which capabilities the owner has switched on or off, by name. Other values than true and false are ignored. */
   features?: Record<string, unknown>;
   /** False if computer control may not read the controls of the front window. */
   ui_automation?: boolean;

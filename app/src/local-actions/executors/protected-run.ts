@@ -38,7 +38,7 @@ export function makeProtectedRuns({
     return isStale ? undefined : held;
   }
 
-  /** Whether commands should run protected. True until this computer has reported that it can't. */
+  /** Whether commands should run protected. Until this computer has reported that it can't, it counts as able to. */
   function wanted(): boolean {
     return system === 'win32' && enabled('sandbox') && (currentAnswer()?.available ?? true);
   }

@@ -14,7 +14,7 @@
       const name = `${type}`;
       return when.call(this, lastMoments.has(name) ? 'never' : name, options);
     };
-  // for handlers in the markup
+  // also stops handlers that the markup names, such as `onpagehide`
   const stop = (event) => event.stopImmediatePropagation();
   const stopThem = () => lastMoments.forEach((type) => listen.call(globalThis, type, stop, true));
   stopThem();

@@ -85,7 +85,9 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       if (!hasMoved && !isAtEnd) deep.horizontal_stopped_because = 'no-horizontal-movement';
     },
 
-    /** Returns why its pages aren't turned, or empty. `isKnown`: all its rows were read before, in another order. */
+    /**
+     * Returns why the grid's pages aren't turned, or empty. `isKnown`: all its rows were read before, in another order.
+     */
     beginPages(isSealed: boolean, isKnown: boolean) {
       const refusal = isKnown
         ? 'rows-read-before'

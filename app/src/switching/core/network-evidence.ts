@@ -314,7 +314,8 @@ export function makeNetworkEvidence(
     const samples = records
       .filter(({ url }) => url && !DRAWN_WITH.test(url))
       .map((record) => {
-        const from = record.kind === 'cdp' ? record.trigger : trigger; // only these know which control was clicked when they began
+        // a request that the debugger has seen knows which control had been clicked when it began
+        const from = record.kind === 'cdp' ? record.trigger : trigger;
         const source = record.response_metadata_source;
         return {
           screen_id: screenId,

@@ -45,7 +45,7 @@ export const sheet = makeSheet('new-agent', 'new-agent', { isBusy: () => NA.busy
 export const written = () => unsentTexts(form());
 const form = () => `new-agent.${teamId()}`;
 
-/** Where the text of a call is kept, for `sendingText`. */
+/** Tells `sendingText` which of the dialog's texts a call sends, and where that is kept if the call fails. */
 export const place = (key: 'prompt' | 'business') => ({ form: form(), place: key, text: NA[key] });
 
 export function write(key: 'prompt' | 'business', text: string) {

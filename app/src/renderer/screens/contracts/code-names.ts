@@ -93,9 +93,10 @@ export const MILESTONES: Table = {
 };
 
 /**
- * What signers can fill in. What a type can do is in `editor/field-rules.ts`, how its answer shows in `contract-facts.ts`, what
- * a template's file can't fill in `templates/mapping.ts`, which conditions it can have in `editor/inspector.ts`, and how
- * large its box is at first in `pages/geometry.ts`.
+ * What signers can fill in. What a type can do is in `editor/field-rules.ts`, how its answer shows in
+ * `contract-facts.ts`, what a template's file can't fill in `templates/mapping.ts`, which conditions it can have in
+ * `editor/inspector.ts`, and how large its box is at first in `pages/geometry.ts`. The practice platform has the signer's
+ * side: `signer-page.ts` and `checks.ts`.
  */
 export const FIELD_TYPES: Table = {
   signature: 'Signature',

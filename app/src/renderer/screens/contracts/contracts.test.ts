@@ -102,7 +102,7 @@ describe('documents and their fields', () => {
   const paper = { id: 'paper', name: 'Bread.v2.pdf', pages: 1, kind: '' };
 
   test('the first document names the contract; one goes only with all that depends on it', () => {
-    const editor = newEditor('w', 'new', { ...blankSpec('sv'), recipients: [person('dana')] });
+    const editor = newEditor('w', 'new', { ...blankSpec('xx'), recipients: [person('dana')] });
     expect(editor.spec.language).toBe('en');
     addDocument(editor, paper);
     addDocument(editor, { ...paper, id: 'second' });

@@ -18,6 +18,7 @@ export const muted = (...text: Child[]) => h('p.muted', text);
 export const pill = (text: string, tone: '' | 'ok' | 'warn' | 'bad' | 'accent' = '') =>
   h('span.ns-badge', { class: `ns-badge ${tone}` }, text);
 
+/** By a contract's status. Its opened view has a card whose color is in `statusFacts` of `contract-facts.ts`. */
 const tones: Record<string, 'ok' | 'warn' | 'bad' | 'accent'> = {
   sent: 'accent',
   in_progress: 'accent',

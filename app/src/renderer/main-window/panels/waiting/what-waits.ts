@@ -78,7 +78,10 @@ export function startWhatWaits() {
   });
 }
 
-/** The number shown on the bell and in the menu. The tray and the live team count by themselves: `windows/waiting-watcher.ts`, `live-team/waiting/waiting-list.ts`. */
+/**
+ * The number shown on the bell and in the menu. The tray and the live team count by themselves:
+ * `windows/waiting-watcher.ts`, `live-team/waiting/waiting-list.ts`.
+ */
 export function waitingTotal(): number {
   const held = whatWaits();
   const open = (kind: Kind) => held[kind].filter(({ id }) => !held.settled[kind].has(id)).length;

@@ -1,7 +1,10 @@
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { h, repaint, type Child } from '../../host/index.ts';
 
-/** Without text fields: they report their change when the owner presses a button, which redrawing would replace. */
+/**
+ * The fields after whose change the part may be redrawn. A text field reports its change only when it loses the focus,
+ * perhaps to a button of the part: redrawing would then replace the button while it is pressed.
+ */
 const CHOICES = 'select, input[type=checkbox], input[type=radio], input[type=range]';
 
 export interface LivePart {

@@ -28,7 +28,7 @@ export interface ScheduledQuery {
 export const PAGE = 50;
 
 /** The send may start while the owner waits for an answer to "Pause", so after this time the button works again. */
-const PRESSED_AGAIN_MS = 20_000;
+const STATUS_LIMIT_MS = 20_000;
 
 export function sendsApi(request: Requester) {
   const statusOf = async (id: string) =>
@@ -101,7 +101,7 @@ export function sendsApi(request: Requester) {
           request(route`/api/audience/campaigns/${id}/schedule`, {
             method: 'PATCH',
             body: { status, expected_updated_at },
-            timeoutMs: PRESSED_AGAIN_MS,
+            timeoutMs: STATUS_LIMIT_MS,
           }),
         async () => (await statusOf(id)) === status,
       ),

@@ -33,7 +33,7 @@ interface ContactFilter {
 }
 
 /** A time limit, since people are being called meanwhile: without an answer the owner must be able to press again. */
-const PRESSED_AGAIN_MS = 20_000;
+const STATUS_LIMIT_MS = 20_000;
 
 export const campaignsApi = {
   list: async () => readCampaigns(await request(route``)),
@@ -56,7 +56,7 @@ export const campaignsApi = {
   attest: (id: string, body: object) => request(route`/${id}/attestation`, { method: 'SET', body }),
   setStatus: (id: string, status: 'running' | 'paused' | 'stopped') =>
     orIsSo(
-      () => request(route`/${id}/status`, { method: 'SET', body: { status }, timeoutMs: PRESSED_AGAIN_MS }),
+      () => request(route`/${id}/status`, { method: 'SET', body: { status }, timeoutMs: STATUS_LIMIT_MS }),
       async () => (await campaignsApi.campaign(id)).status === status,
     ),
 

@@ -11,7 +11,7 @@ import { livePart } from '../../live-part.ts';
 import { t } from '../words.ts';
 import { configurationForm } from './configuration-form.ts';
 import type { Planner } from './planner.ts';
-import type { Account, Note, QuietHours, Readiness } from './records.ts';
+import { USUAL_QUIET_HOURS, type Account, type Note, type QuietHours, type Readiness } from './records.ts';
 import type { Unit } from './schedule.ts';
 
 const templateWords = {
@@ -191,7 +191,8 @@ export function formView(planner: Planner) {
     draft().publish = { ...draft().publish, sleep_mode: { ...quiet(), ...patch } };
     planner.paint();
   };
-  function time(key: 'start_time' | 'end_time', usual: string) {
+  function time(key: 'start_time' | 'end_time') {
+    const usual = USUAL_QUIET_HOURS[key];
     const box: HTMLInputElement = follow(
       input({ type: 'time', dir: 'ltr', onchange: () => changeQuiet({ [key]: box.value || usual }) }),
       () => quiet()[key] || usual,
@@ -233,8 +234,8 @@ export function formView(planner: Planner) {
     ),
     h(
       '.ss-grid',
-      field(t('cr_gr_au_starts'), time('start_time', '23:00')),
-      field(t('cr_gr_au_ends'), time('end_time', '07:00')),
+      field(t('cr_gr_au_starts'), time('start_time')),
+      field(t('cr_gr_au_ends'), time('end_time')),
       field(t('cr_gr_au_timezone'), zone),
       actionField,
     ),

@@ -58,6 +58,13 @@ export interface QuietHours {
   action: string;
 }
 
+export const USUAL_QUIET_HOURS: QuietHours = {
+  enabled: false,
+  start_time: '23:00',
+  end_time: '07:00',
+  action: 'skip',
+};
+
 /**
  * Sent as it was read, with fields that this version doesn't know. A part that can be changed alone, such as the quiet
  * hours, needs a field of its own in `fieldsOf` and `draftIn` of `draft.ts`, and a row in its `CARDS`.
@@ -70,12 +77,11 @@ export interface PublishOptions {
 
 export function readPublishOptions(saved?: unknown): PublishOptions {
   const { sleep_mode, ...rest } = asRecord(saved);
-  const quiet = { enabled: false, start_time: '23:00', end_time: '07:00', action: 'skip' };
   return {
     auto_add_music: true,
     brand_organic_toggle: true,
     ...rest,
-    sleep_mode: { ...quiet, ...asRecord(sleep_mode) },
+    sleep_mode: { ...USUAL_QUIET_HOURS, ...asRecord(sleep_mode) },
   };
 }
 
