@@ -116,7 +116,7 @@ test('a question is answered by a choice, in words or from the composer, and kee
   await expect.poll(() => app.page.locator('#input').inputValue()).toBe('Too late');
 });
 
-test('old events of a run that is picked up leave no card, and do not close the question that waits', async () => {
+test('old events of a run that the app follows again show no card, and don’t close the question that still waits', async () => {
   const app = await sharedApp();
   await order(app, ben, '#ask');
   const conversationId = await openConversationId(app);
@@ -249,7 +249,7 @@ test('an account is shared by a click or after its own sign-in, always with the 
   expect(app.computer.opened()).toHaveLength(2);
 });
 
-test('a sign-in that began elsewhere shares nothing; a question for an account leads to its request', async () => {
+test('a sign-in that began elsewhere shares nothing, and a question about an account leads to its request', async () => {
   const app = await sharedApp();
   const requestId = 'request';
   const { id: conversationId } = app.platform.addConversation(ben, 'Notes', [

@@ -58,7 +58,7 @@ test('a message shows at once, the activity line says what the agent does, and t
   await app.text('.plan-inline .plan-count').toBe('3/3');
 });
 
-test('runs that pause, hand over, send strange events or fail end with each word once', async () => {
+test('runs that pause, continue in another run, send unknown events or fail show each text exactly once', async () => {
   const app = await talkToBen();
   const lastTurn = async (message: string) => {
     const all = await app.page.locator(rows).allInnerTexts();
@@ -79,7 +79,7 @@ test('runs that pause, hand over, send strange events or fail end with each word
   await app.text('#activity:not(.working)').toBe('The agent couldn’t finish this.');
 });
 
-test('a reader who scrolled up stays there while the reply grows and when it ends', async () => {
+test('a reader who scrolled up isn’t moved while the reply grows and when it ends', async () => {
   const app = await sharedApp();
   const { page } = app;
   await openAgent(app, 'agent-omar');

@@ -109,7 +109,7 @@ test('a superseded note is hidden, and earlier messages can still be loaded', as
   await page.locator('.earlier-control').waitFor({ state: 'hidden' });
 });
 
-test('a reader is left alone while a reply grows and settles, and finds the way back', async () => {
+test('a growing reply doesn’t move a reader who scrolled up, and a button leads back to the end', async () => {
   const app = await sharedApp();
   const { page } = app;
   await openAgent(app, of120.agentId);
@@ -134,7 +134,7 @@ test('a reader is left alone while a reply grows and settles, and finds the way 
   await page.locator('.jump-end').waitFor({ state: 'hidden' });
 });
 
-test('who reads far from the end keeps the line while rows out of sight are measured anew, and hears the answer', async () => {
+test('after a resize, the line being read in a long conversation stays in place, and a screen reader still says the answer', async () => {
   const app = await sharedApp();
   const { page } = app;
   const line = 'It was a good day, and the rye bread sold out before noon. ';

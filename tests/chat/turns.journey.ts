@@ -63,7 +63,7 @@ test('steps are folded above their reply, and stay as the owner left them when i
   await app.text('.change-note').toBe('Only part of the change is shown.');
 });
 
-test('a turn of sentences and steps ends as one answer, and is the same after reopening', async () => {
+test('a turn of several sentences and steps becomes one answer, and looks the same after reopening', async () => {
   const app = await sharedApp();
   const folder = fillFolder(join(app.computer.home, 'Office'), { 'orders.csv': 'day,orders\nFriday,22\n' });
   await app.qv2.permissionsSetMode('bypass');
@@ -80,7 +80,7 @@ test('a turn of sentences and steps ends as one answer, and is the same after re
   }
 });
 
-test('a failed turn stays marked, with or without a reply, and the next one is not', async () => {
+test('a failed turn stays marked, with or without a reply, and the next turn isn’t', async () => {
   const app = await sharedApp();
   await openAgent(app, 'agent-ben');
   await write(app, '#fail');
@@ -102,7 +102,7 @@ test('a failed turn stays marked, with or without a reply, and the next one is n
   await app.texts('.msg:has(.turn-failed) .body').toEqual(['First try']);
 });
 
-test('a run that the platform starts by itself is picked up, and its steps stay when it is stopped', async () => {
+test('a run that the platform starts is shown at once, and its steps stay when it is stopped', async () => {
   const app = await sharedApp();
   const { page } = app;
   await openAgent(app, 'agent-ben');
@@ -115,7 +115,7 @@ test('a run that the platform starts by itself is picked up, and its steps stay 
   await outline(app).toEqual(['user', 'agent', '1 step']);
 });
 
-test('a turn is branched, taken back, brought back and run again from its messages', async () => {
+test('from its messages, a turn can be continued in a new conversation, undone, restored and run again', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const lastRow = () => app.text('#messages .msg:last-child .body');

@@ -112,7 +112,7 @@ test('a queued message isn’t sent as the answer to a question that ends the tu
   await sentWords(app).toEqual(['#question', 'North mill', 'Later']);
 });
 
-test('the 21st message stays in the box; the others outlive the page unsent, but not the account', async () => {
+test('the 21st queued message stays in the box; the others survive a reload unsent, but not a sign-out', async () => {
   const app = await talkToBen();
   const { page, platform } = app;
   platform.answer(steer, { body: { steered: false } });
@@ -284,7 +284,7 @@ test.skipIf(!hasPracticeDesktop)(
   },
 );
 
-test('a continuation shows after a pause; Tab takes it, another key drops it, a late one never shows', async () => {
+test('a suggested continuation shows after a pause; Tab accepts it, another key removes it, a late one never shows', async () => {
   const app = await talkToBen();
   const { page, platform } = app;
   await page.keyboard.type('How did');
@@ -313,7 +313,7 @@ test('a continuation shows after a pause; Tab takes it, another key drops it, a 
   });
 });
 
-test('plan mode grants nothing, and the composer follows the mode wherever it changes', async () => {
+test('plan mode allows nothing new, and the message box shows the mode wherever it is changed', async () => {
   const app = await talkToBen();
   const { page, qv2 } = app;
   const mode = () => expect.poll(async () => (await qv2.permissionsGet()).effective_mode);

@@ -38,7 +38,7 @@ test('a failure in the minified script is noted with the files and functions of 
     ]);
 });
 
-test('errors of the page are noted without anything private, twelve a minute, and sent only when asked', async () => {
+test('errors of the page are recorded without private data, at most twelve a minute, and sent only on request', async () => {
   const first = await openApp({ pageMayFail: true });
   const { platform, computer } = first;
   await first.mainView();
@@ -121,7 +121,7 @@ test('diagnostics, update state and release notes need no platform, and hold no 
 });
 
 test.skipIf(!hasPracticeDesktop)(
-  'a killed page comes back three times a minute, then on a click; so does a killed window',
+  'a page whose process was killed reloads up to three times a minute, then on a click; so does a window',
   async () => {
     const desktop = await startPracticeDesktop();
     const app = await openApp({ env: desktop.env });

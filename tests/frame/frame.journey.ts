@@ -52,7 +52,7 @@ test('the side pane is resized by mouse and keys, leaves room for the chat and k
   await width(again, '#side-pane').toBe(524);
 });
 
-test('the sidebar folds to pictures that say their name, its edge moves, and the side pane measures again', async () => {
+test('the folded sidebar shows pictures with names, its edge can be moved, and the side pane adapts', async () => {
   const app = await openSized(1100);
   const { page } = app;
   await offerTestScreens(app);

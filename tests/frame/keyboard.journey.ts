@@ -109,7 +109,7 @@ test('the palette finds every panel and screen once, by its name', async () => {
   expect(Object.entries(counts).filter(([, count]) => count !== 1)).toEqual([[english.perm_keys_title, 0]]);
 });
 
-test('the shortcuts do what the sheet says, on a Hebrew keyboard too, and rest while a dialog is open', async () => {
+test('each shortcut in the help sheet works, also on a Hebrew keyboard, but not while a dialog is open', async () => {
   const app = await sharedApp();
   const { page, context } = app;
   await page.locator('#btn-team-live').waitFor();
@@ -266,7 +266,7 @@ test('a date is typed in the order of the app’s language, not the system’s, 
   await page.locator('#day').evaluate((field) => field.remove());
 });
 
-test('a date is one stop of Tab, also on the way back, unless it is typed only half', async () => {
+test('Tab passes a date field in one step in both directions, unless the date is only half typed', async () => {
   const app = await sharedApp();
   const { page } = app;
   await page.locator('#chat-pane').evaluate((pane) => {
@@ -343,7 +343,7 @@ test('on the sign-in view, only the shortcut for the list of shortcuts works', a
   await expect.poll(() => page.locator('.side-mode-apps, .modal:not(.hidden)').count()).toBe(0);
 });
 
-test('the menu names what works and is not in the sidebar, finds by description and fits a narrow window', async () => {
+test('the menu lists what is available and not in the sidebar, is searched by description, and fits a narrow window', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const menu = page.locator('#nav-menu');

@@ -111,7 +111,7 @@ test('every change is saved once, and is still there after a restart, at the sec
   await again.text('#settings-export-status').toContain('works until');
 });
 
-test('the keyboard walks and searches, English words find Hebrew rows, and no row leads nowhere', async () => {
+test('settings can be reached and searched by keyboard, English words find Hebrew rows, and each link opens its view', async () => {
   const app = await sharedApp();
   const { page } = app;
   const labels = '#settings-pane .set-label:visible';
@@ -162,7 +162,7 @@ test('while the platform is away, settings that can’t be read are disabled, an
   await focus(app).toBe('settings-channel-email');
 });
 
-test('of three switches flipped at once, the refused one goes back and no later save carries it', async () => {
+test('if one of three switches changed at once is refused, it goes back, and no later save contains it', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   platform.setWhatsAppVerified(true);

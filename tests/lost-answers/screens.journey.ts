@@ -6,7 +6,7 @@ import { openScreen, press } from '../support/screens.ts';
 
 const LETTER = 'POST /api/auth/support';
 
-test('a letter whose answer was lost is found, and one that nobody can find is repeated only when the owner says so', async () => {
+test('a support request whose answer was lost is found; one that can’t be found is sent again only if the owner agrees', async () => {
   const app = await sharedApp();
   const { platform } = app;
   const box = await openScreen(app, 'help');
@@ -54,7 +54,7 @@ async function writeUnseen(app: Journey, subject: string) {
   return showAgain;
 }
 
-test('a letter that has arrived doesn’t stand in its form as unsent after a restart', async () => {
+test('a support request that has arrived isn’t shown as unsent after a restart', async () => {
   const [platform, computer] = [await startPracticePlatform(), makePracticeComputer()];
   onTestFinished(() => platform.stop().then(computer.remove));
   const first = await openApp({ platform, computer });
@@ -71,7 +71,7 @@ test('a letter that has arrived doesn’t stand in its form as unsent after a re
   expect(platform.requests(LETTER)).toHaveLength(1);
 });
 
-test('what is written after a letter without an answer stays when that letter is found', async () => {
+test('text that was added after a support request without an answer stays when that request is found', async () => {
   const app = await sharedApp();
   const showAgain = await writeUnseen(app, 'The oven is cold');
   const box = app.page.locator('#embed-host');
@@ -82,7 +82,7 @@ test('what is written after a letter without an answer stays when that letter is
   await expect.poll(() => box.getByLabel('Message').inputValue()).toContain('The mixer stands still too.');
 });
 
-test('a key whose value never arrived is told of, and another can be made at once', async () => {
+test('if a new key’s value never arrives, the owner is told and can create another', async () => {
   const app = await sharedApp();
   const box = await openScreen(app, 'api_keys');
   const keys = box.locator('[data-key]', { hasText: 'Till' });

@@ -8,7 +8,7 @@ vi.setConfig({ testTimeout: 180_000 });
 const LONG = { timeout: 30_000 };
 const lose = ({ platform }: Journey, route: string) => platform.answer(route, { lost: true, times: 1 });
 
-test('an employee and a launch whose answers were lost are there once, and the screen goes on', async () => {
+test('an employee and a workflow launch whose answers were lost exist once, and the screen continues', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   await page.setViewportSize({ width: 1900, height: 1000 });
@@ -63,7 +63,7 @@ test('phone agents: capabilities whose answer was lost are saved once, and a sec
   await box.locator('.ns-secret code').waitFor(LONG);
 });
 
-test('a list, a contact, a reply rule, an event connection and a paid assessment are there once, and need no question', async () => {
+test('a list, a contact, a reply rule, an event connection and a paid assessment exist once after a lost answer, without a question', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   await page.setViewportSize({ width: 1900, height: 1000 });

@@ -23,7 +23,7 @@ const lose = ({ platform }: Journey, route: string) => platform.answer(route, { 
 const sent = ({ platform }: Journey, route: string) => platform.requests(route).length;
 const question = ({ page }: Journey) => page.getByRole('dialog', { name: 'This may already be done' });
 
-test('chat: a message and a correction that arrived count as sent; one that didn’t stays in the box', async () => {
+test('chat: a message and a correction that arrived count as sent; one that didn’t arrive stays in the box', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   await openAgent(app, 'agent-ben');
@@ -130,7 +130,7 @@ test('launcher: a command that arrived counts as sent; if that can’t be found 
   await expect.poll(async () => [sent(app, START), await field.inputValue()]).toEqual([2, 'Order rye']);
 });
 
-test('an agent whose answer was lost is there once, and the owner is with it', async () => {
+test('a new agent whose answer was lost is created once, and opens', async () => {
   const app = await sharedApp();
   lose(app, 'POST /api/agents');
   await app.page.locator('#btn-new-agent').click();
@@ -151,7 +151,7 @@ test('an approval whose answer was lost is shown as decided', async () => {
   expect(sent(app, 'POST /api/agents/approvals/{id}/{decision}')).toBe(1);
 });
 
-test('an account that was shared is not denied afterwards, and its request ends', async () => {
+test('if the answer to “Share” is lost, the account stays shared, can’t be denied, and its request ends', async () => {
   const app = await sharedApp();
   const grant = 'POST /api/agents/{agent}/action-requests/{request}/grant';
   await openAgent(app, 'agent-ben');

@@ -19,7 +19,7 @@ const bubbles = ({ page }: Journey, words: string) =>
 const newChat = ({ page }: Journey) => page.locator('#btn-new-chat').click();
 const row = ({ page }: Journey, id: string) => page.locator(`#agent-list [data-agent="${id}"]`);
 
-test('a slow message and a slow correction stand in their conversation, also after a look elsewhere', async () => {
+test('a slow message and a slow correction stay in their conversation, also after the owner looks elsewhere', async () => {
   const app = await sharedApp();
   await openAgent(app, 'agent-ben');
   slow(app, START, 5000);
@@ -82,7 +82,7 @@ test('a correction written while the conversation loads reaches the agent once; 
   await expect.poll(() => sent(app).at(-1)?.['message'], { timeout: 10_000 }).toBe('Then call Tom');
 });
 
-test('an answer from the list of what waits is given also when the owner has gone on before its conversation was read', async () => {
+test('an answer in the waiting list is sent even if the owner leaves before its conversation has been read', async () => {
   const app = await sharedApp();
   const { page } = app;
   await openAgent(app, 'agent-ben');
@@ -138,7 +138,7 @@ test('two new chats of one agent: each keeps its text, its queue, its folder and
   expect(sent(app).map(({ conversation_id }) => Boolean(conversation_id))).toEqual([false, true, false]);
 });
 
-test('what is written while the conversations load goes on with the newest one', async () => {
+test('a message written while the conversations load is sent to the newest one', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   await openAgent(app, 'agent-ben');
@@ -154,7 +154,7 @@ test('what is written while the conversations load goes on with the newest one',
   await app.texts('#messages .msg.user .body').toEqual(['Which mill?', 'The second one please']);
 });
 
-test('what is written after a slow "Stop" is meant for the next run', async () => {
+test('a message written after a slow “Stop” starts the next run', async () => {
   const app = await sharedApp();
   await openAgent(app, 'agent-ben');
   await write(app, 'Write to everybody #slow');
@@ -167,7 +167,7 @@ test('what is written after a slow "Stop" is meant for the next run', async () =
   expect([sent(app, STEER), sent(app)[1]?.['message']]).toEqual([[], 'Write to Priya only']);
 });
 
-test('after a failure the queue waits, says so, and goes on when the owner says so', async () => {
+test('after a failure the queue waits and says so, and continues when the owner asks for it', async () => {
   const app = await sharedApp();
   const { page } = app;
   await openAgent(app, 'agent-ben');
@@ -181,7 +181,7 @@ test('after a failure the queue waits, says so, and goes on when the owner says 
   expect(sent(app)[1]?.['message']).toBe('Send the price list to all customers');
 });
 
-test('a refused message holds back what was written after it, until it is sent once more', async () => {
+test('after a refused message, the later ones wait until it has been sent again', async () => {
   const app = await sharedApp();
   await openAgent(app, 'agent-ben');
   await write(app, 'Good morning');
@@ -206,7 +206,7 @@ test('a refused message holds back what was written after it, until it is sent o
     .toEqual(['Collect the prices', 'Send them to all customers']);
 });
 
-test('new chats that were refused out of sight say so, and "New chat" leads to each of them', async () => {
+test('new chats whose first message was refused meanwhile say so, and “New chat” leads to each of them', async () => {
   const app = await sharedApp();
   const { page, platform, qv2 } = app;
   platform.answer(START, { delay: 2000, status: 503, times: 3 });

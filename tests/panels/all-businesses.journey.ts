@@ -89,7 +89,7 @@ test('another business’s approval is decided once on its line; its question is
   await app.page.locator(badge).waitFor({ state: 'detached' });
 });
 
-test('a business opens in place; a matter is done; autonomy asks first, and doesn’t come back with the review', async () => {
+test('a business unfolds in place, matters are marked as done, and autonomy is turned on only after a question', async () => {
   const app = await sharedApp({ env: quickBeats });
   await openAllBusinesses(app);
   const bakery = businessLine(app, 'Olive Street Bakery');

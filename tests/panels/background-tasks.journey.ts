@@ -9,7 +9,7 @@ const runs = 'GET /api/agents/{agent}/runs';
 const cancel = 'POST /api/agents/{agent}/runs/{run}/cancel';
 const reactivate = 'POST /api/agents/tasks/{id}/reactivate';
 
-test('a live run is listed and opened, says that it is stopping through a refresh, and goes when it has ended', async () => {
+test('a live run is listed and opened, stays marked as stopping after a refresh, and disappears when it has ended', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   await takeClock(app);
@@ -118,7 +118,7 @@ test('an agent’s screen opens signed in, and one that doesn’t open says so',
   expect(platform.unknownRoutes()).toEqual([]);
 });
 
-test('with the platform failing no panel looks empty, and each comes back', async () => {
+test('while the platform fails no panel looks empty, and each recovers', async () => {
   const app = await sharedApp();
   await openPanel(app, 'btn-tasks');
   await chooseTab(app, 'Upcoming');

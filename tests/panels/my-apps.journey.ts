@@ -7,7 +7,7 @@ import { cardOf, openPanel, press } from '../support/work-panels.ts';
 
 const names = '.app-card h3';
 
-test('sixty apps are read once, searched, filtered and sorted, and the mode outlives the page', async () => {
+test('sixty apps are read once, searched, filtered and sorted, and the chosen view survives a reload', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const panel = await openSixtyApps(app);

@@ -21,7 +21,7 @@ async function openPanel() {
   return { app, page, panel, folder, write, focused };
 }
 
-test('a folder that is added, made writable or taken away judges the very next request', async () => {
+test('adding a folder, making it writable and removing it apply to the very next request', async () => {
   const { app, page, panel, folder, write, focused } = await openPanel();
   await app.qv2.permissionsSetMode('accept_edits');
   const add = panel.locator('button:not([aria-busy])', { hasText: 'Add read-only folder' });
@@ -45,7 +45,7 @@ test('a folder that is added, made writable or taken away judges the very next r
   await app.card(join(folder, 'e'));
 });
 
-test('modes are chosen by keyboard, a bypass only by its length, and a removed rule holds no more', async () => {
+test('modes are chosen by keyboard, “Don’t ask” only with a duration, and a removed rule no longer applies', async () => {
   const { app, page, panel, write, focused } = await openPanel();
   await panel.getByRole('radio', { checked: true }).press('ArrowDown');
   expect((await app.qv2.permissionsGet()).mode).toBe('ask');
@@ -68,7 +68,7 @@ test('modes are chosen by keyboard, a bypass only by its length, and a removed r
   expect(await write('d')).toMatchObject({ status: 'completed' });
 });
 
-test('when the policy can’t be written, the clicked control goes back and says so', async () => {
+test('if the policy can’t be written, the clicked control goes back and says why', async () => {
   const app = await sharedApp();
   const { folder, ask } = await openWorkFolder(app);
   await goToPanel(app, 'btn-permissions');
@@ -106,7 +106,7 @@ test('a broken policy file refuses actions, and the panel says why and starts ov
   expect((await app.qv2.permissionsGet()).folders).toEqual([]);
 });
 
-test('restore points go at the second click only, which the first announces; the settings show the same', async () => {
+test('restore points are deleted only by a second click, after a warning, and the settings show the same', async () => {
   const app = await sharedApp();
   const { folder, ask } = await openWorkFolder(app);
   await ask('write_file', { path: join(folder, 'a'), content: 'x' });

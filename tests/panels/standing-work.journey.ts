@@ -190,7 +190,7 @@ test('a skill is created, edited, shared one save at a time, and run with its in
   ]);
 });
 
-test('with the platform failing no list looks empty, and a control says why and works again', async () => {
+test('while the platform fails no list looks empty, and a control says why it failed and works again', async () => {
   const app = await sharedApp();
   const reads = {
     'btn-credits': '/spend-log',
@@ -254,7 +254,7 @@ test('a skill that is no longer shared stays so when an older answer arrives', a
     .toEqual([{ agent_ids: [] }, { agent_ids: ['agent-ben'] }]);
 });
 
-test('agents that could not be read are not taken for a business without agents', async () => {
+test('if the agents can’t be read, the panel doesn’t say that there are none', async () => {
   const app = await sharedApp();
   const panel = await openPanel(app, 'btn-goals');
   const recover = app.platform.answer('GET /api/agents/operations', { status: 500 });
@@ -270,7 +270,7 @@ test('agents that could not be read are not taken for a business without agents'
   await app.text('#workspace-body .panel-lead').toContain('Ruth');
 });
 
-test('an answer for the business that was left is never shown', async () => {
+test('a late answer for the previous business is never shown', async () => {
   const app = await sharedApp();
   const letGo = holdNext(app, 'GET /api/agents/skills');
   const opening = openPanel(app, 'btn-skills');

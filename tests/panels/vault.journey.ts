@@ -56,7 +56,7 @@ test('a login is saved, shows only its handles, is shared as a whole, and is rep
   await press(question, 'Cancel');
 });
 
-test('when only the first of two requests succeeds, the panel shows what the platform holds', async () => {
+test('if only the first of two requests succeeds, the panel shows what was really saved', async () => {
   const app = await sharedApp();
   const { failSecondChange } = await app.platform.area('secrets');
   app.platform.answer(`GET ${SECRETS}`, { status: 500, times: 1 });
@@ -94,7 +94,7 @@ test('when only the first of two requests succeeds, the panel shows what the pla
   await crm.waitFor({ state: 'detached' });
 });
 
-test('a share that was removed stays away when an older reading arrives and the next one fails', async () => {
+test('a share that was removed doesn’t reappear when an older answer arrives and the next one fails', async () => {
   const app = await sharedApp();
   await openPanel(app, 'btn-vault');
   const card = cardOf(app, 'boxes-direct');
@@ -118,7 +118,7 @@ test('a share that was removed stays away when an older reading arrives and the 
   await expect.poll(() => card.getByRole('switch', { name: 'Ben' }).isChecked()).toBe(false);
 });
 
-test('agents that could not be read are not taken for none, when a login or an account is shared', async () => {
+test('if the agents can’t be read, sharing a login or an account doesn’t say that there are none', async () => {
   const app = await sharedApp();
   await openPanel(app, 'btn-vault');
   const recover = app.platform.answer('GET /api/agents/operations', { status: 500 });

@@ -118,7 +118,7 @@ test('a slow decision is sent once even if the list changes meanwhile, and an an
   await app.text('#inbox-count').toBe('6');
 });
 
-test('a failing platform takes no row away, and another business is empty only once it has said so', async () => {
+test('a failing platform removes no row, and another business looks empty only once its list was read', async () => {
   const { app, item, page, platform } = await openBusyList();
   await item('Calendar').locator('.primary').focus();
   const scrolled = () => page.locator('#workspace-body').evaluate((body) => body.scrollTop);
@@ -186,7 +186,7 @@ test('one sign-in serves all agents that asked for it, survives a reload, and is
   await expect.poll(() => app.computer.opened().at(-1)).toContain('composio%3Anotes');
 });
 
-test('after a decline that partly failed the next try holds only what is still open', async () => {
+test('if “Deny all” fails for some agents, the next try includes only those', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const { calendar } = await openFullList(app);

@@ -237,7 +237,7 @@ test('a social account is linked to an agent, and once the slots are full one is
   await expect.poll(() => platform.requests('POST /api/connections/zernio/oauth/url')).toHaveLength(2);
 });
 
-test('a view of the Drive covers folders of two levels, and never nothing', async () => {
+test('a view of the Drive can cover folders on two levels, but needs at least one', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const panel = await openTab(app, 'drive');
@@ -334,7 +334,7 @@ test('Facebook is connected in three ways, and a named connection covers two of 
   });
 });
 
-test('what isn’t read is never written, and every door shows who has a connection', async () => {
+test('sharing can’t be changed until it was read, and every tab shows who has a connection', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   platform.answer(`GET ${GRANTS}`, { status: 500 });

@@ -251,7 +251,7 @@ test('the code works twice in one page of another website, in the avatar’s lan
   await expect.poll(() => overlays.count()).toBe(1);
 });
 
-test('link, component and landing page', long, async () => {
+test('the link and the component can be copied, and a landing page created', long, async () => {
   const app = await sharedApp();
   const { page, platform, computer } = app;
   await edit(app, 'Maya');

@@ -180,7 +180,7 @@ test('two sign in order and one gets a copy; questions, replaced links and faile
   await (await openAsVisitor(contracts.linkOf(id, 1))).locator('#closed').waitFor(SLOW);
 });
 
-test('no way out loses an edited contract unasked, and a lost answer makes nothing twice', async () => {
+test('every way out asks before an edited contract is lost, and a lost answer creates nothing twice', async () => {
   const app = await sharedApp();
   const { platform } = app;
   const { contracts, screen, open, unfold } = await openContracts(app);

@@ -11,7 +11,7 @@ import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
 import { openPanel } from '../support/work-panels.ts';
 
-test('a killed app leaves the recording of a meeting and what was typed; only a sign-out asks', async () => {
+test('the recording of a meeting and typed text survive a kill, and only a sign-out asks about them', async () => {
   const [platform, computer] = [await startPracticePlatform(), makePracticeComputer()];
   onTestFinished(() => platform.stop().then(computer.remove));
   const first = await openApp({ platform, computer, env: withMicrophone(computer) });
@@ -45,7 +45,7 @@ test('a killed app leaves the recording of a meeting and what was typed; only a 
   await press(app, 'Keep editing', 'dialog[open]');
 }, 120_000);
 
-test('what was sent while the app was quitting doesn’t stand in its form as unsent', async () => {
+test('a request sent while the app was quitting isn’t shown as unsent later', async () => {
   const [platform, computer] = [await startPracticePlatform(), makePracticeComputer()];
   onTestFinished(() => platform.stop().then(computer.remove));
   const name = ({ page }: Journey) => page.getByRole('dialog').getByLabel('Full name');
@@ -71,7 +71,7 @@ test('what was sent while the app was quitting doesn’t stand in its form as un
   await expect.poll(() => name(app).inputValue()).toBe('');
 }, 120_000);
 
-test('an owner who typed nothing, or removed it again, is never asked', async () => {
+test('an owner who typed nothing, or removed it again, is never asked about unsaved work', async () => {
   const app = await sharedApp();
   const box = (await openScreen(app, 'feature_request')).getByRole('textbox').first();
   await box.fill('Ring');
@@ -113,7 +113,7 @@ test('what was typed in a dialog is there for an owner who left its screen and c
   await expect.poll(() => name.inputValue()).toBe('Ruth Adler-Katz');
 });
 
-test('a form may be left before its answer: a failure is told and gives the words back, and the next form stays', async () => {
+test('a form can be left before its answer: a failure is reported and the text returns, and the next form isn’t affected', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const form = page.locator('dialog.ns-dialog');
@@ -161,7 +161,7 @@ test('a form may be left before its answer: a failure is told and gives the word
   await outreach.getByText('tom@adler.example').waitFor();
 });
 
-test('a name that was refused after its question had gone stands in the next one, until it was taken', async () => {
+test('a name that was refused after its dialog had closed is offered in the next one, until it is accepted', async () => {
   const app = await sharedApp();
   await openScreen(app, 'brain');
   const name = app.page.getByRole('dialog').getByRole('textbox');
@@ -214,7 +214,7 @@ test('half-written replies stay each with its own person, also in another window
   await expect.poll(() => box.inputValue()).toBe('Yes, Maya, on Friday');
 });
 
-test('a note outlives a longer message with the same words, and is gone once its own form has sent it', async () => {
+test('a note is kept although a chat message contains the same words, and is gone once its own form has sent it', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const name = async () => (await openScreen(app, 'workspace')).getByRole('textbox').first();

@@ -141,7 +141,7 @@ test.each(Object.entries(actions))(
   180_000,
 );
 
-test('a contract that couldn’t be sent is told by its name once the owner has left', async () => {
+test('if a contract couldn’t be sent after the owner has left, the message names it', async () => {
   const app = await sharedApp();
   const { platform } = app;
   const send = 'POST /api/contracts/envelopes/{id}/send';
@@ -156,7 +156,7 @@ test('a contract that couldn’t be sent is told by its name once the owner has 
   await app.page.getByText(/“.?Daily bread 3.?” couldn’t be finished/).waitFor(SLOW);
 });
 
-test('what is refused in Contracts once the owner is in another of its views, or at an agent, says what it was about', async () => {
+test('if a change in Contracts is refused after the owner has left, the message says what it was about', async () => {
   const app = await sharedApp();
   const { platform } = app;
   const { screen } = await openContracts(app);

@@ -197,7 +197,7 @@ test('a post moves by mouse to another day and network; a refused move goes back
   expect(platform.requests('PATCH /api/content/slots/{slot}')).toHaveLength(count);
 });
 
-test('a post goes to no other brand’s account because the usual one must be reconnected', async () => {
+test('if the usual account must be reconnected, a post isn’t sent to another brand’s account', async () => {
   const app = await openCalendar();
   await press(app, 'New post');
   await sheet(app).locator('textarea').fill('Bagels are back');
@@ -341,7 +341,7 @@ test('posts go out by themselves once that is turned on; a failed one is approve
   await status(unready).toBe('published');
 });
 
-test('the zone is changed behind the sheet, and a WhatsApp update waits for the right code', async () => {
+test('a new time zone applies to the calendar at once, and WhatsApp updates start only after the right code', async () => {
   const app = await openCalendar();
   const { page, platform } = app;
   await press(app, 'Settings');
@@ -475,7 +475,7 @@ test('the audience is answered in public, in private and by rules, and no messag
     .toContain('Hi Gal, it’s on the menu.');
 });
 
-test('with the settings or the suggestions unreadable nothing untrue is said', async () => {
+test('if the settings or the suggestions can’t be read, nothing false is shown', async () => {
   const app = await sharedApp({ env: { TZ: 'Asia/Jerusalem' } });
   const { page, platform } = app;
   const away = platform.answer('GET /api/content/settings', { status: 500 });

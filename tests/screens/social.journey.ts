@@ -389,7 +389,7 @@ test('a dropped picture becomes an idea by the chat, and proposals are answered 
   await app.text('.hub-chat > .failure').toBe('This proposal was already answered');
 });
 
-test('an outage costs nothing that is typed or playing, and ten videos start one after another', async () => {
+test('an outage doesn’t interrupt typing or playing, and ten videos start one after another', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   await openItem(app, 'Meet the new oven');

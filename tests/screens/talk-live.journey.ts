@@ -116,7 +116,7 @@ test('a dropped call is tried once more and stays muted; one that can’t connec
   await status().toContain('disconnected');
 });
 
-test('whoever ends or leaves while a call connects leaves nothing open', async () => {
+test('ending a call or leaving while it connects leaves no microphone or connection open', async () => {
   const { app, platform, sound, press, status } = await openTalk();
   for (const route of ['POST /api/voice/session', 'POST /v1/realtime/calls']) {
     for (const giveUp of [() => press('end'), () => leaveScreen(app)]) {

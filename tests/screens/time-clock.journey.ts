@@ -61,7 +61,7 @@ test('a first employee gets a link that clocks in until it is replaced, and leav
   await app.text('#embed-host .empty').toBe('No one is clocked in.');
 });
 
-test('the board is in the business’s zone, and a missing exit gets a time that can be', async () => {
+test('the board uses the business’s time zone, and a missing exit can only get a possible time', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   await (
@@ -287,7 +287,7 @@ test('a place takes the computer’s position, and keeps its coordinates without
   await rowOf(app, 'Harbor').waitFor({ state: 'detached' });
 });
 
-test('other rules change the columns, and edits outlast a change of theme and a visit elsewhere', async () => {
+test('another rule set changes the columns, and unsaved edits survive a change of theme and leaving the screen', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   await widen(app);

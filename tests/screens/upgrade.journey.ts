@@ -79,7 +79,7 @@ test('an upgrade shows the charge and opens one checkout; back in the window the
   expect(computer.opened()).toHaveLength(2);
 });
 
-test('a smaller plan is taken in the portal while a subscription runs; nothing is sent while that is unknown', async () => {
+test('a downgrade opens the billing portal while a subscription runs, and nothing is sent if that can’t be found out', async () => {
   const app = await sharedApp();
   const { page, platform, computer } = app;
   const down = page.locator(card('pro')).getByRole('button', { name: 'Downgrade to Pro' });

@@ -128,7 +128,7 @@ test('a long video that was written clip by clip is used again; an avatar needs 
   await expect.poll(() => captions.isChecked()).toBe(false);
 });
 
-test('others see the waitlist or the locked card; with the platform away a retry', async () => {
+test('without access the owner sees the waitlist or a locked card, and during an outage a retry', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const video = await platform.area('video');

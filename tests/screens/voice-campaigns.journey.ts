@@ -138,7 +138,7 @@ test(
 );
 
 test(
-  'a campaign that was left while it was being saved takes nobody away from the next one',
+  'a campaign that finishes saving after the owner has left doesn’t replace the one that is open now',
   async () => {
     const app = await sharedApp();
     const dialog = await openCampaigns(app);

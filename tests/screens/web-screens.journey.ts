@@ -18,7 +18,7 @@ async function withWebScreen() {
   return { app, box: await openScreen(app, 'core') };
 }
 
-test('a link leads to another web screen, a plain one, the platform’s page or the web; an unknown path opens once', async () => {
+test('links open other screens, the platform’s pages or the web, and an unknown path opens only once', async () => {
   const { app, box } = await withWebScreen();
   const { page, computer, platform } = app;
   const follow = (name: string) => box.getByRole('link', { name, exact: true }).click();
@@ -49,7 +49,7 @@ test('a link leads to another web screen, a plain one, the platform’s page or 
   await expect.poll(() => page.locator('dialog[open]').count()).toBe(0);
 });
 
-test('who is away asks for nothing, and comes back to what was typed; a hidden window pauses the poll', async () => {
+test('a web screen that was left makes no requests and keeps what was typed; a hidden window pauses its polling', async () => {
   const { app, box } = await withWebScreen();
   const { page, platform } = app;
   const asked = () => platform.requests(COUNT).length;
@@ -86,7 +86,7 @@ test('who is away asks for nothing, and comes back to what was typed; a hidden w
   await expect.poll(asked).toBeGreaterThan(atHiding);
 });
 
-test('a panel that wasn’t loaded, or can’t be drawn, offers a retry, and the rest stands', async () => {
+test('a panel that can’t be loaded or drawn offers a retry, and the rest of the screen stays', async () => {
   const { app, box } = await withWebScreen();
   const { page } = app;
   const failed = async () => {

@@ -115,7 +115,7 @@ test('the keyboard alone adds, moves, connects and deletes steps, undo brings th
   await expect.poll(() => name.evaluate((field) => field === document.activeElement)).toBe(true);
 });
 
-test('unsaved edits stay in another place and in the next window, and are gone once the owner lets go of them', async () => {
+test('unsaved edits are still there after leaving and after a restart, until the owner discards them', async () => {
   const app = await sharedApp();
   const box = await openWorkflows(app);
   const { page, platform } = app;
@@ -264,7 +264,7 @@ test('merge fields fill a preview and are restored, and a notice that was lost o
   expect((await platform.area('audience')).mailsSent().length).toBe(1);
 });
 
-test('an event from outside adds a contact and starts a workflow once, and an old secret opens nothing', async () => {
+test('an event from outside adds a contact and starts a workflow once, and its old secret no longer works', async () => {
   const app = await openApp();
   await app.mainView();
   const box = await openScreen(app, 'outreach', '/audiences/settings');

@@ -37,7 +37,7 @@ test('a call that still waits when the owner switches is answered for the busine
   await app.texts(agentNames).not.toContain('Ben');
 });
 
-test('businesses that could not be read offer another try, never the sign-in form', async () => {
+test('if the businesses can’t be read, the owner can try again, and isn’t shown the sign-in form', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   platform.answer('GET /api/agents/businesses', { status: 503, times: 1 });

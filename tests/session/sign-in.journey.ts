@@ -79,7 +79,7 @@ test('a signed-in owner whose platform is away is told so, and gets in by itself
 test.each([
   ['signing out', signOut],
   ['a session that expired', expireSession],
-])('after %s, nothing of the first account is left for the second', async (_name, leave) => {
+])('after %s, the next account sees nothing of the first', async (_name, leave) => {
   const app = await openApp();
   const { page } = app;
   await app.mainView();

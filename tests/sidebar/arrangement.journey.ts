@@ -127,7 +127,7 @@ test('a move made just before a switch of business is saved for its own business
   await listed(app).toContain('[Office] Books Iris');
 });
 
-test('a name being typed, a menu and a drag outlive a refresh, whose news show afterwards', async () => {
+test('a refresh doesn’t interrupt typing a name, a menu or a drag, and its changes show afterwards', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const refresh = await takeClock(app);

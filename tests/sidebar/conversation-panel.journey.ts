@@ -138,7 +138,7 @@ test('a group made while the groups cannot be read joins them once they can', as
   await stored().toEqual([]);
 });
 
-test('archiving the open conversation while it works leaves a new one; a reply that was watched is read', async () => {
+test('archiving the open conversation while the agent works opens a new one, and a reply that was watched counts as read', async () => {
   const app = await sharedApp();
   const { page, platform, qv2 } = app;
   await openAgent(app, 'agent-iris');

@@ -96,7 +96,7 @@ test(
 );
 
 test(
-  'the full installer ends here with its reason; a required update gates the window, also offline, until it is taken',
+  'if a full installer can’t run here, the owner reads why; a required update blocks the window, also offline, until installed',
   async () => {
     const { launch, restartedBy, releases, computer, platform, state } = await install();
     await releases.publish('full-install');

@@ -126,7 +126,7 @@ test('text has its own font from its first frame', { timeout: 60_000 }, async ()
 });
 
 test(
-  'a hostile page reaches nothing, and what it says of its sounds is only read',
+  'a hostile page reaches nothing, and the sounds that it names are checked before use',
   { timeout: 120_000 },
   async () => {
     const { profile } = await openStudio();
