@@ -1,5 +1,6 @@
 // Asks by a dialog of the system, if none of the app's windows can show the approval card.
 import { tm } from '../settings/main-words.ts';
+import { APPROVAL_WARNINGS } from '../settings/window-words.ts';
 import { cut } from '../shared/cut.ts';
 import type { LineDiff } from '../shared/line-diff.ts';
 import type { ApprovalView } from '../shared/records/approval.ts';
@@ -10,17 +11,9 @@ import { shell } from '../shell/index.ts';
 /** The most text in a dialog, which can't scroll. */
 const room = { characters: 1200, lines: 24 };
 
-/** Notes that the owner must read before answering. */
-const WARNINGS = [
-  'perm_background_note',
-  'perm_own_network_note',
-  'perm_replaces_note',
-  'perm_no_undo_note',
-] as const;
-
 /** A request whose text doesn't fit can only be denied, since the owner can't read all of it. */
 export function askInDialog(view: ApprovalView, signal: AbortSignal): Promise<boolean> {
-  const warnings = WARNINGS.filter((key) => view.note_keys?.includes(key)).map((key) => tm(key));
+  const warnings = APPROVAL_WARNINGS.filter((key) => view.note_keys?.includes(key)).map((key) => tm(key));
   const parts = [
     view.subject,
     view.real_place && `→ ${view.real_place}`,

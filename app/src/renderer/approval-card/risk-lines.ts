@@ -9,7 +9,7 @@ import { codeNodes } from './text-blocks.ts';
 import { wordIfAny } from './wording.ts';
 
 /** Icons of the notes that warn. All other notes are plain text. */
-const WARNINGS: Partial<Record<string, string>> = {
+const WARNING_ICONS: Partial<Record<string, string>> = {
   perm_protected_note: 'lock',
   perm_logins_note: 'lock',
   perm_commands_note: 'lock',
@@ -76,7 +76,7 @@ export function noteLines(keys: string[]): HTMLElement | undefined {
   const list = el('ul', 'ask-notes');
   for (const key of keys) {
     const words = el('span', '', () => wordIfAny(key) || key);
-    const icon = WARNINGS[key];
+    const icon = WARNING_ICONS[key];
     if (icon) list.appendChild(el('li', 'caution')).append(iconEl(icon, 15), words);
     else list.appendChild(el('li', 'ask-note')).append(words);
   }

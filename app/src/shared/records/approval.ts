@@ -37,8 +37,9 @@ export interface ApprovalView {
   /** The command will run confined. The owner may let it run unconfined this once. */
   protected_run?: boolean;
   /**
-   * Keys of further sentences in the window's word table. Add warnings to `WARNINGS` in
-   * `windows/approval-dialog.ts` too, for the dialog that asks if no window can show the card.
+   * Keys of further sentences in the window's word table. A warning also needs an icon in
+   * `renderer/approval-card/risk-lines.ts`, and a place in `APPROVAL_WARNINGS` of `settings/window-words.ts` for the
+   * dialog that asks if no window can show the card.
    */
   note_keys?: string[];
   /** Files in the command's folder that it could change or delete without a backup. */
