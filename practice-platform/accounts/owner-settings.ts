@@ -1,4 +1,5 @@
 // Settings for the whole account: name, notices, company name, standing approvals, and exports of the owner's data.
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 import type { Businesses } from '../businesses/businesses.ts';
 import { asText, Refusal, timeIn, timeNow, type Call, type Routes } from '../server/routes.ts';
 import type { Plans } from '../credits-and-budgets/plan.ts';
@@ -10,7 +11,6 @@ const toolLabels: Record<string, { en: string; he: string }> = {
   'email.send': { en: 'Send an email', he: 'שליחת אימייל' },
 };
 const alwaysAsked = ['payments.charge'];
-const day = 24 * 60 * 60 * 1000;
 
 const atStart = ({ id }: Account) => ({
   prefs: { channels: ['email'], email: '', telegram_chat_id: '', telegram_agent_id: '' },
@@ -191,7 +191,7 @@ export function openOwnerSettings(accounts: Accounts, { planOf }: Plans, { ownBu
 /** The usage of the last 45 days, one of them without calls. */
 function usage(plan_label: string) {
   const daily_usage = Array.from({ length: 45 }, (_, index) => ({
-    date: new Date(Date.now() - (44 - index) * day).toISOString().slice(0, 10),
+    date: new Date(Date.now() - (44 - index) * DAY_MS).toISOString().slice(0, 10),
     calls: index === 38 ? 0 : 20 + ((index * 37) % 60),
   }));
   return {

@@ -1,4 +1,5 @@
 // Contents of the apps that exist at the start. "Order ahead" has several days of history; the other apps are small.
+import { HOUR_MS } from '../../app/src/shared/durations.ts';
 import type { App } from './app-store.ts';
 import { saveVersion, type BuildMessage, type Contents, type Files } from './app-contents.ts';
 
@@ -8,8 +9,6 @@ export interface Palette {
   bg?: string;
   text?: string;
 }
-
-const HOUR = 3600_000;
 
 export const homePage = (title: string, ...sections: string[]) => `import Header from '../components/Header';
 
@@ -60,7 +59,7 @@ export function smallApp({ name, id, tagline, description, published }: App): Co
     ['styles.css', sheet()],
   ]);
   const contents: Contents = { files: new Map(), messages: [], versions: [] };
-  saveVersion(contents, '', Date.now() - 30 * HOUR);
+  saveVersion(contents, '', Date.now() - 30 * HOUR_MS);
   contents.files = files;
   contents.messages = [
     { role: 'user', content: `Build me "${title}". ${tagline ?? ''}`.trim() },
@@ -174,7 +173,7 @@ export function orderAhead(): Contents {
   contents.files.set('data/old-orders.json', `[\n${oldOrder.repeat(18_800)}  null\n]\n`); // 1 MB
   for (const [hoursAgo, summary, path, content] of history) {
     contents.messages = saidBefore(hoursAgo);
-    saveVersion(contents, summary, now - hoursAgo * HOUR);
+    saveVersion(contents, summary, now - hoursAgo * HOUR_MS);
     if (path) contents.files.set(path, content ?? '');
   }
   contents.messages = saidBefore(0);

@@ -1,8 +1,7 @@
 // Results of visitors' calls. Conversations, requests and cases are all read from one record per call.
 import { randomUUID } from 'node:crypto';
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { timeAt } from '../server/routes.ts';
-
-const DAY = 24 * 3600_000;
 
 export interface Review {
   status: string;
@@ -62,7 +61,7 @@ export function readyCalls(count: number, seed: number): PastCall[] {
     const guests = 4 + (turn % 9) * 2;
     return {
       id: `call-${seed}-${at + 1}`,
-      at: Date.now() - Math.round((at + 0.15) ** 1.02 * ((88 * DAY) / count)),
+      at: Date.now() - Math.round((at + 0.15) ** 1.02 * ((88 * DAY_MS) / count)),
       seconds: 45 + ((turn * 37) % 240),
       status: at === 0 ? 'active' : 'ended',
       hasTranscript: at !== 1,
@@ -90,7 +89,7 @@ export function readyCalls(count: number, seed: number): PastCall[] {
         ...(at === 3 && {
           status: 'in_progress',
           note: 'Promised to call back with a price.',
-          follow_up_at: `${timeAt(Date.now() - 2 * DAY)}Z`,
+          follow_up_at: `${timeAt(Date.now() - 2 * DAY_MS)}Z`,
         }),
         ...(at > 12 && { status: ['closed', 'qualified', 'closed', 'new'][turn % 4]! }),
       },
@@ -187,7 +186,10 @@ export const isCase = ({ capture, handoff, summary, hasFailedAction }: PastCall)
 
 export function dailyActions(calls: PastCall[], days: number) {
   const counts = new Map(
-    Array.from({ length: days }, (_, back) => [timeAt(Date.now() - (days - 1 - back) * DAY).slice(0, 10), 0]),
+    Array.from({ length: days }, (_, back) => [
+      timeAt(Date.now() - (days - 1 - back) * DAY_MS).slice(0, 10),
+      0,
+    ]),
   );
   for (const call of calls) {
     const day = timeAt(call.at).slice(0, 10);
@@ -197,4 +199,4 @@ export function dailyActions(calls: PastCall[], days: number) {
   return [...counts].map(([date, actions]) => ({ date, actions }));
 }
 
-export const within = (days: number) => (call: PastCall) => call.at >= Date.now() - days * DAY;
+export const within = (days: number) => (call: PastCall) => call.at >= Date.now() - days * DAY_MS;

@@ -1,4 +1,5 @@
 // Computes when a schedule runs next, in its own time zone.
+import { HOUR_MS, MINUTE_MS } from '../../app/src/shared/durations.ts';
 import { partsInZone, zonedToDate } from '../../app/src/shared/zoned-time.ts';
 import { timeAt } from '../server/routes.ts';
 
@@ -12,14 +13,12 @@ export interface Schedule {
   run_at?: string;
 }
 
-const MINUTE = 60_000;
-
 /** When a schedule runs next; undefined if it never does again. */
 export function nextRun(schedule: Schedule, now = Date.now()): string | undefined {
   const { type, time = '09:00', timezone = 'UTC', days_of_week = [0, 1, 2, 3, 4, 5, 6], run_at } = schedule;
   const [hour = 9, minute = 0] = time.split(':').map(Number);
-  if (type === 'hourly') return timeAt(now + 60 * MINUTE);
-  if (type === 'interval') return timeAt(now + (schedule.interval_minutes || 60) * MINUTE);
+  if (type === 'hourly') return timeAt(now + HOUR_MS);
+  if (type === 'interval') return timeAt(now + (schedule.interval_minutes || 60) * MINUTE_MS);
   if (type === 'once') {
     const [y = 0, m = 0, d = 0, h = 0, mi = 0] = (run_at ?? '').split(/[-T:]/).map(Number);
     const at = zonedToDate(y, m, d, h, mi, timezone).getTime();

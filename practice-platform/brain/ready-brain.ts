@@ -1,4 +1,5 @@
 // The first owner's brain: a bakery's notebooks in English and Hebrew, and two entries in the bin.
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { timeAt, timeIn } from '../server/routes.ts';
 import { digestOf, madeNotebook, type Brain, type Folder, type Notebook, type Source } from './records.ts';
 
@@ -57,7 +58,7 @@ function notebook(id: string, title: string, folder_id: string | null, contents:
     ...madeNotebook(title, folder_id),
     id,
     description,
-    created_at: timeAt(Date.parse('2026-03-01T08:00:00Z') + title.length * 86_400_000),
+    created_at: timeAt(Date.parse('2026-03-01T08:00:00Z') + title.length * DAY_MS),
     sources,
     notes: notes.map((content, index) => ({ id: `${id}-note-${index + 1}`, content })),
     sessions: asked

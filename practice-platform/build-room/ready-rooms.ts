@@ -1,14 +1,13 @@
 // The conversations in the first owner's build room at the start.
+import { HOUR_MS } from '../../app/src/shared/durations.ts';
 import { timeAt } from '../server/routes.ts';
 import { newConversation, say, type RoomConversation } from './rooms.ts';
-
-const HOUR = 3600_000;
 
 type Said = [role: 'user' | 'assistant', content: string];
 
 function conversation(id: string, title: string, hoursAgo: number, said: Said[]): RoomConversation {
   const made = newConversation(title, id);
-  const begun = Date.now() - hoursAgo * HOUR;
+  const begun = Date.now() - hoursAgo * HOUR_MS;
   for (const [at, [role, content]] of said.entries())
     say(made, role, content, { id: `${id}-${at + 1}`, created_at: timeAt(begun + at * 60_000) });
   return made;
@@ -42,7 +41,7 @@ function launch() {
     conversation_id: made.id,
     title,
     artifact: { id: `room-launch-artifact-${at}`, title, url },
-    created_at: timeAt(Date.now() - 5 * HOUR + at * 30_000),
+    created_at: timeAt(Date.now() - 5 * HOUR_MS + at * 30_000),
   }));
   made.workspace.plan = {
     title: 'Launch of the spring menu',

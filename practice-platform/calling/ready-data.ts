@@ -1,4 +1,5 @@
 // The first owner's campaigns: one in every state, and one that has called a thousand people.
+import { DAY_MS, HOUR_MS } from '../../app/src/shared/durations.ts';
 import { timeAt } from '../server/routes.ts';
 import { ENDINGS } from './dialler.ts';
 import {
@@ -13,7 +14,6 @@ import { FORBIDDEN } from './sample-lists.ts';
 
 export const noCalling = (): Calling => ({ campaigns: [], doNotCall: [] });
 
-const HOUR = 3_600_000;
 const CALLER = '+12125550142';
 const AREAS = [212, 646, 718, 917, 347, 415, 312, 305, 702, 206];
 const FIRST_NAMES = ['Emma', 'Liam', 'נועה', 'Sofia', 'Noah', 'יוסי', 'Ava', 'Lucas', 'תמר', 'Grace', 'Omar'];
@@ -77,7 +77,7 @@ function personAt(at: number): Contact {
     phone: `+1${AREAS[Math.floor(at / 100) % AREAS.length]}55501${String(at % 100).padStart(2, '0')}`,
     fields: { City: 'New York' },
     ...{ consent: true, consent_source: 'existing_customer', status: 'pending', attempts: 0, outcome: '' },
-    ...{ summary: '', variant: '', wasAnswered: false, cents: 0, due: 0, updated: Date.now() - 30 * HOUR },
+    ...{ summary: '', variant: '', wasAnswered: false, cents: 0, due: 0, updated: Date.now() - 30 * HOUR_MS },
   };
 }
 
@@ -120,7 +120,7 @@ function campaign(
 
 const rehearsal = (): Rehearsal => ({
   call_id: 'rehearsal-moved',
-  created_at: timeAt(Date.now() - 5 * HOUR),
+  created_at: timeAt(Date.now() - 5 * HOUR_MS),
   status: 'completed',
   duration_seconds: 42,
   voice_moved: { why: 'http_402', to: 'Daniel' },
@@ -157,7 +157,7 @@ export function readyCalling(owner: string): Calling {
         'confirm',
         'running',
         { name: 'Order confirmations', agent: goal('Confirm tomorrow’s order and its pickup time') },
-        { called: 34, waiting: 12, due: today + 5 * HOUR, reason: 'owner' },
+        { called: 34, waiting: 12, due: today + 5 * HOUR_MS, reason: 'owner' },
       ),
       campaign(
         owner,
@@ -190,9 +190,9 @@ export function readyCalling(owner: string): Calling {
       ),
     ],
     doNotCall: [
-      { phone: FORBIDDEN, source: 'owner', created_at: timeAt(today - 40 * 24 * HOUR) },
-      { phone: '+12125550109', source: 'call', created_at: timeAt(today - 3 * 24 * HOUR) },
-      { phone: '+97235550119', source: 'call', created_at: timeAt(today - 9 * 24 * HOUR) },
+      { phone: FORBIDDEN, source: 'owner', created_at: timeAt(today - 40 * DAY_MS) },
+      { phone: '+12125550109', source: 'call', created_at: timeAt(today - 3 * DAY_MS) },
+      { phone: '+97235550119', source: 'call', created_at: timeAt(today - 9 * DAY_MS) },
     ],
   };
 }

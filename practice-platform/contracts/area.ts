@@ -1,4 +1,5 @@
 // Contracts: preparing, sending and signing them in the browser, and the signed PDF files.
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
@@ -164,7 +165,7 @@ export function open(ground: Ground) {
           status,
           created_at,
           updated_at: created_at,
-          expires_at: status === 'sent' ? timeAt(Date.now() + 20 * 86_400_000) : '',
+          expires_at: status === 'sent' ? timeAt(Date.now() + 20 * DAY_MS) : '',
           completed_at: status === 'completed' ? created_at : '',
           signatures:
             status === 'completed'

@@ -1,5 +1,6 @@
 // The routes for one contract, and for a workspace's list of contracts.
 import { randomUUID } from 'node:crypto';
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { zip } from '../documents/office-files.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 import { checkDraft, checkReady } from './checks.ts';
@@ -10,7 +11,6 @@ import { blankLines, countPages, drawPage, textsOf } from './pdf.ts';
 import { clone, signersOf, type Contract, type Spec } from './records.ts';
 
 const BASE = '/api/contracts';
-const DAY = 86_400_000;
 
 const csv = (rows: unknown[][]) =>
   `\ufeff${rows
@@ -45,7 +45,7 @@ export function envelopeRoutes(desk: Desk): Routes {
       (!from || time.slice(0, 10) >= from) && (!to || (!!time && time.slice(0, 10) <= to));
     const needs: Record<string, (one: Contract) => boolean> = {
       follow_up: ({ management }) => !!management.follow_up && management.follow_up <= today,
-      expiring: (one) => desk.isActive(one) && Date.parse(`${one.expires_at}Z`) - Date.now() < 7 * DAY,
+      expiring: (one) => desk.isActive(one) && Date.parse(`${one.expires_at}Z`) - Date.now() < 7 * DAY_MS,
       delivery: ({ deliveries }) => deliveries.some(({ status }) => /failed|bounced|unknown/.test(status)),
     };
     const sorts: Record<string, (one: Contract) => string> = {

@@ -1,4 +1,5 @@
 // What a team records about its contracts: owners, dates, obligations, and what an assistant finds in them.
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
 import { practiceAccounts } from '../accounts/accounts.ts';
 import type { Desk } from './desk.ts';
@@ -6,7 +7,6 @@ import { textsOf } from './pdf.ts';
 import { signersOf, type Contract, type Tracking } from './records.ts';
 
 const BASE = '/api/contracts';
-const DAY = 86_400_000;
 const LIST = 200;
 
 const isDate = (text: string) => /^\d{4}-\d\d-\d\d$/.test(text) && !Number.isNaN(Date.parse(text));
@@ -14,7 +14,7 @@ const today = () => new Date().toISOString().slice(0, 10);
 const shifted = (date: string, { months = 0, days = 0 }) => {
   const at = new Date(`${date}T00:00:00Z`);
   at.setUTCMonth(at.getUTCMonth() + months);
-  return new Date(at.getTime() + days * DAY).toISOString().slice(0, 10);
+  return new Date(at.getTime() + days * DAY_MS).toISOString().slice(0, 10);
 };
 
 function projection({ tracking = {}, completed_at }: Contract) {

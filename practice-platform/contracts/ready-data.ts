@@ -1,5 +1,6 @@
 // The bakery's two workspaces at the start: papers of every kind, contracts in every status, and three templates.
 import { randomUUID } from 'node:crypto';
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { timeAt } from '../server/routes.ts';
 import type { Desk } from './desk.ts';
 import { setText, type Paragraph } from './paper.ts';
@@ -14,9 +15,8 @@ import {
 } from './records.ts';
 import { addTemplate } from './templates.ts';
 
-const DAY = 86_400_000;
-const timeAgo = (days: number) => timeAt(Date.now() - days * DAY);
-const dateIn = (days: number) => new Date(Date.now() + days * DAY).toISOString().slice(0, 10);
+const timeAgo = (days: number) => timeAt(Date.now() - days * DAY_MS);
+const dateIn = (days: number) => new Date(Date.now() + days * DAY_MS).toISOString().slice(0, 10);
 
 const cateringPaper: Paragraph[] = [
   { text: 'Catering agreement', size: 1.8, isBold: true },

@@ -1,6 +1,7 @@
 // Systems that the agents built for a business: their parts, their customers, and the phone number that it may call
 // from.
 import { randomUUID } from 'node:crypto';
+import { HOUR_MS } from '../../app/src/shared/durations.ts';
 import type { Ground } from '../ground.ts';
 import { asText, Refusal, timeAt, timeIn, type Call, type Routes } from '../server/routes.ts';
 
@@ -18,7 +19,6 @@ interface Customer {
 
 const READY = 'system-spring';
 const CODE = '4829';
-const HOUR = 3600_000;
 /** The kind of thing that a piece of work makes, judged by its title. */
 const KINDS: [RegExp, string][] = [
   [/phone/i, 'phone'],
@@ -39,7 +39,7 @@ const customersAtStart = (): Customer[] => [
 
 function customer(name: string, phone: string, stage: string, hoursAgo: number): Customer {
   const email = `${name.split(' ')[0]!.toLowerCase()}@mail.example`;
-  return { id: randomUUID(), name, phone, email, stage, at: Date.now() - hoursAgo * HOUR };
+  return { id: randomUUID(), name, phone, email, stage, at: Date.now() - hoursAgo * HOUR_MS };
 }
 
 export function businessSystems({
@@ -76,7 +76,7 @@ export function businessSystems({
     const call = calledAt && Date.now() - calledAt;
     const state = age < 4000 ? 'queued' : 'sent';
     return [
-      { kind: 'whatsapp', state, replied: stage !== 'new' && age > HOUR },
+      { kind: 'whatsapp', state, replied: stage !== 'new' && age > HOUR_MS },
       { kind: 'mail', state },
       ...(call
         ? [

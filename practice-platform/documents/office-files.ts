@@ -1,6 +1,7 @@
 // Small builders for word-processing files, workbooks and presentations. Documents and slides contain only the parts
 // that a reader uses.
 import { zipSync } from 'fflate';
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 
 export type Entries = Record<string, string | Uint8Array>;
 
@@ -79,7 +80,7 @@ const columnName = (at: number): string =>
   (at < 26 ? '' : columnName(Math.floor(at / 26) - 1)) + String.fromCharCode(65 + (at % 26));
 
 /** A date as workbooks store it, in days. */
-const daysUntil = (date: Date) => date.getTime() / 86_400_000 + 25_569;
+const daysUntil = (date: Date) => date.getTime() / DAY_MS + 25_569;
 
 /** Style 1 is for dates. */
 const STYLES = `<styleSheet ${SHEETS}><fonts><font/></fonts><fills><fill/></fills><borders><border/></borders><cellStyleXfs><xf/></cellStyleXfs><cellXfs><xf/><xf numFmtId="14" applyNumberFormat="1"/></cellXfs></styleSheet>`;

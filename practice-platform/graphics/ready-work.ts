@@ -1,9 +1,10 @@
 // The bakery's earlier work: concepts with versions and favorites, and a small bulk run.
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 import type { Drawing } from '../media/drawn-pictures.ts';
 import { conceptsFor } from './scripted-model.ts';
 
 const day = (days: number, minutes = 0) =>
-  new Date(Date.now() - days * 86_400_000 + minutes * 60_000).toISOString();
+  new Date(Date.now() - days * DAY_MS + minutes * 60_000).toISOString();
 
 export function readyWork(addPicture: (drawing: Drawing) => string) {
   const request = {

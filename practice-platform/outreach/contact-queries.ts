@@ -1,6 +1,7 @@
 // Contacts that match a search, a list or a filter, and the counts for each contact.
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { asText, timeAt } from '../server/routes.ts';
-import { DAY, type Audience, type Contact, type ContactEvent, type EventKind } from './records.ts';
+import { type Audience, type Contact, type ContactEvent, type EventKind } from './records.ts';
 
 const counted: EventKind[] = ['sent', 'delivered', 'replies', 'opened', 'clicked', 'read', 'failed'];
 
@@ -95,7 +96,7 @@ const eventKinds: Record<string, EventKind> = {
 /** Counts each message once. */
 function wasActive(events: ContactEvent[], condition: Record<string, unknown>) {
   const from = condition.start ? Date.parse(`${condition.start}T00:00Z`) : -Infinity;
-  const to = condition.end ? Date.parse(`${condition.end}T00:00Z`) + DAY : Infinity;
+  const to = condition.end ? Date.parse(`${condition.end}T00:00Z`) + DAY_MS : Infinity;
   const messages = new Set(
     events
       .filter(

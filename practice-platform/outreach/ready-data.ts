@@ -1,25 +1,17 @@
 // The customers of a bakery: 5,000 contacts with their messages and events, a dozen lists and 120 conversations. The
 // data is the same each time, with times relative to now.
+import { DAY_MS, MINUTE_MS } from '../../app/src/shared/durations.ts';
 import { readyConnections } from './events/event-connections.ts';
 import { readyMarketingData } from './marketing-data.ts';
 import { readyJourneys } from './journeys/ready-journeys.ts';
 import { timeAt } from '../server/routes.ts';
-import {
-  addEvent,
-  DAY,
-  emptyAudience,
-  type Audience,
-  type Contact,
-  type Media,
-  type Message,
-} from './records.ts';
+import { addEvent, emptyAudience, type Audience, type Contact, type Media, type Message } from './records.ts';
 import type { Campaign } from './sends/records.ts';
 import { addReadySends, pastCampaigns } from './sends/ready-sends.ts';
 
 const CONTACTS = 5000;
 const CONVERSATIONS = 120;
 const LONG_THREAD = 500;
-const MINUTE = 60_000;
 const MEDIA = '/api/audience/whatsapp/messages';
 
 type Name = [name: string, latin: string];
@@ -90,7 +82,7 @@ export function readyAudience(
     name,
     description,
     source_type,
-    updated_at: timeAt(now - at * 3.3 * DAY - MINUTE),
+    updated_at: timeAt(now - at * 3.3 * DAY_MS - MINUTE_MS),
     members: new Set([...audience.contacts.values()].filter(belongs).map(({ id }) => id)),
   }));
   audience.workflows = readyJourneys(now);
@@ -141,7 +133,7 @@ function addContacts(audience: Audience, past: Campaign[], now: number) {
     const round = Math.floor(at / firstNames.length);
     const [last, lastLatin] = families[round % families.length]!;
     const middle = isHebrew ? '' : ` ${'ABCDEFGHJKLM'[Math.floor(round / families.length)] ?? ''}.`;
-    const created = now - ((at * 37) % 900) * DAY - (at % 1440) * MINUTE;
+    const created = now - ((at * 37) % 900) * DAY_MS - (at % 1440) * MINUTE_MS;
     const contact: Contact = {
       id: `contact-${at + 1}`,
       full_name: `${first}${round < families.length ? '' : middle} ${last}`,
@@ -153,7 +145,7 @@ function addContacts(audience: Audience, past: Campaign[], now: number) {
       phone: at % 9 === 7 ? '' : `+9725${String(20_000_000 + at * 1237).padStart(8, '0')}`,
       status: 'active',
       created_at: timeAt(created),
-      updated_at: timeAt(now - ((at * 7919) % 575_999) * MINUTE),
+      updated_at: timeAt(now - ((at * 7919) % 575_999) * MINUTE_MS),
       source_type: ['csv_import', 'app', 'manual', 'agent'][at % 4]!,
       locale: isHebrew ? 'he' : 'en',
       tags: tags.filter((_, index) => (at * 7 + index * 11) % 13 < 2),
@@ -169,7 +161,7 @@ function addContacts(audience: Audience, past: Campaign[], now: number) {
 }
 
 function addConsent(audience: Audience, contact: Contact, at: number, created: number) {
-  const changed = created + 20 * DAY;
+  const changed = created + 20 * DAY_MS;
   if (at % 3 === 0)
     contact.consent.email_opt_in = {
       granted_at: timeAt(created),
@@ -223,14 +215,14 @@ function addActivity(audience: Audience, contact: Contact, at: number, created: 
     const campaign = since[(at * 3 + index) % since.length]!;
     const { channel, name: title, started, body_text: body } = campaign;
     const isMail = channel === 'email';
-    const sent = started + (at % 90) * MINUTE;
+    const sent = started + (at % 90) * MINUTE_MS;
     const add = (
       kind: 'sent' | 'delivered' | 'read' | 'failed' | 'opened' | 'clicked',
       minutes: number,
       more = {},
     ) =>
       addEvent(audience, id, {
-        ...{ kind, at: sent + minutes * MINUTE, title, channel, status: kind, campaign_id: campaign.id },
+        ...{ kind, at: sent + minutes * MINUTE_MS, title, channel, status: kind, campaign_id: campaign.id },
         message: `${id}-${index}`,
         observation: { source: isMail ? 'email_delivery_log' : 'provider_webhook' },
         ...more,
@@ -274,7 +266,7 @@ function addConversations(audience: Audience, past: Campaign[], senders: string[
   );
   for (let at = 0; at < CONVERSATIONS; at++) {
     const contact = reachable[at * 7]!;
-    const latest = now - at * at * 4 * MINUTE - 3 * MINUTE;
+    const latest = now - at * at * 4 * MINUTE_MS - 3 * MINUTE_MS;
     const { id: campaign_id, name: campaign_name } = told[at % told.length]!;
     const count = at === 1 ? LONG_THREAD : 3 + (at % 6);
     const messages = Array.from({ length: count }, (_, index): Message => {
@@ -288,7 +280,7 @@ function addConversations(audience: Audience, past: Campaign[], senders: string[
           : isOwn
             ? answers[(at + index) % answers.length]!
             : asked[(at + index) % asked.length]!,
-        at: latest - (count - 1 - index) * 17 * MINUTE,
+        at: latest - (count - 1 - index) * 17 * MINUTE_MS,
         source: isFirst ? 'campaign' : isOwn ? 'manual' : 'customer',
         ...(isFirst && { template_name: 'weekly_news', campaign_name, campaign_id }),
         ...(at % 29 === 11 && index === count - 1 && { failed: 'The customer’s phone can’t be reached.' }),
@@ -304,7 +296,7 @@ function addConversations(audience: Audience, past: Campaign[], senders: string[
       campaign_name,
       list_name: 'Newsletter',
       messages,
-      openUntil: at % 4 === 3 ? 0 : now + DAY,
+      openUntil: at % 4 === 3 ? 0 : now + DAY_MS,
     });
     for (const { direction, at: time, text } of messages)
       if (direction === 'inbound')
@@ -344,7 +336,7 @@ function everyKind(start: number): Message[] {
     direction: 'inbound',
     text: '',
     source: 'customer',
-    at: start + index * 2 * MINUTE,
+    at: start + index * 2 * MINUTE_MS,
     ...one,
   }));
 }
@@ -359,7 +351,7 @@ function addAttempts(audience: Audience, now: number) {
   ];
   audience.attempts = Array.from({ length: 130 }, (_, at) => ({
     id: `attempt-${130 - at}`,
-    started_at: (now - at * 97 * MINUTE) / 1000,
+    started_at: (now - at * 97 * MINUTE_MS) / 1000,
     operation: operations[at % operations.length]!,
     source: ['http', 'agent', 'mcp'][at % 3]!,
     status: at % 11 === 4 ? 'failed' : at % 17 === 8 ? 'rejected' : 'succeeded',

@@ -6,7 +6,6 @@ import { emptyMarketingData, type MarketingData } from './data-records.ts';
 import { emptySends, type Sends } from './sends/records.ts';
 
 export const SECOND = 1000;
-export const DAY = 86_400_000;
 
 export interface OptIn {
   granted_at: string;

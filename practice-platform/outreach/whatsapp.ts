@@ -1,10 +1,10 @@
 // WhatsApp conversations: what the owner reads and writes, and what happens when a customer writes.
 import { randomUUID } from 'node:crypto';
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { asText, Refusal, timeAt, timeNow } from '../server/routes.ts';
 import { contains, reaches, sorted } from './contact-queries.ts';
 import {
   addEvent,
-  DAY,
   SECOND,
   type Audience,
   type Contact,
@@ -164,7 +164,7 @@ export function hearCustomer(audience: Audience, conversation: Conversation, giv
     ...given,
   };
   conversation.messages.push(message);
-  conversation.openUntil = Date.now() + DAY;
+  conversation.openUntil = Date.now() + DAY_MS;
   addEvent(audience, conversation.contact, {
     kind: 'replies',
     at: message.at,

@@ -1,10 +1,10 @@
 // How conversations turned into leads over a period, computed from the stored runs, and scripted advice.
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { asText, type Routes } from '../server/routes.ts';
 import { BASE, expectVersion, refuse, type RouteHelpers } from './route-helpers.ts';
 import type { Run, VoiceWork } from './records.ts';
 import { outcomeOf } from './runs.ts';
 
-const DAY = 86_400_000;
 const USUAL_DAYS = 30;
 const MOST_DAYS = 366;
 const MOST_GROUPS = 12;
@@ -64,8 +64,8 @@ export function insightRoutes({ read, ofProfile, write }: RouteHelpers): Routes 
 function analyze({ runs, profiles }: VoiceWork, asked: Partial<Record<string, string>>) {
   const dayOf = (ms: number) => new Date(ms).toISOString().slice(0, 10);
   const end = asked.end || dayOf(Date.now());
-  const start = asked.start || dayOf((Date.parse(end) || 0) - (USUAL_DAYS - 1) * DAY);
-  const length = Math.round((Date.parse(end) - Date.parse(start)) / DAY) + 1;
+  const start = asked.start || dayOf((Date.parse(end) || 0) - (USUAL_DAYS - 1) * DAY_MS);
+  const length = Math.round((Date.parse(end) - Date.parse(start)) / DAY_MS) + 1;
   if (!(length >= 1 && length <= MOST_DAYS)) throw refuse(422, 'invalid_period');
 
   const within = (from: string, to: string) =>
@@ -87,13 +87,16 @@ function analyze({ runs, profiles }: VoiceWork, asked: Partial<Record<string, st
   };
 
   const own = within(start, end);
-  const before = { start: dayOf(Date.parse(start) - length * DAY), end: dayOf(Date.parse(start) - DAY) };
+  const before = {
+    start: dayOf(Date.parse(start) - length * DAY_MS),
+    end: dayOf(Date.parse(start) - DAY_MS),
+  };
   const talks = own.filter(({ events }) => events.length);
   return {
     ...{ start, end, ...countsOf(own) },
     turns: own.reduce((sum, { events }) => sum + events.length, 0),
     daily: Array.from({ length }, (_, at) => {
-      const day = dayOf(Date.parse(start) + at * DAY);
+      const day = dayOf(Date.parse(start) + at * DAY_MS);
       const { conversations, with_lead } = countsOf(own.filter((run) => run.created_at.startsWith(day)));
       return { day, conversations, with_lead };
     }),

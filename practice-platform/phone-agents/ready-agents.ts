@@ -1,4 +1,5 @@
 // The first owner's voice agents: one that has taken calls for two months, a draft in Hebrew, and a large flow.
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../app/src/shared/durations.ts';
 import { assess } from './assessments.ts';
 import { nextWords, type Caller } from './callers.ts';
 import { field, flow, step } from './flows.ts';
@@ -12,8 +13,6 @@ import {
 } from './records.ts';
 import { beginRun, speak } from './runs.ts';
 
-const MINUTE = 60_000;
-const DAY = 86_400_000;
 const BAKERY = 'business-bakery';
 const LEADS = 120;
 
@@ -237,7 +236,7 @@ function fill(lines: string[], most: number) {
 export function addReadyAgents(work: VoiceWork, now = Date.now()) {
   const revisions = orderLines().map((document, at) => ({
     id: `revision-orders-${at + 1}`,
-    created_at: timeOf(now - [61, 34, 9][at]! * DAY),
+    created_at: timeOf(now - [61, 34, 9][at]! * DAY_MS),
     document,
   }));
   const orders: Profile = {
@@ -278,11 +277,11 @@ const WISHES = [
 function addCalls(work: VoiceWork, profile: Profile, now: number) {
   for (let at = 0, saved = 0; saved < LEADS; at++) {
     // spread over sixty days and by day, with more calls towards today
-    const even = now - 60 * DAY * (1 - saved / LEADS) ** 1.2 - (at % 5) * 7 * MINUTE;
+    const even = now - 60 * DAY_MS * (1 - saved / LEADS) ** 1.2 - (at % 5) * 7 * MINUTE_MS;
     // Saturday's callers call on Friday instead, and few call on a Tuesday
-    const about = even - ({ 6: DAY, 2: (at % 4) * DAY }[new Date(even).getUTCDay()] ?? 0);
-    const byDay = about - (about % DAY) + (300 + ((at * 97) % 720)) * MINUTE;
-    const time = byDay < now - 10 * MINUTE ? byDay : about - 40 * MINUTE;
+    const about = even - ({ 6: DAY_MS, 2: (at % 4) * DAY_MS }[new Date(even).getUTCDay()] ?? 0);
+    const byDay = about - (about % DAY_MS) + (300 + ((at * 97) % 720)) * MINUTE_MS;
+    const time = byDay < now - 10 * MINUTE_MS ? byDay : about - 40 * MINUTE_MS;
     const caller: Caller = {
       name: `${FIRST[at % FIRST.length]} ${LAST[(at * 5) % LAST.length]}`,
       phone: `+9725${20_000_000 + at * 1237 * 9}`,
@@ -302,11 +301,16 @@ function addCalls(work: VoiceWork, profile: Profile, now: number) {
     followUp(lead, at, now);
     // earlier assessments were made with earlier drafts
     for (let age = 0; age < at % 4; age++)
-      lead.assessments.push(assess(lead, { ...profile, version: 7 - age }, now - (age + 1) * DAY));
+      lead.assessments.push(assess(lead, { ...profile, version: 7 - age }, now - (age + 1) * DAY_MS));
   });
   for (let at = 0; at < 9; at++) {
     const caller = { name: 'Dana Levi', phone: '+972525550134', email: '', wish: WISHES[at % 6]!, like: at };
-    converse(work, profile, { ...caller, patience: at % 2 ? 3 : undefined }, now - at * 3 * DAY - MINUTE);
+    converse(
+      work,
+      profile,
+      { ...caller, patience: at % 2 ? 3 : undefined },
+      now - at * 3 * DAY_MS - MINUTE_MS,
+    );
   }
   for (const made of [work.runs, work.leads])
     made.sort((one, other) => other.created_at.localeCompare(one.created_at));
@@ -343,10 +347,11 @@ function followUp(lead: VoiceWork['leads'][number], at: number, now: number) {
     status,
     next_step: isOpen || at % 2 ? NEXT_STEPS[at % NEXT_STEPS.length]! : '',
     // includes seconds, as if another program had written it
-    due_at: isOpen && at % 3 ? timeOf(now + ((at % 9) - 4) * 0.7 * DAY + at * 17 * MINUTE + 12_345) : '',
+    due_at:
+      isOpen && at % 3 ? timeOf(now + ((at % 9) - 4) * 0.7 * DAY_MS + at * 17 * MINUTE_MS + 12_345) : '',
     notes: at % 7 ? '' : 'Prefers a call in the morning.',
   };
-  const created_at = timeOf(Math.min(now, Date.parse(lead.created_at) + 3 * 60 * MINUTE));
+  const created_at = timeOf(Math.min(now, Date.parse(lead.created_at) + 3 * HOUR_MS));
   Object.assign(lead, change, { work_version: 2, changes: [{ version: 2, created_at, change }] });
 }
 

@@ -1,7 +1,7 @@
 // The ledger of the balance for calls, in whole US cents. The balance is always the sum of its movements.
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { timeAt, timeNow } from '../server/routes.ts';
 
-const DAY = 24 * 3600_000;
 const TOP_UPS_A_DAY = 3;
 
 export interface Card {
@@ -65,7 +65,7 @@ export function openLedger(movements: Movement[] = [], isDeclined = () => false)
     const { enabled, threshold_cents, amount_cents } = topUp;
     if (!enabled || !card || (balance() >= threshold_cents && balance() >= needed)) return;
     const today = attempts.filter(
-      ({ status, created_at }) => status === 'charged' && created_at > timeAt(Date.now() - DAY),
+      ({ status, created_at }) => status === 'charged' && created_at > timeAt(Date.now() - DAY_MS),
     );
     if (today.length >= TOP_UPS_A_DAY) return skip('daily_cap');
     if (balance() + amount_cents < needed) return skip('amount_below_need');

@@ -1,8 +1,7 @@
 // Creates a self-signed certificate for this computer's two host names. Node can create keys and signatures, but no
 // certificates.
 import { createHash, generateKeyPairSync, sign, X509Certificate } from 'node:crypto';
-
-const dayMs = 86_400_000;
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 
 /** Encodes one value of a certificate: its type, its length, its content. */
 function value(kind: number, ...parts: Buffer[]): Buffer {
@@ -30,7 +29,7 @@ export function makeCertificate() {
     integer(1),
     ecdsaWithSha256,
     name,
-    sequence(time(Date.now() - dayMs), time(Date.now() + 30 * dayMs)),
+    sequence(time(Date.now() - DAY_MS), time(Date.now() + 30 * DAY_MS)),
     name,
     keyInfo,
     value(0xa3, sequence(sequence(identifier('551d11'), value(0x04, hosts)))), // its host names

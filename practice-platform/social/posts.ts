@@ -1,4 +1,5 @@
 // The hub's calendar: posts are planned, published when their time comes, or fail for some reason.
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 import type { SocialAccount } from '../connections/social-accounts.ts';
 import { asText, Refusal, timeAt, type Call, type Routes } from '../server/routes.ts';
 import { takes } from './check.ts';
@@ -8,7 +9,6 @@ import { dayAfter, dayShownAt, whenShown } from './wall-clock.ts';
 const PUBLISHING_MS = 1500;
 const NUMBERS_MS = 1500;
 const TICK_MS = 1000;
-const DAY = 86_400_000;
 
 interface Surroundings {
   hubs: ReadonlyMap<string, Hub>;
@@ -290,14 +290,14 @@ export function addReadyPosts(hub: Hub) {
   const plannable = hub.items.filter(
     ({ stage }) => stage === 'scheduled' || stage === 'approved' || stage === 'review',
   );
-  const noon = Math.floor(Date.now() / DAY) * DAY + DAY / 2;
+  const noon = Math.floor(Date.now() / DAY_MS) * DAY_MS + DAY_MS / 2;
   const add = (item: Item, given: Partial<Post> & { platform: string }, days: number, hour: number) =>
     hub.posts.push({
       id: `post-${hub.posts.length + 1}`,
       item_id: item.id,
       account_id: '',
       format: takes(given.platform, 'post', item.kind) ? 'post' : 'reel',
-      scheduled_at: timeAt(noon + days * DAY + (hour - 12) * 3600_000),
+      scheduled_at: timeAt(noon + days * DAY_MS + (hour - 12) * 3600_000),
       ...{
         status: 'planned',
         error: '',
@@ -335,7 +335,7 @@ export function addReadyPosts(hub: Hub) {
     {
       platform: 'facebook',
       ...failure,
-      attempts_log: [{ at: timeAt(noon - 2 * DAY), outcome: 'failed', error: 'not_approved' }],
+      attempts_log: [{ at: timeAt(noon - 2 * DAY_MS), outcome: 'failed', error: 'not_approved' }],
     },
     -2,
     9,
@@ -361,7 +361,7 @@ export function addManyPosts(hub: Hub, count: number) {
       id: `post-many-${at}`,
       item_id: items[at % items.length]!.id,
       platform: networks[at % networks.length]!,
-      scheduled_at: timeAt(Date.now() + ((at * 7) % 60) * DAY + (at % 11) * 3600_000),
+      scheduled_at: timeAt(Date.now() + ((at * 7) % 60) * DAY_MS + (at % 11) * 3600_000),
       ...{ account_id: '', format: 'post', status: 'planned', error: '', post_url: '', published_at: '' },
       ...{ window: '', metrics: {}, attempts_log: [] },
     });

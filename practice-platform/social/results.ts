@@ -1,5 +1,6 @@
 // Results of published posts: each compared with the median of its business on that network, and what the best ones
 // have in common.
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { partsInZone, zoneOrUtc } from '../../app/src/shared/zoned-time.ts';
 import type { Hub, Item, Post } from './records.ts';
 
@@ -46,7 +47,7 @@ const scoresOf = (results: Result[]) => results.flatMap(({ score }) => score ?? 
 
 export function libraryOf(hub: Hub, filter: Filter, days: number, words: string) {
   const all = resultsOf(hub, { businesses: [], platform: '' });
-  const since = days ? Date.now() - days * 86_400_000 : 0;
+  const since = days ? Date.now() - days * DAY_MS : 0;
   return resultsOf(hub, filter)
     .filter(({ post, item }) => {
       if (Date.parse(`${post.scheduled_at}Z`) < since) return false;

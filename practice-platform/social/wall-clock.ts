@@ -1,5 +1,6 @@
 // Local times for series and suggestions, found by trial. It shares no code with the app's own calculation, so that a
 // mistake there can't go unnoticed.
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 const QUARTER = 15 * 60_000;
 
 const clocks = new Map<string, Intl.DateTimeFormat>();
@@ -32,6 +33,6 @@ export function whenShown(day: string, time: string, zone: string): number {
 }
 
 export const dayAfter = (day: string, days: number) =>
-  new Date(Date.parse(`${day}T12:00Z`) + days * 86_400_000).toISOString().slice(0, 10);
+  new Date(Date.parse(`${day}T12:00Z`) + days * DAY_MS).toISOString().slice(0, 10);
 
 export const dayShownAt = (ms: number, zone: string) => shownAt(ms, zone).slice(0, 10);

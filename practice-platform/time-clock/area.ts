@@ -1,5 +1,6 @@
 // The time clock of each account. Boards, hours and pay are computed from the stored shifts.
 import { randomBytes, randomUUID } from 'node:crypto';
+import { HOUR_MS, MINUTE_MS } from '../../app/src/shared/durations.ts';
 import { fromLocalInput, hhmm, isTimeZone, partsInZone } from '../../app/src/shared/zoned-time.ts';
 import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
@@ -7,7 +8,7 @@ import { html, onPress } from '../server/page.ts';
 import { asText, Refusal, timeNow, type Call, type Reply, type Routes } from '../server/routes.ts';
 import { LINKS, personalPages } from './personal-link.ts';
 import { fillClock, noClock, readyClock } from './ready-data.ts';
-import { dateOf, dayNumber, MINUTE, plusDays, type Clock, type Employee, type Entry } from './records.ts';
+import { dateOf, dayNumber, plusDays, type Clock, type Employee, type Entry } from './records.ts';
 import { monthOf, report } from './report.ts';
 import { ruleSets } from './rule-sets.ts';
 
@@ -107,7 +108,7 @@ export function open({ server, accounts: { accountOf } }: Ground) {
     [`POST ${BASE}/employees/{employee}/link`]: write((clock, { ids, body }) => {
       const { id } = found(clock.employees, ids.employee);
       if (body.rotate) {
-        const recent = newLinks.filter((at) => at > Date.now() - MINUTE);
+        const recent = newLinks.filter((at) => at > Date.now() - MINUTE_MS);
         if (recent.length >= NEW_LINKS_A_MINUTE) throw refuse(429, 'rate_limited');
         newLinks.splice(0, Infinity, ...recent, Date.now());
         clock.links.delete(id);
@@ -290,7 +291,7 @@ function overview(clock: Clock) {
       .map((one) => ({ employee_id: one.id, name: one.name, expected_start_local: due(one) })),
     late: open.filter(isToday).filter(({ employee_id, start }) => {
       const expected = due(found(employees, employee_id));
-      const clockIn = hhmm(partsInZone(start - settings.late_grace_minutes * MINUTE, settings.timezone));
+      const clockIn = hhmm(partsInZone(start - settings.late_grace_minutes * MINUTE_MS, settings.timezone));
       return expected && clockIn > expected;
     }),
     on_absence: away.map(({ employee_id, kind }) => ({ employee_id, name: nameOf(employee_id), kind })),
@@ -370,7 +371,7 @@ function checkEntry(clock: Clock, { id, employee_id, start, end }: Entry, reason
   if (Math.max(start, end ?? 0) > Date.now()) throw refuse(400, 'time_in_future');
   if (end && end <= start) throw invalid('end_at');
   // an open shift ends after the longest one allowed, because somebody forgot to clock out
-  const longest = clock.settings.reminders.forgot_out.max_shift_hours * 60 * MINUTE;
+  const longest = clock.settings.reminders.forgot_out.max_shift_hours * HOUR_MS;
   const overlaps = clock.entries.some(
     (one) =>
       one.id !== id &&
@@ -383,7 +384,7 @@ function checkEntry(clock: Clock, { id, employee_id, start, end }: Entry, reason
 
 function turn({ clock, employee }: { clock: Clock; employee: Employee }, action: string, at: number) {
   const open = clock.entries.find(({ employee_id, end }) => employee_id === employee.id && !end);
-  if (at > Date.now() + MINUTE) throw refuse(400, 'time_in_future');
+  if (at > Date.now() + MINUTE_MS) throw refuse(400, 'time_in_future');
   if (action === 'in') {
     if (open) throw refuse(409, 'already_in');
     const { id: employee_id, site_id } = employee;

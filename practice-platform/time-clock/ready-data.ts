@@ -1,6 +1,7 @@
 // A bakery in Jerusalem with twelve employees and three months of shifts, all relative to today.
+import { HOUR_MS, MINUTE_MS } from '../../app/src/shared/durations.ts';
 import { dayKey, fromLocalInput, hhmm, partsInZone } from '../../app/src/shared/zoned-time.ts';
-import { dateOf, dayNumber, MINUTE, plusDays, type Clock, type Employee, type Entry } from './records.ts';
+import { dateOf, dayNumber, plusDays, type Clock, type Employee, type Entry } from './records.ts';
 import { ruleSets } from './rule-sets.ts';
 
 const ZONE = 'Asia/Jerusalem';
@@ -145,8 +146,8 @@ function addShift(clock: Clock, employee: Employee, date: string, late = 0): Ent
   const entry = {
     id: `entry-${++made}`,
     employee_id: employee.id,
-    start: instantOf(date, start, zone) + (late - 5) * MINUTE,
-    end: instantOf(end > start ? date : plusDays(date, 1), end, zone) + late * 2 * MINUTE,
+    start: instantOf(date, start, zone) + (late - 5) * MINUTE_MS,
+    end: instantOf(end > start ? date : plusDays(date, 1), end, zone) + late * 2 * MINUTE_MS,
     break_minutes: late % 3 ? 30 : 0,
     site_id: employee.site_id,
     inside: true,
@@ -160,7 +161,7 @@ function addToday(clock: Clock, today: string, now: number) {
   const dayBegan = instantOf(today, '00:00', clock.settings.timezone);
   const clockIn = (at: number, start: number, more: Partial<Entry> = {}) => {
     const employee = clock.employees[at]!;
-    const due = hhmm(partsInZone(start + MINUTE, clock.settings.timezone));
+    const due = hhmm(partsInZone(start + MINUTE_MS, clock.settings.timezone));
     if (start >= dayBegan) employee.schedule[dayNumber(today)] = { start: due, end: '23:59' };
     clock.entries.push({
       id: `entry-${++made}`,
@@ -173,7 +174,7 @@ function addToday(clock: Clock, today: string, now: number) {
     });
     return employee;
   };
-  const earlier = (minutes: number) => Math.max(dayBegan, now - minutes * MINUTE);
+  const earlier = (minutes: number) => Math.max(dayBegan, now - minutes * MINUTE_MS);
   clockIn(0, earlier(200));
   clockIn(1, earlier(95), { site_id: 'site-2', inside: false });
   const late = clockIn(2, earlier(30));
@@ -191,7 +192,7 @@ function addToday(clock: Clock, today: string, now: number) {
 }
 
 function addRequests(clock: Clock, today: string, now: number) {
-  const asked = (hours: number) => new Date(now - hours * 60 * MINUTE).toISOString().slice(0, -1);
+  const asked = (hours: number) => new Date(now - hours * HOUR_MS).toISOString().slice(0, -1);
   const absence = (
     at: number,
     kind: string,

@@ -1,4 +1,5 @@
 // The records of one owner's time clock. Times are in milliseconds.
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 import { dayKey, partsInZone } from '../../app/src/shared/zoned-time.ts';
 import type { Rules } from './rule-sets.ts';
 
@@ -96,14 +97,12 @@ export interface Clock {
   template: string;
 }
 
-export const MINUTE = 60_000;
-
 /** The date of a moment in the business's time zone. */
 export const dateOf = ({ settings }: Clock, ms: number) => dayKey(partsInZone(ms, settings.timezone));
 
 /** The date so many days later. */
 export const plusDays = (date: string, days: number) =>
-  new Date(Date.parse(date) + days * 24 * 60 * MINUTE).toISOString().slice(0, 10);
+  new Date(Date.parse(date) + days * DAY_MS).toISOString().slice(0, 10);
 
 /** The number of a date's weekday; 0 is Monday. */
 export const dayNumber = (date: string) => (new Date(date).getUTCDay() + 6) % 7;

@@ -1,6 +1,7 @@
 // Hours, pay and its rates for one month, computed from the stored shifts.
+import { MINUTE_MS } from '../../app/src/shared/durations.ts';
 import { zoneOffsetAt } from '../../app/src/shared/zoned-time.ts';
-import { dateOf, dayNumber, MINUTE, plusDays, type Clock, type Employee, type Entry } from './records.ts';
+import { dateOf, dayNumber, plusDays, type Clock, type Employee, type Entry } from './records.ts';
 import type { Rules, Tier } from './rule-sets.ts';
 
 type Buckets = Record<string, number>;
@@ -122,14 +123,14 @@ const entryRecord = ({ id, start, end, break_minutes }: Entry) => ({
 function minutesOf({ settings }: Clock, { start, end, break_minutes }: Entry) {
   if (!end) return 0;
   const step = settings.rounding_minutes || 1;
-  return Math.max(0, Math.round((end - start) / MINUTE / step) * step - break_minutes);
+  return Math.max(0, Math.round((end - start) / MINUTE_MS / step) * step - break_minutes);
 }
 
 /** A night shift has at least two hours between 22:00 and 6:00. */
 function isNightShift({ settings }: Clock, { start, end = start }: Entry) {
   const local = start + zoneOffsetAt(start, settings.timezone);
-  const from = (local / MINUTE) % (24 * 60);
-  const to = from + (end - start) / MINUTE;
+  const from = (local / MINUTE_MS) % (24 * 60);
+  const to = from + (end - start) / MINUTE_MS;
   const within = (begin: number, until: number) => Math.max(0, Math.min(to, until) - Math.max(from, begin));
   return within(0, 6 * 60) + within(22 * 60, 30 * 60) + within(46 * 60, 54 * 60) >= 120;
 }

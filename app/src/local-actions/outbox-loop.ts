@@ -5,6 +5,7 @@ import { asList } from '../foundation/outside-values.ts';
 import { api, type PlatformError } from '../platform/client.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
+import { MINUTE_MS } from '../shared/durations.ts';
 import { raise } from './action-events.ts';
 import { reconcileSessionsOnBoot } from './control/live-sessions.ts';
 import { entries, flushResults, reconcileOnBoot, unansweredClaims } from './journal.ts';
@@ -33,7 +34,6 @@ const HURRIED_CLAIMS = 5;
 const POLL_LIMIT = 35_000;
 /** An answer faster than this wasn't held back by the platform. */
 const AT_ONCE = 1000;
-const MINUTE = 60_000;
 
 const plainSleep = (ms: number, signal: AbortSignal) => pause(ms, undefined, { signal }).catch(() => {});
 
@@ -61,7 +61,7 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
       });
       if (signal.aborted) return;
       round = new AbortController();
-      await plainSleep(MINUTE, round.signal);
+      await plainSleep(MINUTE_MS, round.signal);
       await Promise.all(inflight.values()); // the next boot would take running actions for interrupted ones
     }
   }
@@ -99,7 +99,7 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
   async function register() {
     if ((await device.register({ signal })) || signal.aborted) return;
     setPhase('waiting_register');
-    await sleep(5 * MINUTE, round.signal);
+    await sleep(5 * MINUTE_MS, round.signal);
   }
 
   async function poll(device_id: string) {
@@ -169,11 +169,11 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
     if (isForgotten) revoke('the server answered 404 for this device');
     else if (refusal === 503) {
       setPhase('feature_dark');
-      await sleep(5 * MINUTE, round.signal);
+      await sleep(5 * MINUTE_MS, round.signal);
     } else if (status === 401) {
       setPhase('session_expired', { session_expired: true, last_error: 'session rejected (401)' });
       raise('session:expired', {});
-      await sleep(MINUTE, round.signal);
+      await sleep(MINUTE_MS, round.signal);
     } else {
       const last_error = name === 'TimeoutError' ? 'the server did not answer in time' : cut(message, 200);
       setPhase('backoff', { last_error });

@@ -12,12 +12,12 @@ import {
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, makeFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
+import { DAY_MS } from '../shared/durations.ts';
 import type { ActivityEntry } from '../shared/records/activity.ts';
 import { list, openActivityLog, record, undo } from './activity-log.ts';
 import { sweepBackups } from './backups.ts';
 import { writeUndoably } from './undoable-write.ts';
 
-const DAY = 24 * 3600_000;
 const entry: ActivityEntry = { type: 'action', owner_id: 'dana', kind: 'write_file', status: 'completed' };
 
 async function setUp(files: FolderMap = {}) {
@@ -103,7 +103,7 @@ test('backups age from when they were taken, and the oldest make room', async ()
   const { profile, at, write } = await setUp({ [longName]: 'owner' });
   utimesSync(at(longName), 1000, 1000);
   const { backup_path } = await write(longName);
-  const aged = (days: number) => `backups/${(Date.now() - days * DAY).toString(36)}-abcdef-a.md`;
+  const aged = (days: number) => `backups/${(Date.now() - days * DAY_MS).toString(36)}-abcdef-a.md`;
   fillFolder(profile, { [aged(31)]: 'old', [aged(29)]: 'older', [aged(1)]: 'newer' });
 
   expect(await openActivityLog(profile)).toEqual({ removed: 1 });
@@ -115,7 +115,7 @@ test('backups age from when they were taken, and the oldest make room', async ()
 test('backups are swept also while the app keeps running', async () => {
   const { profile, write } = await setUp({ a: 'first' });
   await write('a', 'second');
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 31 * DAY });
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 31 * DAY_MS });
   onTestFinished(() => void vi.useRealTimers());
   await write('a', 'third');
   expect(Object.values(readFolder(join(profile, 'backups')))).toEqual(['second']);

@@ -5,13 +5,13 @@ import { copyWithTime, flushFile } from '../foundation/atomic-write.ts';
 import { entriesOf, mkdir, rm, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { errorCode, unlessMissing } from '../foundation/file-errors.ts';
+import { DAY_MS } from '../shared/durations.ts';
 import type { KeptVersion } from '../shared/records/action.ts';
 import { foldJournals } from './databases.ts';
 
 const MB = 1024 * 1024;
 export const LARGEST_BACKUP = 50 * MB;
 const LARGEST_TOTAL = 500 * MB;
-const DAY_MS = 24 * 3600_000;
 const KEPT_MS = 30 * DAY_MS;
 const BACKUP_NAME = /^([0-9a-z]+)-[0-9a-f]{6}-/;
 

@@ -26,6 +26,7 @@ import { atomicWrite } from '../foundation/atomic-write.ts';
 import { attributesOf, giveAttributes } from '../foundation/file-attributes.ts';
 import { makeComputer } from '../permissions/test-computer.ts';
 import { set } from '../settings/capability-switches.ts';
+import { DAY_MS, MINUTE_MS } from '../shared/durations.ts';
 import { makeShellInMemory } from '../shell/in-memory.ts';
 import { useShell } from '../shell/index.ts';
 import { survey } from './folder-survey.ts';
@@ -36,8 +37,6 @@ vi.setConfig({ testTimeout: 90_000 });
 
 vi.mock('node:fs/promises', { spy: true });
 afterEach(() => void vi.useRealTimers());
-
-const MINUTE = 60_000;
 
 async function setUp(files: FolderMap, { hasRecycleBin = true } = {}) {
   const computer = makeComputer();
@@ -465,10 +464,10 @@ test('a restore goes only into the folder that was saved', async () => {
 test('a run shares one point for 15 minutes, also between actions that come at once', async () => {
   const { take } = await setUp({ a: 'a' });
   const [first, second] = await Promise.all([take({ runId: 'run' }), take({ runId: 'run' })]);
-  letPass(10 * MINUTE);
+  letPass(10 * MINUTE_MS);
   expect([second, await take({ runId: 'run' })]).toEqual([first, first]);
   await take({ runId: 'other', ownerId: 'noa' });
-  letPass(10 * MINUTE);
+  letPass(10 * MINUTE_MS);
   const later = await take({ runId: 'run', ownerId: 'dana' });
   expect(await points.list({ ownerId: 'dana' })).toEqual([later, first]);
 });
@@ -477,7 +476,7 @@ test('the 41st point and the eighth day remove the oldest, but never one that is
   const { computer, folder, take, restore } = await setUp({ a: 'saved' });
   const stored = () => readdirSync(computer.at('profile/checkpoints'));
   const oldest = await take();
-  letPass(MINUTE);
+  letPass(MINUTE_MS);
   fillFolder(folder, { a: 'changed' });
   for (let count = 1; count < 40; count++) await take();
   await Promise.all([take(), restore(oldest.id)]);
@@ -486,7 +485,7 @@ test('the 41st point and the eighth day remove the oldest, but never one that is
   expect([stored().length, stored().includes(oldest.id)]).toEqual([40, false]);
 
   computer.file(`profile/checkpoints/cp_${Date.now().toString(36)}_crashed/files/a`);
-  letPass(8 * 24 * 60 * MINUTE);
+  letPass(8 * DAY_MS);
   await points.openRestorePoints(computer.at('profile'));
   expect(stored()).toEqual([]);
 });

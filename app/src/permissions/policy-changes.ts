@@ -4,6 +4,7 @@ import { uptime } from 'node:os';
 import { isFolder } from '../foundation/file-errors.ts';
 import { realPath } from '../foundation/real-path.ts';
 import { platformNow } from '../platform/clock.ts';
+import { HOUR_MS } from '../shared/durations.ts';
 import {
   EVERY_AGENT,
   type FolderAccess,
@@ -13,8 +14,6 @@ import {
 } from '../shared/records/permission.ts';
 import { bypassLeft, changePolicy, computerStart, effectiveMode, isMode, loadPolicy } from './policy-file.ts';
 import { protectionOf } from './protected-places.ts';
-
-const HOUR = 3_600_000;
 
 /** Sets the mode for all agents, or only for `agentId`. `hours` limits a bypass for all; without them it has no end. */
 export function setMode(mode: string, { hours = 0, agentId = '' } = {}) {
@@ -28,8 +27,8 @@ export function setMode(mode: string, { hours = 0, agentId = '' } = {}) {
     return {
       mode,
       previous_mode: policy.mode === 'bypass' ? policy.previous_mode : policy.mode,
-      bypass_until: hours > 0 ? platformNow() + hours * HOUR : 0,
-      bypass_uptime: hours > 0 ? [uptime(), uptime() + (hours * HOUR) / 1000, computerStart] : undefined,
+      bypass_until: hours > 0 ? platformNow() + hours * HOUR_MS : 0,
+      bypass_uptime: hours > 0 ? [uptime(), uptime() + (hours * HOUR_MS) / 1000, computerStart] : undefined,
     };
   });
 }
@@ -37,7 +36,7 @@ export function setMode(mode: string, { hours = 0, agentId = '' } = {}) {
 /** Starts a bypass from a card. Never shortens one that lasts longer. */
 export function allowForHours(hours: number) {
   const policy = loadPolicy();
-  const lastsLonger = bypassLeft(policy) > hours * HOUR;
+  const lastsLonger = bypassLeft(policy) > hours * HOUR_MS;
   if (effectiveMode(policy) !== 'bypass' || !lastsLonger) setMode('bypass', { hours });
 }
 

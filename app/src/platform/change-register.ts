@@ -9,6 +9,7 @@ import { sha256 } from '../foundation/file-digest.ts';
 import { inTime } from '../foundation/in-time.ts';
 import { asFields, type Fields } from '../foundation/outside-values.ts';
 import { tellWindow } from '../foundation/event-hub.ts';
+import { DAY_MS } from '../shared/durations.ts';
 import { platformNow } from './clock.ts';
 import type { Content } from './request-body.ts';
 import { isDecision, messageIn, questionOf, tracedFields, type Sent } from './traceable-writes.ts';
@@ -108,7 +109,7 @@ export interface RegisterStore {
 const MOST_OUTCOMES = 200;
 const MOST_STORED = 200;
 /** How long a change is stored. */
-const LONGEST_STORED_MS = 7 * 24 * 60 * 60_000;
+const LONGEST_STORED_MS = 7 * DAY_MS;
 
 /** All changes by id, in the order in which they were sent. */
 const held = new Map<string, Underway>();

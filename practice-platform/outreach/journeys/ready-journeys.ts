@@ -1,5 +1,5 @@
 // The bakery's journeys, including some like those in old records: without positions, in a circle, very long.
-import { DAY } from '../records.ts';
+import { DAY_MS } from '../../../app/src/shared/durations.ts';
 import { newJourney, type Condition, type Graph, type Journey, type Step } from './records.ts';
 
 const NAMES = [
@@ -145,5 +145,5 @@ export function readyJourneys(now: number): Journey[] {
     const season = ['', ' (spring)', ' (summer)', ' (fall)'][Math.floor(at / NAMES.length)] ?? ' (old)';
     return newJourney(`flow-${at + 1}`, NAMES[at % NAMES.length]! + season, 'draft', menu());
   });
-  return [...own, ...others].map((one, at) => ({ ...one, updated: now - at * 1.7 * DAY }));
+  return [...own, ...others].map((one, at) => ({ ...one, updated: now - at * 1.7 * DAY_MS }));
 }

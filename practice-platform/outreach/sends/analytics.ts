@@ -1,8 +1,9 @@
 // The seven reports. Each request computes them from the messages, events, runs and contacts.
 import Papa from 'papaparse';
+import { DAY_MS } from '../../../app/src/shared/durations.ts';
 import { timeAt, type Call } from '../../server/routes.ts';
 import { page, sorted } from '../contact-queries.ts';
-import { DAY, type Audience, type ContactEvent } from '../records.ts';
+import { type Audience, type ContactEvent } from '../records.ts';
 import { allMessages, countsOf, groupedBy, type SentMessage } from './messages.ts';
 
 const dayOf = (at: number) => timeAt(at).slice(0, 10);
@@ -12,7 +13,7 @@ function periodOf(query: URLSearchParams) {
     number,
     number,
   ];
-  return (at: number) => at >= from && at < to + DAY;
+  return (at: number) => at >= from && at < to + DAY_MS;
 }
 
 /** Includes days without messages. */
@@ -22,8 +23,8 @@ function daily(messages: SentMessage[], query: URLSearchParams) {
     number,
     number,
   ];
-  return Array.from({ length: (to - from) / DAY + 1 }, (_, at) => {
-    const day = dayOf(from + at * DAY);
+  return Array.from({ length: (to - from) / DAY_MS + 1 }, (_, at) => {
+    const day = dayOf(from + at * DAY_MS);
     return { day, ...countsOf(byDay.get(day) ?? []) };
   });
 }

@@ -1,10 +1,8 @@
 // What the bakery has sent in the last 90 days, planned sends, and its templates and senders.
-import { DAY, type Audience } from '../records.ts';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../../app/src/shared/durations.ts';
+import { type Audience } from '../records.ts';
 import { sendTo } from './campaigns.ts';
 import type { Campaign, Channel, Component, Template } from './records.ts';
-
-const HOUR = 3_600_000;
-const MINUTE = 60_000;
 
 const sent: [name: string, text: string][] = [
   ['Holiday challah', 'Our holiday challah is back. Order by Wednesday and pick it up on Friday.'],
@@ -33,10 +31,10 @@ export function pastCampaigns(now: number): Campaign[] {
   return Array.from({ length: 58 }, (_, at) => {
     const [name, body_text] = sent[at % sent.length]!;
     const channel = channels[(at + Math.floor(at / 10)) % channels.length]!;
-    const started = now - (at * 1.5 + 1) * DAY;
+    const started = now - (at * 1.5 + 1) * DAY_MS;
     const edition = Math.floor(at / sent.length);
     return {
-      ...base(`campaign-${at + 1}`, started + 2 * HOUR),
+      ...base(`campaign-${at + 1}`, started + 2 * HOUR_MS),
       ...{ name: edition ? `${name} #${7 - edition}` : name, channel, body_text, started },
       subject: channel === 'email' ? name : '',
       template_name: channel === 'whatsapp_template' ? 'weekly_news' : '',
@@ -61,13 +59,13 @@ function morning(now: number, days: number) {
     timeZoneName: 'longOffset',
   });
   const hours = Number(/GMT\+(\d+)/.exec(offset)?.[1] ?? 2);
-  return Math.floor(now / DAY) * DAY + days * DAY + (9 - hours) * HOUR;
+  return Math.floor(now / DAY_MS) * DAY_MS + days * DAY_MS + (9 - hours) * HOUR_MS;
 }
 
 function otherCampaigns(audience: Audience, now: number): Campaign[] {
   const members = (at: number, count: number) => [...audience.lists[at]!.members].slice(0, count);
   const make = (id: string, name: string, more: Partial<Campaign>): Campaign => ({
-    ...base(`campaign-${id}`, now - 2 * HOUR),
+    ...base(`campaign-${id}`, now - 2 * HOUR_MS),
     ...{ name, ...more },
   });
   const planned = (id: string, name: string, starts: number, more: Partial<Campaign> = {}) =>
@@ -81,7 +79,7 @@ function otherCampaigns(audience: Audience, now: number): Campaign[] {
   const series = { series_name: 'Sourdough workshop' };
   return [
     make('running-test', 'Which cake for spring?', {
-      ...{ status: 'sending', channel: 'email', subject: 'Which cake for spring?', started: now - HOUR },
+      ...{ status: 'sending', channel: 'email', subject: 'Which cake for spring?', started: now - HOUR_MS },
       ...{ template_name: '', experiment: { sample_percent: 20, wait_hours: 4, state: 'running' } },
       waiting: members(0, 200),
     }),
@@ -91,35 +89,35 @@ function otherCampaigns(audience: Audience, now: number): Campaign[] {
       waiting: members(7, 40),
     }),
     make('paused', 'Lunch menu', { status: 'paused', waiting: members(3, 30) }),
-    make('cancelled', 'Rainy day rolls', { status: 'cancelled', updated: now - 9 * DAY }),
+    make('cancelled', 'Rainy day rolls', { status: 'cancelled', updated: now - 9 * DAY_MS }),
     planned('morning', 'Good morning, Haifa', morning(now, 3), { sender_phone_number_id: 'number-catering' }),
-    planned('new-york', 'Brunch in Brooklyn', now + 5 * DAY, {
+    planned('new-york', 'Brunch in Brooklyn', now + 5 * DAY_MS, {
       ...{ zone: 'America/New_York', channel: 'email', subject: 'Brunch on Sunday?', template_name: '' },
     }),
-    planned('tokyo', 'Tokyo pop-up', now + 8 * DAY, {
-      ...{ zone: 'Asia/Tokyo', send_strategy: 'window', ends: now + 8 * DAY + 5 * HOUR },
+    planned('tokyo', 'Tokyo pop-up', now + 8 * DAY_MS, {
+      ...{ zone: 'Asia/Tokyo', send_strategy: 'window', ends: now + 8 * DAY_MS + 5 * HOUR_MS },
       ...{ list_name: '', filters: { list_ids: ['list-2', 'list-4'] } },
     }),
-    planned('series-1', 'Workshop: what to bring', now + 10 * DAY, {
+    planned('series-1', 'Workshop: what to bring', now + 10 * DAY_MS, {
       schedule: { ...series, step_number: 1, offset_minutes: -2880 },
     }),
-    planned('series-2', 'Workshop: see you in an hour', now + 12 * DAY, {
+    planned('series-2', 'Workshop: see you in an hour', now + 12 * DAY_MS, {
       schedule: { ...series, step_number: 2, minutes_before: 60 },
     }),
-    planned('failed', 'Night shift thank-you', now + 2 * DAY, {
+    planned('failed', 'Night shift thank-you', now + 2 * DAY_MS, {
       ...{ status: 'failed', channel: 'sms', template_name: '', body_text: 'Thank you for tonight!' },
       last_error: 'The SMS account has no credit left.',
     }),
-    planned('filtered', 'Near the bakery', now + 15 * DAY, { list_name: '', filters: {} }),
+    planned('filtered', 'Near the bakery', now + 15 * DAY_MS, { list_name: '', filters: {} }),
     make('failed-mail', 'Price list', {
       ...{
         status: 'failed',
         channel: 'email',
         subject: 'Price list',
         template_name: '',
-        started: now - 20 * DAY,
+        started: now - 20 * DAY_MS,
       },
-      ...{ last_error: 'The sending domain lost its verification.', updated: now - 20 * DAY },
+      ...{ last_error: 'The sending domain lost its verification.', updated: now - 20 * DAY_MS },
     }),
   ];
 }
@@ -138,7 +136,7 @@ function official(now: number, accounts: string[]): Template[] {
   ): Template => ({
     ...{ id: `official-${name}-${more.language ?? 'en'}-${more.waba_id ?? first}`, waba_id: first, name },
     ...{ language: 'en', category: 'MARKETING', components, status: 'APPROVED', rejected_reason: '' },
-    ...{ judgedAt: 0, updated: now - days * DAY, ...more },
+    ...{ judgedAt: 0, updated: now - days * DAY_MS, ...more },
   });
   const picture = { header_url: ['/api/audience/whatsapp/messages/cake.png'] };
   const body = (text: string) => component('BODY', { text });
@@ -227,7 +225,7 @@ export function addReadySends(audience: Audience, past: Campaign[], accounts: st
         // prepared by an agent, which left only the text
         ...(at === 3 && { message_source: 'new', new_message: 'Our summer catering menu is ready!' }),
       },
-      updated: now - at * 7 * HOUR - MINUTE,
+      updated: now - at * 7 * HOUR_MS - MINUTE_MS,
       folder_id: at % 8 === 2 ? 'folder-wholesale' : '',
     })),
     official: official(now, accounts),
@@ -237,7 +235,7 @@ export function addReadySends(audience: Audience, past: Campaign[], accounts: st
         components: [
           component('BODY', { text: 'Our spring cakes are here, {{1}}. Which one would you like?' }),
         ],
-        ...{ status: 'DRAFT', judgedAt: 0, updated: now - 3 * DAY, rejected_reason: '' },
+        ...{ status: 'DRAFT', judgedAt: 0, updated: now - 3 * DAY_MS, rejected_reason: '' },
       },
     ],
     designs: [
@@ -272,7 +270,7 @@ export function addReadySends(audience: Audience, past: Campaign[], accounts: st
     },
     reports: past.slice(0, 6).map(({ name, started }, at) => ({
       ...{ id: `report-${at}`, campaign_name: name, recipient: '+15550123', channel: 'whatsapp' },
-      ...{ at: started + 3 * HOUR, ...(at === 3 && { error: 'The number isn’t on WhatsApp.' }) },
+      ...{ at: started + 3 * HOUR_MS, ...(at === 3 && { error: 'The number isn’t on WhatsApp.' }) },
     })),
   } satisfies Partial<typeof sends>);
   addRuns(audience, now);
@@ -280,7 +278,7 @@ export function addReadySends(audience: Audience, past: Campaign[], accounts: st
 
   // a running test has been sent to its first group only
   const test = sends.campaigns.find(({ experiment }) => experiment?.state === 'running');
-  for (const contact of test?.waiting.splice(160) ?? []) sendTo(audience, test!, contact, now - HOUR);
+  for (const contact of test?.waiting.splice(160) ?? []) sendTo(audience, test!, contact, now - HOUR_MS);
 }
 
 function addRuns({ runs, contacts }: Audience, now: number) {
@@ -289,7 +287,11 @@ function addRuns({ runs, contacts }: Audience, now: number) {
   for (let at = 0; at < 260; at++)
     runs.push({
       workflow_id: at % 3 ? 'flow-menu' : 'flow-catering',
-      ...{ contact: ids[at * 13]!, at: now - ((at * 5) % 85) * DAY - at * MINUTE, status: states[at % 7]! },
+      ...{
+        contact: ids[at * 13]!,
+        at: now - ((at * 5) % 85) * DAY_MS - at * MINUTE_MS,
+        status: states[at % 7]!,
+      },
       ...(at % 4 === 0 && { goal: at % 3 ? 'Ordered online' : 'Asked for an offer' }),
     });
 }
@@ -300,7 +302,7 @@ function addPurchases({ events, contacts }: Audience, past: Campaign[], now: num
   for (let at = 0; at < 120; at++) {
     const contact = ids[at * 17 + 3]!;
     events.get(contact)?.push({
-      ...{ kind: 'conversions', at: now - ((at * 3) % 80) * DAY - at * MINUTE, namespace: 'shop' },
+      ...{ kind: 'conversions', at: now - ((at * 3) % 80) * DAY_MS - at * MINUTE_MS, namespace: 'shop' },
       status: at % 11 === 10 ? 'refund' : 'purchase',
       title: past[at % past.length]!.name,
       ...(at % 3 && { campaign_id: past[at % past.length]!.id }),

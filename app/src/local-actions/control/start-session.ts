@@ -7,6 +7,7 @@
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { record } from '../../owner-files/activity-log.ts';
 import { platformNow } from '../../platform/clock.ts';
+import { MINUTE_MS } from '../../shared/durations.ts';
 import { recordPendingStop } from '../journal.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { acquire, ownerOf } from '../resource-locks.ts';
@@ -24,8 +25,6 @@ import {
 } from './live-sessions.ts';
 import { askSessionApproval } from './session-approval.ts';
 
-const MINUTE = 60_000;
-
 export type SessionStartResult =
   | { approved: true; minutes: number; session_id: string; mode: 'browser' | 'computer' }
   | { approved: true; minutes: number; already_active: true }
@@ -41,7 +40,7 @@ export async function startSession(action: OutboxAction, signal: AbortSignal): P
   if (live && isOfAnother(live, action))
     return { approved: false, error: 'no_active_session', note: 'this session belongs to another agent' };
   if (live) {
-    const minutes = Math.max(1, Math.round((live.facts.expires_at - platformNow()) / MINUTE));
+    const minutes = Math.max(1, Math.round((live.facts.expires_at - platformNow()) / MINUTE_MS));
     return { approved: true, minutes, already_active: true };
   }
 
@@ -74,7 +73,7 @@ export async function startSession(action: OutboxAction, signal: AbortSignal): P
     facts: {
       id,
       ...asker,
-      expires_at: now + minutes * MINUTE,
+      expires_at: now + minutes * MINUTE_MS,
       started_at: now,
       steps: 0,
       last_op: '',
@@ -86,7 +85,7 @@ export async function startSession(action: OutboxAction, signal: AbortSignal): P
   try {
     recordPendingStop(id, 'app_restarted'); // if the app crashes, its next start reports this end
     const expire = () => liveSession(id) === session && void endSession(id, 'expired');
-    session.expiry = setTimeout(expire, minutes * MINUTE + 500).unref();
+    session.expiry = setTimeout(expire, minutes * MINUTE_MS + 500).unref();
     if (mode === 'browser') createControlBrowser(session);
     else session.letGo = () => resetInputHelper('session ended');
   } catch (failure) {

@@ -1,3 +1,5 @@
+import { DAY_MS } from '../../shared/durations.ts';
+
 export type PlatformTime = Date | number | string | null | undefined;
 
 const withClock = /^\d{4}-\d\d-\d\dT\d/;
@@ -23,6 +25,15 @@ export function instantOf(value: PlatformTime): Date | undefined {
 
 /** Milliseconds for sorting and subtracting; 0 if the value isn't a time. */
 export const serverMs = (value: PlatformTime) => serverDate(value).getTime() || 0;
+
+/**
+ * How many days of the calendar lie between a time and now: 0 today, 1 yesterday, below 0 in the future. They can't be
+ * counted in hours, since a day on which the clocks change has 23 or 25.
+ */
+export function daysAgo(date: Date, now = new Date()): number {
+  const dayOf = (at: Date) => Date.UTC(at.getFullYear(), at.getMonth(), at.getDate()) / DAY_MS;
+  return dayOf(now) - dayOf(date);
+}
 
 /** Such as 0:07, 2:05 or 75:03. */
 export function minutesAndSeconds(ms: number): string {

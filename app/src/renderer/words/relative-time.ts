@@ -1,4 +1,4 @@
-import { serverDate, type PlatformTime } from '../shared/platform-time.ts';
+import { daysAgo, serverDate, type PlatformTime } from '../shared/platform-time.ts';
 import { lookupLanguage, t } from './lookup.ts';
 
 /** For planned times: the month is written out, so that day and month can't be confused. */
@@ -18,9 +18,9 @@ const formats = new Map<string, Intl.DateTimeFormat>();
 export function relTime(value: PlatformTime, now = new Date()): string {
   const date = serverDate(value);
   if (!value || Number.isNaN(date.getTime())) return '';
-  const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1);
-  if (date.toDateString() === yesterday.toDateString()) return t('yesterday');
-  return format(date.toDateString() === now.toDateString() ? 'clock' : 'day').format(date);
+  const days = daysAgo(date, now);
+  if (days === 1) return t('yesterday');
+  return format(days === 0 ? 'clock' : 'day').format(date);
 }
 
 /** The time of day, with the day if it isn't today, and the year if it isn't this one. */

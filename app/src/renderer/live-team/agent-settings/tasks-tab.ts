@@ -1,4 +1,5 @@
 // The "Tasks" tab of an agent's settings: its standing tasks, and the form for another one.
+import { DAY_MS } from '../../../shared/durations.ts';
 import type { Method } from '../../../shared/records/screen.ts';
 import { fill, h } from '../../shared/h.ts';
 import { secondClick } from '../../controls/second-click.ts';
@@ -25,7 +26,6 @@ import {
 import { agentPath, AGS, change, choicesOf, formOf, noteTyped } from './settings-state.ts';
 
 const STARTED_AFTER = 2500;
-const DAY = 86_400_000;
 
 /** Ids of tasks that are running now. Kept when the settings close. */
 const running = new Set<string>();
@@ -147,7 +147,7 @@ function taskForm(agentName: string, path: string, added: () => Promise<unknown>
   const what = h('textarea', { ...look, value: AGS.draft.get('sc_what') ?? '' });
   what.oninput = () => noteTyped('sc_what', what.value, '');
   const time = kept('sc_time', h('input', { type: 'time', 'aria-label': t('sc_time') }), '09:00');
-  const tomorrow = localDate(Date.now() + DAY);
+  const tomorrow = localDate(Date.now() + DAY_MS);
   const date = kept('sc_date', h('input', { type: 'date', 'aria-label': t('sc_date') }), tomorrow);
   let kind = (choices.get('sc_kind') ?? 'daily') as SchedKind;
   const days = new Set((choices.get('sc_days') ?? String(todayDay())).split(',').map(Number));

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { burstParts, describeVersion, groupVersions, versionSentence } from './saved-versions.ts';
+import { dayTitle } from './timeline.ts';
 
 const outside = { external: true };
 
@@ -64,4 +65,14 @@ test('a run names what it touched, each once', () => {
     images: 1,
     other: 1,
   });
+});
+
+test('yesterday is the day before, also when it was an hour longer', () => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const now = new Date('2026-10-25T22:30Z'); // the clocks were set back this morning
+  const titles = ['2026-10-25T08:00Z', '2026-10-24T10:00Z', '2026-10-23T10:00Z'].map((time) =>
+    dayTitle(new Date(time), now),
+  );
+  expect(titles).toEqual(['Today', 'Yesterday', 'Friday, October 23']);
 });

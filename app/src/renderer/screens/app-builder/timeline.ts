@@ -1,5 +1,5 @@
 // Saved versions in words: what changed, on which day and at what time, in the window's language.
-import { serverDate } from '../../shared/platform-time.ts';
+import { daysAgo, serverDate } from '../../shared/platform-time.ts';
 import { fmtDate } from '../host/index.ts';
 import {
   groupVersions,
@@ -9,8 +9,6 @@ import {
 } from './saved-versions.ts';
 import type { AppSnapshot } from './routes.ts';
 import { t } from './words.ts';
-
-const DAY_MS = 86_400_000;
 
 /** Newest first. The app's first version is marked as its start. */
 export function entriesOf(snapshots: AppSnapshot[]): VersionEntry[] {
@@ -36,8 +34,9 @@ export const dayKey = (date: Date | null) => date?.toDateString() ?? '';
 
 export function dayTitle(date: Date | null, now = new Date()): string {
   if (!date) return t('w:studio.set.ver.noDate');
-  if (dayKey(date) === dayKey(now)) return t('w:studio.set.today');
-  if (dayKey(date) === dayKey(new Date(now.getTime() - DAY_MS))) return t('w:studio.set.yesterday');
+  const days = daysAgo(date, now);
+  if (days === 0) return t('w:studio.set.today');
+  if (days === 1) return t('w:studio.set.yesterday');
   const year = date.getFullYear() === now.getFullYear() ? undefined : 'numeric';
   return fmtDate(date, { weekday: 'long', day: 'numeric', month: 'long', year });
 }

@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest';
+import { DAY_MS } from '../../../shared/durations.ts';
 import { toLocalInput } from '../../../shared/zoned-time.ts';
 import { speechOf } from '../runtime/speech.ts';
 import { campaignFormDefaults, type CampaignForm } from './campaign-form.ts';
 import { openConfirming } from './confirming.ts';
 
 const speech = speechOf('en');
-const DAY = 86_400_000;
-const inDays = (days: number) => toLocalInput(Date.now() + days * DAY, 'UTC');
+const inDays = (days: number) => toLocalInput(Date.now() + days * DAY_MS, 'UTC');
 const tomorrow = inDays(1);
 const text = (changes: Partial<CampaignForm> = {}): CampaignForm => ({
   ...campaignFormDefaults('sms', {}, { speech }),

@@ -1,5 +1,6 @@
 // Times and figures in the screen's language, which may differ from the window's. The platform's times without a zone
 // are UTC. A time that can't be read is shown as it came, or as a dash.
+import { DAY_MS } from '../../../shared/durations.ts';
 import { instantOf } from '../../shared/platform-time.ts';
 import { ageFormatter, dateFormatter, numberFormatter } from '../runtime/formatters.ts';
 
@@ -37,8 +38,6 @@ export function formatDay(day: string, lang: string): string {
     ? day
     : dateFormatter(lang, { dateStyle: 'medium', timeZone: 'UTC' }).format(date);
 }
-
-export const DAY_MS = 86_400_000;
 
 /** "yesterday", "2 months ago". */
 export function relativeAge(value: string, lang: string, now = Date.now()): string {

@@ -1,4 +1,5 @@
 // Calculates when a campaign's messages go out, from the same record that the platform is sent.
+import { HOUR_MS, MINUTE_MS } from '../../../shared/durations.ts';
 import { fromLocalInput, toLocalInput, zoneOrUtc } from '../../../shared/zoned-time.ts';
 import type { SequenceStep } from './send-schedule.ts';
 
@@ -21,8 +22,6 @@ export interface Departure {
   missed: number[];
 }
 
-const MINUTE = 60_000;
-
 const readerOf = ({ send_window_timezone = '' }: SentSchedule) => {
   const zone = zoneOrUtc(send_window_timezone);
   return (typed = '') => fromLocalInput(typed, zone)?.getTime();
@@ -32,11 +31,11 @@ const stepTime = (record: SentSchedule, { timing, send_at, offset_minutes = 0 }:
   const read = readerOf(record);
   if (timing !== 'relative') return read(send_at);
   const reference = read(record.reference_at);
-  return reference === undefined ? undefined : reference + offset_minutes * MINUTE;
+  return reference === undefined ? undefined : reference + offset_minutes * MINUTE_MS;
 };
 
 /** Times are planned in whole minutes, so the current minute hasn't passed yet. */
-const isMissed = (time: number | undefined, now: number) => time !== undefined && time + MINUTE <= now;
+const isMissed = (time: number | undefined, now: number) => time !== undefined && time + MINUTE_MS <= now;
 
 /** Undefined while a time is missing, or if the end lies before the start. */
 export function departureOf(record: SentSchedule, now = Date.now()): Departure | undefined {
@@ -58,7 +57,7 @@ export function departureOf(record: SentSchedule, now = Date.now()): Departure |
     send_strategy === 'window' || (send_strategy === 'spread' && end !== undefined)
       ? end
       : send_strategy === 'spread'
-        ? times[0]! + Number(record.spread_hours) * 60 * MINUTE
+        ? times[0]! + Number(record.spread_hours) * HOUR_MS
         : Math.max(...times);
   if (!ends || ends < Math.min(...times)) return undefined;
   return {

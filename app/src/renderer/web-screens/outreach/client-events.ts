@@ -1,5 +1,6 @@
 // Reports to the platform that a request got no usable answer, which it can't know by itself. Each report waits in the
 // window's session storage until the platform has taken it, so that a lost save still shows in the activity log.
+import { DAY_MS } from '../../../shared/durations.ts';
 
 export interface AudienceClientEvent {
   area: 'connections' | 'event_connections' | 'email_provider' | 'audience';
@@ -14,7 +15,7 @@ interface Waiting {
 }
 
 const MOST = 40;
-const KEPT_MS = 86_400_000;
+const KEPT_MS = DAY_MS;
 const keyOf = (owner: string) => `qv-marketing-diagnostics-v1:${owner}`;
 
 export function clientEventArea(path: string): AudienceClientEvent['area'] {

@@ -1,11 +1,11 @@
 // Groups requests for the same service, which agents make in several languages and spellings.
+import { DAY_MS } from '../../../../shared/durations.ts';
 import { languageOf, type Script } from '../../../../shared/languages.ts';
 import type { WaitingRequest } from '../../../../shared/records/waiting.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { serviceKey } from '../../../shared/service-names.ts';
 
 const REQUEST_STALE_DAYS = 14;
-const DAY_MS = 86_400_000;
 
 const cjk = /[\u3040-\u30ff\u4e00-\u9fff\uac00-\ud7af]/g;
 /** If two scripts have the same number of characters in a text, the earlier one here wins. */

@@ -1,4 +1,5 @@
 // The mission is all work on the owner's current request: its runs, and a card for each piece handed to an agent.
+import { HOUR_MS, MINUTE_MS } from '../../../../shared/durations.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import type { ScreenContext } from '../../host/index.ts';
 import type { CoreNews } from '../news.ts';
@@ -11,13 +12,11 @@ import { stepWords } from './step-words.ts';
 
 const MISSION_KEY = 'core.mission:';
 
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
 const POLL_MS = 3500;
 /** A request that comes later than this begins a new board. */
-const JOINS_WITHIN = 45 * MINUTE;
-const COMES_BACK_WITHIN = 3 * HOUR;
-const QUIET_AFTER_END = 10 * MINUTE;
+const JOINS_WITHIN = 45 * MINUTE_MS;
+const COMES_BACK_WITHIN = 3 * HOUR_MS;
+const QUIET_AFTER_END = 10 * MINUTE_MS;
 const FILES_EVERY = 9000;
 const MOST_RESULTS = 8;
 
@@ -74,15 +73,15 @@ export function openMission(
     const own = runs;
     if (!own.size) return;
     const age = Date.now() - since;
-    const hours = Math.min(168, Math.max(3, Math.ceil(age / HOUR) + 1));
+    const hours = Math.min(168, Math.max(3, Math.ceil(age / HOUR_MS) + 1));
     let handoffs: Handoff[];
     try {
-      handoffs = await calls.handoffs(hours, age > 3 * HOUR ? 300 : 120);
+      handoffs = await calls.handoffs(hours, age > 3 * HOUR_MS ? 300 : 120);
     } catch {
       return; // the next poll tries again
     }
     if (own !== runs) return;
-    takeIn(handoffs.filter(({ at }) => at >= since - MINUTE));
+    takeIn(handoffs.filter(({ at }) => at >= since - MINUTE_MS));
     if ([...cards.values()].some(({ who }) => who && !team.of(who))) void team.load();
     await Promise.all([...[...cards.values()].map(follow), readAlong()]);
     if (own !== runs) return;

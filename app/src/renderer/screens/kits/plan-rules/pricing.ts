@@ -1,4 +1,5 @@
 // What a plan costs per month and per year, with and without its offer, calculated as on the website.
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../../../shared/durations.ts';
 import { dollars, formatMoney } from '../../../words/figures.ts';
 import { count, type PlanCatalogue, type PlanRecord } from './catalogue.ts';
 import { t } from './words.ts';
@@ -90,10 +91,6 @@ export function pricingOffer(plan: PlanRecord, { lang, annual, annualSavings }: 
   };
 }
 
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
-
 /** Empty for an offer that shows no countdown. */
 export function pricingCountdown(plan: PlanRecord, now: number, lang: string): string {
   const { show_countdown, ends_at } = plan.discount ?? {};
@@ -102,9 +99,9 @@ export function pricingCountdown(plan: PlanRecord, now: number, lang: string): s
   if (!end) return '';
   const left = end - now;
   if (left <= 0) return t('upgrade.pricing.endsSoon');
-  const days = Math.floor(left / DAY);
-  const hours = Math.floor((left % DAY) / HOUR);
-  const minutes = Math.floor((left % HOUR) / MINUTE);
+  const days = Math.floor(left / DAY_MS);
+  const hours = Math.floor((left % DAY_MS) / HOUR_MS);
+  const minutes = Math.floor((left % HOUR_MS) / MINUTE_MS);
   const units = days
     ? [unit(days, 'day', lang), unit(hours, 'hour', lang)]
     : hours

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { MINUTE_MS } from '../../../../shared/durations.ts';
 import type { ScreenContext } from '../../host/index.ts';
 import { lifeOf } from '../../host/life.ts';
 import { rememberedAnswers } from '../../host/remembered-answers.ts';
@@ -14,7 +15,6 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-const MINUTE = 60_000;
 const account = (account_id: string, platform: string, status = 'connected') => ({
   account_id,
   platform,
@@ -80,7 +80,7 @@ test.each([
     'oauth/url': { url: 'https://sign.in', state: name },
   });
   await connect('instagram');
-  await pass(15 * MINUTE);
+  await pass(15 * MINUTE_MS);
   expect(state.busyWith).toBe('instagram');
   await pass(6000);
   expect([state.busyWith, count('oauth/cancel')]).toEqual(['', handsBack]);
@@ -116,7 +116,7 @@ test('without a free place one is bought: the accounts are read five more times 
   expect(isBusy()).toBe(false);
 
   await buySlot();
-  await pass(10 * MINUTE + 6000);
+  await pass(10 * MINUTE_MS + 6000);
   expect(isBusy()).toBe(false);
 
   openExternal.mockResolvedValueOnce({ ok: false });

@@ -1,4 +1,5 @@
 // The calendar, in the owner's time zone: posts by day and network are planned, moved and followed here.
+import { MINUTE_MS } from '../../../../shared/durations.ts';
 import './calendar.css';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
@@ -36,7 +37,6 @@ const FIRST_HOUR = 7;
 const REST_MS = 100;
 /** With more posts than this, drawing other dates and views ahead costs more than it saves. */
 const MOST_PREPARED = 1000;
-const MINUTE = 60_000;
 
 export function calendarView(ctx: ScreenContext, hub: Hub): HubView {
   const node = h('.gantt');
@@ -263,7 +263,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     posts.want({ days, rows, withSuggestions: window.view !== 'month' });
   }
 
-  ctx.every(MINUTE, paint); // a new day may have begun
+  ctx.every(MINUTE_MS, paint); // a new day may have begun
 
   function keepFocus(before: HTMLElement | null, hadFocus: boolean) {
     const chip = wantedFocus ? grid.chipOf(wantedFocus) : undefined;

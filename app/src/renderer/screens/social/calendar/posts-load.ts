@@ -1,4 +1,5 @@
 // Loads the posts and suggested times for the days that are shown, and for a week before and after them.
+import { DAY_MS } from '../../../../shared/durations.ts';
 import { errorText, type ScreenContext } from '../../host/index.ts';
 import type { Hub } from '../hub.ts';
 import type { Slot, Suggestion } from '../post-records.ts';
@@ -6,7 +7,6 @@ import { t } from '../words.ts';
 import type { ShownDay } from './window.ts';
 
 const QUIET_MS = 150;
-const DAY = 86_400_000;
 const MOST_DAYS = 31;
 
 interface Wanted {
@@ -41,12 +41,12 @@ export function postsLoad(ctx: ScreenContext, hub: Hub, onLoad: () => void) {
     const { days, rows, withSuggestions } = wanted;
     const zone = hub.zone();
     const { businesses } = hub.filter;
-    const start = days[0]!.start.getTime() - 7 * DAY;
-    const end = days.at(-1)!.start.getTime() + 8 * DAY;
+    const start = days[0]!.start.getTime() - 7 * DAY_MS;
+    const end = days.at(-1)!.start.getTime() + 8 * DAY_MS;
     /** False if the owner has gone to other dates, which the next load will bring. Until then the shown posts stay. */
     const isWanted = () => isLatest() && isWithin(wanted!.days, start, end);
     const from = Math.max(Date.now(), start);
-    const count = Math.min(MOST_DAYS, Math.ceil((end - from) / DAY));
+    const count = Math.min(MOST_DAYS, Math.ceil((end - from) / DAY_MS));
     const only = businesses.length === 1 ? businesses[0]! : '';
     const suggesting =
       withSuggestions && count >= 1

@@ -1,16 +1,16 @@
 // The times that the calendar gives to posts.
+import { MINUTE_MS } from '../../../../shared/durations.ts';
 import { partsInZone, zonedToDate } from '../../../../shared/zoned-time.ts';
 import type { Day } from '../rules/calendar-days.ts';
 
-const MINUTE = 60_000;
-const QUARTER = 15 * MINUTE;
+const QUARTER = 15 * MINUTE_MS;
 
 /** Rounded up to a quarter of an hour. */
 export const quarterAfter = (ms: number) => Math.ceil(ms / QUARTER) * QUARTER;
 
 /** A time that has passed, or is about to, becomes one at least a quarter of an hour from now. */
 export const ahead = (wanted: number, now = Date.now()) =>
-  wanted - now < 5 * MINUTE ? quarterAfter(now + QUARTER) : wanted;
+  wanted - now < 5 * MINUTE_MS ? quarterAfter(now + QUARTER) : wanted;
 
 export const timeOn = ({ y, m, d }: Day, h: number, mi: number, zone: string, now?: number) =>
   ahead(zonedToDate(y, m, d, h, mi, zone).getTime(), now);
@@ -21,4 +21,4 @@ export function hasHour({ y, m, d }: Day, hour: number, zone: string) {
   return clock.h === hour && clock.d === d;
 }
 
-export const isOver = (at: number, now = Date.now()) => at - now < MINUTE;
+export const isOver = (at: number, now = Date.now()) => at - now < MINUTE_MS;

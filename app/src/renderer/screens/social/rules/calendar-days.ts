@@ -1,7 +1,6 @@
 // The days that a calendar shows, in the time zone of the owner's posts.
+import { DAY_MS } from '../../../../shared/durations.ts';
 import { dayKey, partsInZone, zonedToDate, type WallClock } from '../../../../shared/zoned-time.ts';
-
-const DAY = 86_400_000;
 
 export interface Day extends WallClock {
   key: string;
@@ -18,7 +17,7 @@ export function dayList(anchor: Date | number, zone: string, count: number, week
   // counted from noon to noon, so that a clock change never leads to another date
   const noon = zonedToDate(y, m, d, 12, 0, zone).getTime();
   return Array.from({ length: count }, (_, at) => {
-    const clock = partsInZone(noon + (at - back) * DAY, zone);
+    const clock = partsInZone(noon + (at - back) * DAY_MS, zone);
     return { ...clock, key: dayKey(clock), start: zonedToDate(clock.y, clock.m, clock.d, 0, 0, zone) };
   });
 }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { HOUR_MS, MINUTE_MS } from '../../../../shared/durations.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
 import type { ScreenContext } from '../../host/index.ts';
 import { openHub, type ScheduleRequest, type Ways } from '../hub.ts';
@@ -14,7 +15,6 @@ beforeEach(() => {
 });
 
 const AT = Date.now() + 86_400_000;
-const MINUTE = 60_000;
 const refused = (status: number) => new Error(`Refused [qv:${status}:]`);
 const accounts = [
   { account_id: 'olive', platform: 'instagram', status: 'connected' },
@@ -104,7 +104,7 @@ test('another network, form or version asks for a new check', async () => {
 const written = 'Bagels';
 test.each([
   { of: 'no time', at: undefined, says: 'Choose a date' },
-  { of: 'a time in 30 seconds', at: Date.now() + MINUTE / 2, says: 'That time has passed' },
+  { of: 'a time in 30 seconds', at: Date.now() + MINUTE_MS / 2, says: 'That time has passed' },
   { of: 'an account to choose', network: 'facebook', says: 'Choose the account' },
   { of: 'nothing written', text: ' ', says: '' },
 ])('$of sends nothing', async ({ says, network = 'instagram', text = written, ...more }) => {
@@ -123,7 +123,7 @@ test('a post whose answer was lost is planned once, also at another time', async
       { id: 'first', platform: 'instagram', status: 'planned', scheduled_at: new Date(at).toISOString() },
     ],
   });
-  for (const later of [0, MINUTE * 60]) {
+  for (const later of [0, HOUR_MS]) {
     const item = { now: usual['GET /api/content/items/cake'] };
     const { post, sent } = await open(
       { item: 'cake' },

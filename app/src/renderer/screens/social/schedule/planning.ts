@@ -1,5 +1,6 @@
 // The logic for planning a post, without the sheet that shows it. "Schedule" creates a new post, has it checked, and
 // plans it once: even after a lost answer, the same post is never published twice.
+import { HOUR_MS } from '../../../../shared/durations.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import { mergeBeforeSave } from '../../../controls/save-over.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
@@ -20,7 +21,6 @@ import { fixing } from './fixing.ts';
 import { BadFile, makePost, nothingMade } from './new-post.ts';
 import { onNetwork, whereItGoes, type Place } from './where-it-goes.ts';
 
-const HOUR = 3_600_000;
 const APPROVED = ['approved', 'scheduled', 'published', 'measured'];
 /** A planned post as fields of its working copy. */
 const fieldsOf = ({ platform, account, format, at }: Slot) => ({ network: platform, account, format, at });
@@ -75,7 +75,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     turn: 0,
     chosenAt: isAhead ? chosenAt : (slot?.at ?? 0),
     /** An exact time: a clock change can repeat an hour, and an untouched post must not move. */
-    at: ((isAhead && chosenAt) || slot?.at || request.at || quarterAfter(Date.now() + HOUR)) as
+    at: ((isAhead && chosenAt) || slot?.at || request.at || quarterAfter(Date.now() + HOUR_MS)) as
       number | undefined,
     phase: '' as '' | 'creating' | 'checking' | 'saving',
     progress: '',

@@ -1,6 +1,6 @@
 // The days that a report covers, in UTC.
+import { DAY_MS } from '../../../../shared/durations.ts';
 import { dayKey } from '../../../../shared/zoned-time.ts';
-import { DAY_MS } from '../../kit/times.ts';
 
 export interface Period {
   start: string;

@@ -1,6 +1,7 @@
 // The conditions that select an audience; all must hold. The platform evaluates them. Keys that no control here knows
 // are sent back unchanged.
-import { DAY_MS, readNumber } from '../../kit/index.ts';
+import { readNumber } from '../../kit/index.ts';
+import { latestDays } from '../analytics/report-period.ts';
 
 export interface EngagementCondition {
   event: 'click' | 'open' | 'delivered' | 'read';
@@ -47,14 +48,11 @@ export function without(filters: AudienceFilters, key: string): AudienceFilters 
   return others;
 }
 
-const dayOf = (ms: number) => new Date(ms).toISOString().slice(0, 10);
-
-/** Clicks in the last 30 days, including today. */
+/** Clicks in the last 30 days. */
 export const newEngagement = (now = Date.now()): EngagementCondition => ({
   event: 'click',
   channel: '',
-  start: dayOf(now - 29 * DAY_MS),
-  end: dayOf(now),
+  ...latestDays(now),
   min_messages: 1,
   exclude_suspected: true,
 });

@@ -1,9 +1,8 @@
 // Resuming a paused send. It goes out at its planned time, or at once if that has passed; then the owner is asked.
+import { MINUTE_MS } from '../../../../shared/durations.ts';
 import { instantOf } from '../../../shared/platform-time.ts';
 import type { Campaign } from './campaign-records.ts';
 import type { sendsApi } from './sends-api.ts';
-
-const MINUTE = 60_000;
 
 /** Times are planned in whole minutes, so a send for the current minute isn't late yet. */
 export function hasMissedItsTime(
@@ -11,7 +10,7 @@ export function hasMissedItsTime(
   now = Date.now(),
 ): boolean {
   const start = instantOf(send_window_start_at)?.getTime();
-  return send_strategy !== 'immediate' && start !== undefined && start + MINUTE <= now;
+  return send_strategy !== 'immediate' && start !== undefined && start + MINUTE_MS <= now;
 }
 
 /** How many people still get the campaign, and when it continues. Without `at` it continues at once. */

@@ -1,5 +1,6 @@
+import { DAY_MS } from '../../../../shared/durations.ts';
 import { isolate } from '../../../words/isolate.ts';
-import { DAY_MS, formatCount } from '../../kit/index.ts';
+import { formatCount } from '../../kit/index.ts';
 import { dateFormatter } from '../../runtime/formatters.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { formatUsd } from './labels.ts';

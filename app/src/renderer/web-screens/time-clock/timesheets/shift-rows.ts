@@ -1,6 +1,6 @@
 // The shifts of one day while they are edited, and the requests needed to save them. Typed times are local times of
 // that day in the business's time zone.
-import { DAY_MS } from '../../kit/times.ts';
+import { DAY_MS } from '../../../../shared/durations.ts';
 import { addDays, zonedParts, zonedToInstant } from '../format.ts';
 import type { DayRow, TimeEntry } from '../records.ts';
 import { timeClock } from '../routes.ts';

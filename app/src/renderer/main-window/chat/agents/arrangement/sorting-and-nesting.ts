@@ -14,7 +14,7 @@ import {
   type SidebarLayout,
   type Sort,
 } from '../../../../../shared/records/sidebar-layout.ts';
-import { serverDate } from '../../../../shared/platform-time.ts';
+import { daysAgo, serverDate } from '../../../../shared/platform-time.ts';
 import { lookupLanguage, t } from '../../../../words/lookup.ts';
 import { lastActivity, workingNow } from '../agent-activity.ts';
 
@@ -33,7 +33,6 @@ export interface AgentGroup {
 }
 
 const MAX_DEPTH = 3;
-const DAY_MS = 86_400_000;
 const STATUS_BUCKETS = ['side_st_needs', 'side_st_working', 'side_st_paused', 'side_st_idle'] as const;
 const DATE_BUCKETS = ['side_dt_today', 'yesterday', 'side_dt_week', 'side_dt_older'] as const;
 
@@ -125,9 +124,7 @@ function statusBucket(row: AgentSummary) {
 }
 
 function dateBucket(row: AgentSummary, now: Date) {
-  // count calendar days: a day on which the clocks change has 23 or 25 hours
-  const dayOf = (date: Date) => Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / DAY_MS;
-  const days = dayOf(now) - dayOf(serverDate(lastActivity(row)));
+  const days = daysAgo(serverDate(lastActivity(row)), now);
   if (days <= 0) return 'side_dt_today';
   if (days === 1) return 'yesterday';
   return days < 7 ? 'side_dt_week' : 'side_dt_older';
