@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, writeFileSync } from 'node:fs';
+import { closeSync, existsSync, openSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { makeFolder } from '../../../tests/support/folders.ts';
 import { GROUP_MARK } from './process-identity.ts';
-import { othersAreIn, ownersWriters, writtenSoFar } from './programs-there.ts';
+import { holdersOf, isOpenAnywhere, othersAreIn, ownersWriters, writtenSoFar } from './programs-there.ts';
 
 /** A program that isn't this one's child. */
 function startAside(command: string, cwd: string, env = {}) {
@@ -74,5 +74,17 @@ test.runIf(existsSync('/usr/bin/python3') && process.platform === 'linux')(
     await expect
       .poll(() => ownersWriters(files), { timeout: 5000 })
       .toEqual(new Map([[files[0], ['python3']]]));
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'a file is open also when the system doesn’t say in which program',
+  async () => {
+    const folder = makeFolder({ orders: '', free: '' });
+    const [orders, free] = ['orders', 'free'].map((name) => join(folder, name)) as [string, string];
+    const open = openSync(orders, 'r+'); // this process isn't listed, like those of other accounts
+    onTestFinished(() => closeSync(open));
+    expect(await holdersOf([orders])).toEqual(new Map());
+    expect([await isOpenAnywhere(orders), await isOpenAnywhere(free)]).toEqual([true, false]);
   },
 );

@@ -46,6 +46,12 @@ export async function holdersOf(files: Iterable<string>): Promise<Map<string, Ho
   return new Map([...holders, ...(await holdersAmong(mapped, mappedFilesOf))]);
 }
 
+/** Whether a program has the file open. Of programs of other accounts only those count that may write. */
+export async function isOpenAnywhere(file: string): Promise<boolean> {
+  const holders = await holdersAmong(new Set([file]), openFilesOf);
+  return holders.size > 0 || (await openForWriting([file])).size > 0;
+}
+
 async function holdersAmong(wanted: Set<string>, filesOf: (pid: string) => OpenFile[]) {
   const holders = new Map<string, Holder[]>();
   for await (const pid of wanted.size ? runningPrograms() : []) {

@@ -4,7 +4,6 @@ import { tmpdir } from 'node:os';
 import { join, sep } from 'node:path';
 import { lstat, mkdir, readlink, rm } from '../foundation/exact-names.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
-import { holdersOf } from '../foundation/programs-there.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import type { CopyComparison } from '../shared/records/work.ts';
@@ -146,7 +145,7 @@ async function isSameInside(copy: string, place: string): Promise<boolean> {
   const scratch = join(tmpdir(), `zevovozo-${randomUUID()}`);
   await mkdir(scratch, { mode: 0o700 });
   try {
-    return await haveSameContent(copy, place, (await holdersOf([place])).size > 0, join(scratch, 'database'));
+    return await haveSameContent(copy, place, join(scratch, 'database'));
   } finally {
     await rm(scratch, { recursive: true, force: true });
   }

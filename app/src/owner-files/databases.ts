@@ -11,6 +11,7 @@ import { mkdir, onDisk, open, rm, stat } from '../foundation/exact-names.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { findProgram } from '../foundation/find-program.ts';
+import { isOpenAnywhere } from '../foundation/programs-there.ts';
 
 const BEGINNING = 'SQLite format 3\0';
 const SMALLEST_PAGE = 512;
@@ -106,7 +107,8 @@ export async function differsInBytes(saved: string, present: string): Promise<bo
 }
 
 /** Whether two databases have the same content, even in different bytes. `scratch` is a path for temporary copies. */
-export async function haveSameContent(saved: string, present: string, isOpen: boolean, scratch: string) {
+export async function haveSameContent(saved: string, present: string, scratch: string) {
+  const isOpen = await isOpenAnywhere(present);
   const said = await ask('compare', [saved, present, scratch], isOpen ? 'open' : '').catch(() => '');
   return said === 'same';
 }

@@ -6,7 +6,6 @@ import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { PlannedFile, RemovalBlock, RestoreRefusal, Uncovered } from '../shared/records/restore.ts';
-import { holdersOf } from '../foundation/programs-there.ts';
 import { otherDifferences, wasThere } from './links-and-folders.ts';
 import { uncoveredPart } from './coverage.ts';
 import { besideJournal, isDatabase, JOURNALS, differsInBytes, haveSameContent } from './databases.ts';
@@ -207,8 +206,7 @@ async function journalsOfNew(remove: string[], folder: string): Promise<Set<stri
 export async function isSameDatabase(copy: string, path: string, pointId: string) {
   if (!(await isDatabase(copy)) || !(await isDatabase(path))) return undefined;
   if (!(await differsInBytes(copy, path))) return true;
-  const isOpen = (await holdersOf([path])).size > 0;
-  return haveSameContent(copy, path, isOpen, laterCopy(pointId));
+  return haveSameContent(copy, path, laterCopy(pointId));
 }
 
 /** Tells versions of a file apart without reading it. Empty if there is none or it can't be seen. */
