@@ -1,8 +1,10 @@
 // The contracts of all workspaces, and what happens to them: sending, opening, signing, completing and voiding.
 import { createHmac, randomBytes, randomUUID } from 'node:crypto';
+import { DAY_MS } from '../../app/src/shared/durations.ts';
 import type { Ground } from '../ground.ts';
 import { openOutbox } from '../outbox/outbox.ts';
 import { Refusal, timeAt, timeNow, type Call } from '../server/routes.ts';
+import { openTimers } from '../server/timers.ts';
 import { checkReady } from './checks.ts';
 import { asPdf, recordOfSigning, signedFile } from './documents.ts';
 import {
@@ -18,7 +20,6 @@ import {
   type Workspace,
 } from './records.ts';
 
-const DAY = 86_400_000;
 /** Milliseconds until a queued mail is sent, and until the final copies are ready. */
 const MAIL_MS = 900;
 const FINISH_MS = 1800;
@@ -54,19 +55,11 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
   const contracts: Contract[] = [];
   const templates: Template[] = [];
   const files = new Map<string, StoredFile>();
-  const timers = new Set<NodeJS.Timeout>();
+  const { later, stop } = openTimers();
   /** The delivery status of the next mails, instead of "delivered". */
   let outcome = 'delivered';
   let isOn = true;
   let count = 1040;
-
-  function later(ms: number, run: () => unknown) {
-    const timer = setTimeout(() => {
-      timers.delete(timer);
-      void run();
-    }, ms);
-    timers.add(timer);
-  }
 
   // ---- permissions
 
@@ -287,7 +280,7 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
     Object.assign(contract, {
       status: 'sent',
       revision: contract.revision + 1,
-      expires_at: timeAt(Date.now() + expires_days * DAY),
+      expires_at: timeAt(Date.now() + expires_days * DAY_MS),
       reminder_days,
     });
     event(contract, 'sent', actor);
@@ -364,7 +357,7 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
 
   /** Moves everything so many days into the past, and ends what has expired by then. */
   function passDays(days: number) {
-    const earlier = (time: string | null) => time && timeAt(Date.parse(`${time}Z`) - days * DAY);
+    const earlier = (time: string | null) => time && timeAt(Date.parse(`${time}Z`) - days * DAY_MS);
     for (const contract of contracts) {
       for (const key of ['created_at', 'updated_at', 'completed_at', 'expires_at', 'opened_at'] as const)
         Object.assign(contract, { [key]: earlier(contract[key]) });
@@ -423,6 +416,6 @@ export function openDesk({ accounts, businesses, server, shared }: Ground) {
     mailsComeTo: (next: string) => void (outcome = next),
     /** The fields that `recipient` has to fill in. */
     fieldsOf: ({ spec }: Contract, { id }: Recipient) => spec.fields.filter((one) => one.recipient_id === id),
-    end: () => timers.forEach(clearTimeout),
+    end: stop,
   };
 }

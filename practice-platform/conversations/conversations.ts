@@ -9,6 +9,7 @@ import type { Agent, Businesses } from '../businesses/businesses.ts';
 import type { LocalActions } from '../local-actions/local-actions.ts';
 import { sceneFor } from '../scenes/index.ts';
 import { asText, limitOf, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
+import { openTimers } from '../server/timers.ts';
 import type { Needs } from '../waiting/needs.ts';
 import type { Conversation, ConversationStore } from './conversation-store.ts';
 import { startRun, type HandedOut, type Run, type RunEnd } from './runs.ts';
@@ -53,8 +54,7 @@ export function openConversations(
   const liveRuns = new Map<Conversation, Turn & { run: Run }>();
   /** Callbacks for the end of a conversation's run. */
   const awaited = new Map<Conversation, () => void>();
-  const timers = new Set<NodeJS.Timeout>();
-  const after = (ms: number, act: () => unknown) => void timers.add(setTimeout(act, ms));
+  const timers = openTimers();
 
   function answer(turn: Turn, script: Script): Run {
     const { agent, conversation, message, deviceId, call } = turn;
@@ -97,7 +97,7 @@ export function openConversations(
       aftermath: {
         close: (step, afterMs) => closeTurn(conversation, step, afterMs),
         startLater: (later, afterMs) =>
-          after(afterMs, () => liveRuns.has(conversation) || answer(turn, later)),
+          timers.later(afterMs, () => liveRuns.has(conversation) || answer(turn, later)),
       },
       ended(followUp) {
         keepLastWords(conversation, run);
@@ -183,7 +183,7 @@ export function openConversations(
       if (reply) reply.metadata = { ...reply.metadata, next_step };
       store.change(conversation, {});
     };
-    if (afterMs) after(afterMs, keep);
+    if (afterMs) timers.later(afterMs, keep);
     else keep();
     return reply?.id;
   }
@@ -411,7 +411,7 @@ export function openConversations(
       found.run.end(as);
     },
     endAllRuns() {
-      timers.forEach(clearTimeout);
+      timers.stop();
       for (const { run } of runs.values()) run.end('run_cancelled');
     },
   };

@@ -8,6 +8,7 @@ import type { Ground } from '../ground.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress, page } from '../server/page.ts';
 import { asText, Refusal, type Reply, type Routes } from '../server/routes.ts';
+import { openTimers } from '../server/timers.ts';
 import { dataFile } from './data-file.ts';
 import { readyTeams } from './ready-teams.ts';
 import { sitePages } from './site-pages.ts';
@@ -50,11 +51,10 @@ export function open({ accounts, businesses, connections, conversations, server 
         </form>`,
     );
 
-  const timers = new Set<NodeJS.Timeout>();
-  const after = (ms: number, act: () => void) => void timers.add(setTimeout(act, ms));
+  const timers = openTimers();
 
   const routes: Routes = {
-    ...readyTeams(businesses, after),
+    ...readyTeams(businesses, timers.later),
     ...sitePages(accounts, connections),
     'GET /agents-live': () => pageFile('agents-live.html'),
     'GET /agents-live/{file}': ({ ids }) =>
@@ -90,7 +90,7 @@ export function open({ accounts, businesses, connections, conversations, server 
 
   function end() {
     team.switchTo(false);
-    timers.forEach(clearTimeout);
+    timers.stop();
   }
   const controls = { letWork: team.switchTo, expireBearers: accounts.expireBearers };
   return { routes, section, controls, end } satisfies Area;

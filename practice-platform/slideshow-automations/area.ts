@@ -7,18 +7,18 @@ import { openReferences } from '../graphics/references.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
 import { asText, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
+import { openTimers } from '../server/timers.ts';
 import { readyAutomations, targetOf, type Automation, type Run } from './ready-automations.ts';
 
 const BASE = '/api/slideshow-automations';
 const STEP_MS = 1200;
-const LONGEST_TIMER = 2 ** 31 - 1;
 
 export function open({ accounts, businesses, errands, server, shared }: Ground) {
   const references = shared(openReferences);
   const socialOf = shared(openSocialAccounts);
   const previews = `${server.address}${BASE}/previews`;
   const kept = new Map<string, Automation[]>();
-  const timers = new Set<NodeJS.Timeout>();
+  const { later, stop } = openTimers();
   const schedules = new Map<string, NodeJS.Timeout>();
   let template = 'APPROVED';
   let hasPhone = true;
@@ -33,15 +33,6 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
     const found = automationsOf(call).find(({ id }) => id === call.ids.id);
     if (!found) throw new Refusal(404, 'This automation no longer exists.');
     return found;
-  }
-
-  function later(ms: number, work: () => void) {
-    const timer = setTimeout(() => {
-      timers.delete(timer);
-      work();
-    }, ms);
-    timers.add(timer);
-    return timer;
   }
 
   function begin(automation: Automation, business: Business) {
@@ -94,7 +85,7 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
       begin(automation, business);
       schedule(automation, business);
     };
-    schedules.set(automation.id, later(Math.min(ms, LONGEST_TIMER), next));
+    schedules.set(automation.id, later(ms, next));
   }
 
   function listed({ runs, ...automation }: Automation) {
@@ -254,5 +245,5 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
     </form>
   `;
 
-  return { routes, controls, section, end: () => timers.forEach(clearTimeout) } satisfies Area;
+  return { routes, controls, section, end: stop } satisfies Area;
 }

@@ -8,6 +8,7 @@ import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
 import { asText, Refusal, timeIn, timeNow, type Call, type Routes } from '../server/routes.ts';
 import { charge } from '../credits-and-budgets/charge.ts';
+import { openTimers } from '../server/timers.ts';
 import { captionFor, numbered, scriptFor, type Slide } from './scripts.ts';
 
 const BASE = '/api/creative-generator';
@@ -40,7 +41,7 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
   const socialOf = shared(openSocialAccounts);
   const works = new Map<string, Saved[]>();
   const posts = new Map<string, Record<string, unknown>>();
-  const timers = new Set<NodeJS.Timeout>();
+  const timers = openTimers();
   let draftsOnly = false;
   let count = 0;
   let seed = 0;
@@ -185,14 +186,7 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
       username,
     };
     posts.set(key, post);
-    const timer = setTimeout(
-      () => {
-        timers.delete(timer);
-        goOut(key);
-      },
-      scheduled_for ? Math.min(2 ** 31 - 1, Date.parse(scheduled_for) - Date.now()) : 2000,
-    );
-    timers.add(timer);
+    timers.later(scheduled_for ? Date.parse(scheduled_for) - Date.now() : 2000, () => goOut(key));
     return post;
   }
 
@@ -317,5 +311,5 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
       <button>Publish what is scheduled</button>
     </form>
   `;
-  return { routes, controls, section, end: () => timers.forEach(clearTimeout) } satisfies Area;
+  return { routes, controls, section, end: timers.stop } satisfies Area;
 }

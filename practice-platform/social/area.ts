@@ -6,6 +6,7 @@ import { largeBusiness } from '../businesses/large-business.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
 import { asText, Refusal, timeNow, type Call, type Reply, type Routes } from '../server/routes.ts';
+import { openTimers } from '../server/timers.ts';
 import {
   addRule,
   addStyle,
@@ -60,15 +61,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
   const hubs = new Map<string, Hub>();
   const files = openFiles();
   const chatFiles = new Map<string, Attached>();
-  const timers = new Set<NodeJS.Timeout>();
-
-  function later(ms: number, work: () => void) {
-    const timer = setTimeout(() => {
-      timers.delete(timer);
-      work();
-    }, ms);
-    timers.add(timer);
-  }
+  const { later, stop } = openTimers();
 
   function hubOf(call: Call): Hub {
     const business = businesses.openBusiness(call);
@@ -633,7 +626,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
 
   function end() {
     posts.end();
-    for (const timer of timers) clearTimeout(timer);
+    stop();
     files.end();
   }
 

@@ -6,6 +6,7 @@ import { openMadeFiles } from '../media/made-files.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress } from '../server/page.ts';
 import { asText, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
+import { openTimers } from '../server/timers.ts';
 import { openCampaigns } from './campaigns.ts';
 import { drawClip, type ClipRequest } from './clips.ts';
 import { readyVideos } from './ready-videos.ts';
@@ -53,7 +54,7 @@ interface Reference {
 export function open({ accounts, businesses, errands, server, shared }: Ground) {
   const made = shared(openMadeFiles);
   const socialOf = shared(openSocialAccounts);
-  const timers = new Set<NodeJS.Timeout>();
+  const { later, stop } = openTimers();
   const owners = new Map<string, ReturnType<typeof newOwner>>();
   let mode: keyof typeof access = 'open';
   let isAdmin = false;
@@ -105,14 +106,6 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
       resolution,
       segments,
     };
-  }
-
-  function later(ms: number, work: () => void) {
-    const timer = setTimeout(() => {
-      timers.delete(timer);
-      work();
-    }, ms);
-    timers.add(timer);
   }
 
   function begin(call: Call, isLong: boolean) {
@@ -409,5 +402,5 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
     </form>
   `;
 
-  return { routes, controls, section, end: () => timers.forEach(clearTimeout) } satisfies Area;
+  return { routes, controls, section, end: stop } satisfies Area;
 }
