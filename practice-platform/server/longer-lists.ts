@@ -1,18 +1,26 @@
 // Extends ordinary answers, as if the account had much more data.
-import type { Reply } from './routes.ts';
+import type { Call, Reply } from './routes.ts';
 
 /** Query parameters that limit the number of records. */
 const pageSizes = ['limit', 'page_size', 'per_page', 'pageSize'];
 /** The page size if a call only names an offset. */
 const USUAL_PAGE = 50;
 
-/** Lists that stay short in any account, or are the same for everybody. */
-const FEW =
+/** Answers that stay short in any account: the agents of the window's list, workspaces, and an agent's last 100 calls. */
+const SHORT_ANSWERS =
+  /\/(agents\/operations|contracts\/(businesses|workspaces)|voice-flows\/profiles\/[^/]+\/history)$/;
+/** Lists that stay short wherever they stand, or are the same for everybody. */
+const SHORT_LISTS =
   /^(allowed_ports|businesses|connectors|models|numbers|packs|plans|platforms|presets|senders|templates|turns|upgrade_offers|voices)$/;
 
 /** Makes every list of records `times` as long, with an id for each record. Calls that read in pages get full pages. */
-export function withLongerLists(reply: Reply, times: number, query: URLSearchParams): Reply {
+export function withLongerLists(
+  reply: Reply,
+  times: number,
+  { path, query }: Pick<Call, 'path' | 'query'>,
+): Reply {
   const { body } = reply;
+  if (SHORT_ANSWERS.test(path)) return reply;
   if (!body || typeof body !== 'object' || body instanceof Uint8Array) return reply;
   const size =
     Number(pageSizes.map((name) => query.get(name)).find(Boolean)) ||
@@ -21,7 +29,7 @@ export function withLongerLists(reply: Reply, times: number, query: URLSearchPar
   if (Array.isArray(body)) return { ...reply, body: isList(body) ? longer(body) : body };
   const fields = Object.entries(body);
   const lists = fields.flatMap(([name, value]) =>
-    isList(value) && !FEW.test(name) ? [[name, longer(value)]] : [],
+    isList(value) && !SHORT_LISTS.test(name) ? [[name, longer(value)]] : [],
   );
   const totals = fields.flatMap(([name, value]) =>
     lists.length && /^(total|count)/.test(name) && typeof value === 'number' ? [[name, value * times]] : [],

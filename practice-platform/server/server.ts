@@ -153,7 +153,7 @@ export async function startServer(port: number) {
       const ordinary = await ordinaryReply(call);
       if (answer?.lost) return void response.destroy();
       let told = answer?.otherwise ? withMarkedTexts(ordinary, answer.otherwise) : ordinary;
-      if (answer?.longer) told = withLongerLists(told, answer.longer, query);
+      if (answer?.longer) told = withLongerLists(told, answer.longer, call);
       if (!isDropped()) await send(response, withinRange(call, told));
     }
 

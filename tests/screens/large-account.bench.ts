@@ -7,14 +7,6 @@ import { reloadPage } from '../support/sidebar.ts';
 import { placesOf } from './walk/places.ts';
 
 const LONGER = 100;
-/** Lists that keep their length: the window's own, those with an entry for each business, and an agent's last 100 calls. */
-const FEW = [
-  'agents/operations',
-  'agents/businesses',
-  'contracts/workspaces',
-  'contracts/businesses',
-  'voice-flows/profiles/{profile}/history',
-].map((path) => `GET /api/${path}`);
 /** The page counts as at rest when it has worked less than this in half a second. */
 const RESTING_MS = 25;
 const MOST_WAITED_MS = 20_000;
@@ -39,7 +31,6 @@ export async function measure(): Promise<Figure[]> {
     for (const name of builtScreens()) {
       const ordinary = await costsOf(app, name);
       const takeBack = answerAllCalls(app, { longer: LONGER });
-      for (const route of FEW) app.platform.answer(route, {});
       const large = await costsOf(app, name);
       takeBack();
       figures.push(...worstOf(name, ordinary, large));
