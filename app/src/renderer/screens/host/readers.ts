@@ -13,6 +13,9 @@ export const listIn = (answer: unknown, key: string) =>
 export const asText = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 
+/** The texts of a list, without empty ones. */
+export const textList = (value: unknown) => asList(value).map(asText).filter(Boolean);
+
 /** The named fields as texts. */
 export const texts = <Key extends string>(value: unknown, ...keys: readonly Key[]) => {
   const record = asRecord(value);

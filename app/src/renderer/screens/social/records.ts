@@ -1,5 +1,5 @@
 // Readers for the platform's records of content.
-import { asList, asNumber, asRecord, asText, listIn } from '../host/index.ts';
+import { asList, asNumber, asRecord, asText, listIn, textList } from '../host/index.ts';
 import type { SocialAccount } from '../kits/social/index.ts';
 import { readUpdates, type Updates } from './audience-records.ts';
 
@@ -8,7 +8,6 @@ export type Kind = (typeof KINDS)[number];
 
 const oneOf = <Known extends string>(known: readonly Known[], value: unknown, usual: Known): Known =>
   known.find((one) => one === value) ?? usual;
-const texts = (value: unknown) => asList(value).map(asText).filter(Boolean);
 /** A number, also 0; null for anything else. */
 export const numberOrNull = (value: unknown) =>
   typeof value === 'number' && Number.isFinite(value) ? value : null;
@@ -23,11 +22,11 @@ export function readItem(entry: unknown) {
     kind: oneOf(KINDS, item.kind, 'video'),
     stage: asText(item.stage),
     business: asText(item.business_id) || 'default',
-    platforms: texts(item.platforms),
+    platforms: textList(item.platforms),
     rating: Math.min(5, Math.max(0, Math.round(asNumber(item.rating)))),
     brief: asText(item.brief),
-    messages: texts(item.messages),
-    tags: texts(item.tags),
+    messages: textList(item.messages),
+    tags: textList(item.tags),
     style: asText(item.style_id),
     holder: asText(item.holder),
     openComments: asNumber(item.open_comments),
@@ -35,7 +34,7 @@ export function readItem(entry: unknown) {
     versionCount: asNumber(item.version_count),
     currentVersion: asText(item.current_version_id),
     approvedVersion: asText(item.approved_version_id),
-    slides: texts(item.slides),
+    slides: textList(item.slides),
     cover: current && {
       number: asNumber(current.number),
       poster: asText(current.poster_url),
@@ -90,7 +89,7 @@ function readCopy(entry: unknown) {
     hook: asText(copy.hook),
     caption: asText(copy.caption),
     cta: asText(copy.cta),
-    hashtags: texts(copy.hashtags),
+    hashtags: textList(copy.hashtags),
     link: asText(copy.link),
     updated: asText(copy.updated_at),
   };

@@ -1,6 +1,6 @@
 // The form of a campaign, with the platform's field names, and the request that is made from it.
 import { fromLocalInput, toLocalInput, zoneOrUtc } from '../../../shared/zoned-time.ts';
-import { asList, asRecord, asText } from '../../screens/host/index.ts';
+import { asList, asRecord, asText, textList } from '../../screens/host/index.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import { sequencePayload, type ScheduleForm, type SequenceStep } from '../messages/send-schedule.ts';
 import { localTimeZone, toZonedInputValue } from '../messages/send-times.ts';
@@ -48,8 +48,6 @@ export const newStep = (): CampaignStep => ({
   content: {},
 });
 
-const textsIn = (value: unknown) => asList(value).map(asText).filter(Boolean);
-
 const known = (seed: Record<string, unknown>) =>
   Object.fromEntries(Object.entries(seed).filter(([, value]) => value !== undefined && value !== null));
 
@@ -67,7 +65,7 @@ export function campaignFormDefaults(
 ): CampaignForm {
   const seed = known(given);
   const { list_id, list_ids, ...filters } = asRecord(seed.filters);
-  const lists = textsIn(seed.list_id ? [seed.list_id] : (list_ids ?? [list_id]));
+  const lists = textList(seed.list_id ? [seed.list_id] : (list_ids ?? [list_id]));
   const zone = asText(seed.send_window_timezone) || localTimeZone();
   const start = asText(seed.send_window_start_at);
   const end = asText(seed.send_window_end_at);
@@ -103,7 +101,7 @@ export function draftForm(given: unknown, speech: Beginning['speech']): Campaign
   return {
     ...form,
     name: asText(form.name),
-    list_ids: textsIn(form.list_ids),
+    list_ids: textList(form.list_ids),
     filters: asRecord(form.filters),
     ...(form.sequence_steps && {
       sequence_steps: asList(form.sequence_steps).map((step) => ({ ...newStep(), ...asRecord(step) })),

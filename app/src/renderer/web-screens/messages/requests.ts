@@ -1,6 +1,6 @@
 // The message editors' calls to the platform. A host passes `messageApi(request)` to each editor.
 import { route, type Route } from '../../../shared/platform-path.ts';
-import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
+import { asList, asNumber, asRecord, asText, texts } from '../../screens/host/index.ts';
 import { domainPurchases } from './domain/purchases.ts';
 import { domainSetup } from './domain/setup.ts';
 import { readEmailSenders, readGmailConnection, type GmailSetup } from './email-senders.ts';
@@ -36,10 +36,7 @@ function readDesign(value: unknown): EmailDesign {
   };
 }
 
-const readNamed = (value: unknown) => ({
-  id: asText(asRecord(value).id),
-  name: asText(asRecord(value).name),
-});
+const readNamed = (value: unknown) => texts(value, 'id', 'name');
 
 export function messageApi(request: Request) {
   const post = (path: Route, body: object = {}) => request(path, { method: 'POST', body });

@@ -2,7 +2,7 @@
 import { route, type Route } from '../../../shared/platform-path.ts';
 import type { Method } from '../../../shared/records/screen.ts';
 import { isWebPage } from '../../../shared/web-page.ts';
-import { asList, asRecord, asText, unansweredText } from '../../screens/host/index.ts';
+import { asList, asRecord, asText, texts, unansweredText } from '../../screens/host/index.ts';
 import { isUnsure } from '../../shared/unanswered.ts';
 import { platformFetch } from '../runtime/index.ts';
 
@@ -76,10 +76,7 @@ export interface BusinessRow {
   name: string;
 }
 
-const readBusiness = (value: unknown): BusinessRow => ({
-  id: asText(asRecord(value).id),
-  name: asText(asRecord(value).name),
-});
+const readBusiness = (value: unknown): BusinessRow => texts(value, 'id', 'name');
 
 async function businessesRequest(body?: object) {
   try {

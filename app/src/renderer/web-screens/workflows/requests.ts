@@ -1,6 +1,6 @@
 // The workflow builder's calls to the platform.
 import { route, type Route } from '../../../shared/platform-path.ts';
-import { asList, asRecord, asText } from '../../screens/host/index.ts';
+import { asList, asRecord, asText, texts } from '../../screens/host/index.ts';
 import { orFound } from '../../shared/unanswered.ts';
 import type { TableSort } from '../kit/index.ts';
 import { countRecipients } from '../messages/recipient-count.ts';
@@ -52,10 +52,7 @@ export interface LibraryQuery {
 
 export const PAGE = 50;
 
-const readNamed = (value: unknown) => ({
-  id: asText(asRecord(value).id),
-  name: asText(asRecord(value).name),
-});
+const readNamed = (value: unknown) => texts(value, 'id', 'name');
 
 export type JourneyApi = ReturnType<typeof journeyApi>;
 

@@ -1,6 +1,6 @@
 // A business system as the platform records it: its parts, how they are joined, and the customers who came in.
 import { serverMs } from '../../../shared/platform-time.ts';
-import { asList, asNumber, asRecord, asText, listIn } from '../../host/index.ts';
+import { asList, asNumber, asRecord, asText, listIn, texts } from '../../host/index.ts';
 
 /** Parts of a system's record that are shown like results. */
 export type SystemViewKind = 'posts' | 'call' | 'audience';
@@ -77,10 +77,7 @@ export interface BusinessSystem extends SystemRow {
   audience?: AudienceDocument;
 }
 
-const readRow = (entry: unknown): SystemRow => {
-  const { id, name } = asRecord(entry);
-  return { id: asText(id), name: asText(name) };
-};
+const readRow = (entry: unknown): SystemRow => texts(entry, 'id', 'name');
 
 /** Undefined if the answer holds no list. */
 export const readSystems = (answer: unknown) =>

@@ -1,6 +1,6 @@
 // Reads what the platform answers about calling campaigns. Settings keep their unknown fields, since they are saved
 // whole.
-import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
+import { asList, asNumber, asRecord, asText, textList, texts } from '../../../screens/host/index.ts';
 
 /** A sentence of the platform in both of its languages. */
 export interface Bilingual {
@@ -87,20 +87,15 @@ export type ContactImportResult = ReturnType<typeof readResult>;
 export type ConsentAttestation = ReturnType<typeof readAttestation>;
 export type DoNotCallEntry = ReturnType<typeof readEntry>;
 
-const textsOf = <Key extends string>(record: Record<string, unknown>, ...keys: Key[]) =>
-  Object.fromEntries(keys.map((key) => [key, asText(record[key])])) as Record<Key, string>;
-
 const numbersOf = <Key extends string>(record: Record<string, unknown>, ...keys: Key[]) =>
   Object.fromEntries(keys.map((key) => [key, asNumber(record[key])])) as Record<Key, number>;
-
-const textList = (value: unknown) => asList(value).map(asText).filter(Boolean);
 
 /** Counts by code, such as contacts by state. */
 const countsOf = (value: unknown): Record<string, number> =>
   Object.fromEntries(Object.entries(asRecord(value)).map(([code, count]) => [code, asNumber(count)]));
 
 function readBilingual(value: unknown): Bilingual | undefined {
-  const { he, en } = textsOf(asRecord(value), 'he', 'en');
+  const { he, en } = texts(value, 'he', 'en');
   return he || en ? { he, en } : undefined;
 }
 
@@ -109,34 +104,34 @@ export function readConfig(value: unknown): VoiceCampaignConfig {
   const agent = asRecord(config.agent);
   return {
     ...config,
-    ...textsOf(config, 'name', 'purpose', 'language', 'timezone'),
+    ...texts(config, 'name', 'purpose', 'language', 'timezone'),
     ...numbersOf(config, 'max_concurrent', 'calls_per_second', 'max_attempts', 'retry_after_minutes'),
     ...numbersOf(config, 'max_call_seconds', 'budget_usd'),
     require_consent: config.require_consent === true,
     agent: {
       ...agent,
-      ...textsOf(agent, 'kind', 'profile_id', 'business_name', 'agent_name', 'goal', 'knowledge', 'style'),
-      ...textsOf(agent, 'callback_number'),
+      ...texts(agent, 'kind', 'profile_id', 'business_name', 'agent_name', 'goal', 'knowledge', 'style'),
+      ...texts(agent, 'callback_number'),
       talking_points: textList(agent.talking_points),
       questions: textList(agent.questions),
       speech: asText(asRecord(agent.speech).voice) ? (agent.speech as SpeechVoiceChoice) : null,
     },
     outcomes: asList(config.outcomes).map((one) => {
       const outcome = asRecord(one);
-      return { ...outcome, ...textsOf(outcome, 'id', 'label'), success: outcome.success === true };
+      return { ...outcome, ...texts(outcome, 'id', 'label'), success: outcome.success === true };
     }),
     variants: asList(config.variants).map((one) => {
       const variant = asRecord(one);
       return {
         ...variant,
-        ...textsOf(variant, 'id', 'name', 'opening', 'guidance', 'voice'),
+        ...texts(variant, 'id', 'name', 'opening', 'guidance', 'voice'),
         weight: asNumber(variant.weight),
       };
     }),
     caller_numbers: textList(config.caller_numbers),
     windows: asList(config.windows).map((one) => {
       const window = asRecord(one);
-      return { ...window, ...textsOf(window, 'start', 'end'), days: asList(window.days).map(Number) };
+      return { ...window, ...texts(window, 'start', 'end'), days: asList(window.days).map(Number) };
     }),
   };
 }
@@ -144,7 +139,7 @@ export function readConfig(value: unknown): VoiceCampaignConfig {
 function readState(value: unknown) {
   const state = asRecord(value);
   return {
-    ...textsOf(state, 'status', 'status_reason'),
+    ...texts(state, 'status', 'status_reason'),
     status_message: readBilingual(state.status_message),
   };
 }
@@ -169,12 +164,12 @@ export function readOptions(answer: unknown) {
   const options = asRecord(answer);
   const safety = asRecord(options.safety);
   return {
-    flows: asList(options.flows).map((flow) => textsOf(asRecord(flow), 'id', 'name')),
+    flows: asList(options.flows).map((flow) => texts(flow, 'id', 'name')),
     numbers: textList(options.numbers),
     capacity: numbersOf(asRecord(options.capacity), 'lines', 'calls_per_second'),
     speech_voices: asList(options.speech_voices).map((one) => {
       const voice = asRecord(one);
-      return { ...textsOf(voice, 'voice', 'label', 'provider', 'model'), pace: asNumber(voice.pace) };
+      return { ...texts(voice, 'voice', 'label', 'provider', 'model'), pace: asNumber(voice.pace) };
     }),
     voices: textList(options.voices),
     model: asText(asRecord(options.engine).model),
@@ -184,7 +179,7 @@ export function readOptions(answer: unknown) {
       marketing_to_israeli_numbers: safety.marketing_to_israeli_numbers === true,
       new_account: safety.new_account === true,
       ...numbersOf(safety, 'max_contacts_per_campaign', 'dials_per_day'),
-      recipient_hours: textsOf(asRecord(safety.recipient_hours), 'start', 'end'),
+      recipient_hours: texts(safety.recipient_hours, 'start', 'end'),
     },
   };
 }
@@ -192,7 +187,7 @@ export function readOptions(answer: unknown) {
 function readContact(value: unknown) {
   const contact = asRecord(value);
   return {
-    ...textsOf(contact, 'id', 'name', 'phone', 'status', 'outcome', 'consent_source'),
+    ...texts(contact, 'id', 'name', 'phone', 'status', 'outcome', 'consent_source'),
     attempts: asNumber(contact.attempts),
     summary: asText(asRecord(contact.outcome_detail).summary),
   };
@@ -228,7 +223,7 @@ export function readStats(answer: unknown) {
     by_status: countsOf(stats.by_status),
     by_outcome: countsOf(stats.by_outcome),
     active_calls: asList(stats.active_calls).map((call) =>
-      textsOf(asRecord(call), 'call_id', 'name', 'phone', 'answered_at', 'variant'),
+      texts(call, 'call_id', 'name', 'phone', 'answered_at', 'variant'),
     ),
     variants: asList(stats.variants).map((one) => {
       const variant = asRecord(one);
@@ -244,10 +239,10 @@ export function readStats(answer: unknown) {
 function readRehearsal(value: unknown) {
   const call = asRecord(value);
   return {
-    ...textsOf(call, 'call_id', 'created_at', 'status'),
+    ...texts(call, 'call_id', 'created_at', 'status'),
     duration_seconds: asNumber(call.duration_seconds),
-    voice_moved: call.voice_moved ? textsOf(asRecord(call.voice_moved), 'why', 'to') : undefined,
-    transcript: asList(call.transcript).map((turn) => textsOf(asRecord(turn), 'role', 'text')),
+    voice_moved: call.voice_moved ? texts(call.voice_moved, 'why', 'to') : undefined,
+    transcript: asList(call.transcript).map((turn) => texts(turn, 'role', 'text')),
   };
 }
 
@@ -257,12 +252,12 @@ export function readPreview(answer: unknown) {
   const preview = asRecord(answer);
   return {
     valid: asNumber(preview.valid),
-    invalid: asList(preview.invalid).map((row) => textsOf(asRecord(row), 'row', 'value', 'reason')),
+    invalid: asList(preview.invalid).map((row) => texts(row, 'row', 'value', 'reason')),
     rows: asList(preview.preview).map((one, at) => {
       const row = asRecord(one);
       return {
         id: String(at),
-        ...textsOf(row, 'name', 'phone'),
+        ...texts(row, 'name', 'phone'),
         consent: row.consent === true,
         fields: Object.entries(asRecord(row.fields)).map(([name, value]) => `${name}: ${asText(value)}`),
       };
@@ -279,11 +274,11 @@ export function readAttestation(answer: unknown) {
   return {
     applies: attestation.applies !== false,
     valid: attestation.valid === true,
-    ...textsOf(attestation, 'reason', 'version', 'text'),
+    ...texts(attestation, 'reason', 'version', 'text'),
     confirmed: { created_at: asText(confirmed.created_at), contacts: asNumber(confirmed.contacts) },
   };
 }
 
-const readEntry = (value: unknown) => textsOf(asRecord(value), 'phone', 'source', 'created_at');
+const readEntry = (value: unknown) => texts(value, 'phone', 'source', 'created_at');
 
 export const readDoNotCall = (answer: unknown) => asList(asRecord(answer).numbers).map(readEntry);

@@ -1,7 +1,6 @@
 // Slideshows as the platform keeps them, and the brief that one is made from.
-import { asList, asNumber, asRecord, asText, listIn } from '../../../host/index.ts';
+import { asList, asNumber, asRecord, asText, listIn, textList } from '../../../host/index.ts';
 import { windowLanguage } from '../languages.ts';
-import { textsIn } from './vocabulary.ts';
 
 export interface Photo {
   id: string;
@@ -162,8 +161,8 @@ export function readSlideshow(answer: unknown): Slideshow {
       script: asNumber(cost.script_usd),
     },
     isScript: told.script_only === true,
-    warnings: textsIn(told.copy_quality_warnings),
-    unresolved: textsIn(told.copy_quality_unresolved),
+    warnings: textList(told.copy_quality_warnings),
+    unresolved: textList(told.copy_quality_unresolved),
     concept: asText(told.concept),
     goal: asText(told.goal),
     designSystem: asText(told.design_system),
@@ -180,7 +179,7 @@ export function readSlideshow(answer: unknown): Slideshow {
     textAlign: asText(told.text_align),
     hasCharacter: told.character_reference_used === true,
     ctaUrl: asText(told.cta_url),
-    ctaPlatforms: textsIn(told.cta_platforms),
+    ctaPlatforms: textList(told.cta_platforms),
     sources: asList(told.research_sources).map((entry) => {
       const { title, url, snippet } = asRecord(entry);
       return { title: asText(title), url: asText(url), snippet: asText(snippet) };

@@ -1,8 +1,8 @@
 // The rules of a brief: which settings go together, what is sent, and how files and captions are named.
-import { asNumber, asText } from '../../../host/index.ts';
+import { asNumber, asText, textList } from '../../../host/index.ts';
 import { languageOf } from '../languages.ts';
 import { newBrief, type Brief, type HistoryItem, type Photo, type Slide, type Slideshow } from './records.ts';
-import { CONTENT_STYLES, NARRATIVE_DEVICES, textsIn, VISUAL_STYLES, X_WAYS_SUBSTYLES } from './vocabulary.ts';
+import { CONTENT_STYLES, NARRATIVE_DEVICES, VISUAL_STYLES, X_WAYS_SUBSTYLES } from './vocabulary.ts';
 
 export const isStory = (style: string) => ['storybook_story', 'micro_story'].includes(style);
 export const isResearched = (style: string) => style === 'web_researched';
@@ -112,7 +112,7 @@ export function restoredBrief({ id, saved, slides }: HistoryItem, present: Brief
   const salesBridge = saved.sales_bridge === true && !story;
   const hasOwnTexts = saved.slide_texts_provided === true;
 
-  const photos = textsIn(saved.slide_images).map((src, at): Photo => {
+  const photos = textList(saved.slide_images).map((src, at): Photo => {
     const slide = slides.find(({ sourceImage }) => sourceImage === src) ?? slides[at];
     const own = hasOwnTexts ? slide : undefined;
     return { id: `saved_${id}_${at}`, src, name: '', text: own?.text ?? '', subtext: own?.subtext ?? '' };
@@ -143,7 +143,7 @@ export function restoredBrief({ id, saved, slides }: HistoryItem, present: Brief
     template: text('template'),
     outputFormat: text('output_format', usual.outputFormat),
     ctaUrl: text('cta_url'),
-    ctaPlatforms: textsIn(saved.cta_platforms),
+    ctaPlatforms: textList(saved.cta_platforms),
     ctaImage: '',
     ctaImageName: '',
     language: text('language', 'en'),

@@ -1,5 +1,4 @@
 // The choices for a slideshow. Their ids are sent to the platform; the owner sees the words for them.
-import { asList, asText } from '../../../host/index.ts';
 import type { WordKeyOf } from './words.ts';
 import { t } from './words.ts';
 
@@ -126,5 +125,3 @@ export const templateOptions = (): Option[] => [
     label: `${emoji} ${t(`cr_gr_tpl_${value.replaceAll('-', '_')}` as WordKeyOf)}`,
   })),
 ];
-
-export const textsIn = (value: unknown) => asList(value).map(asText).filter(Boolean);

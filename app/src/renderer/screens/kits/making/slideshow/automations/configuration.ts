@@ -1,7 +1,6 @@
 // What an automation makes its slideshows from: fixed texts, and choices among which its runs vary. The fields are
 // named as on the platform, since the whole record is read and sent as it is.
-import { asList, asNumber, asRecord, asText } from '../../../../host/index.ts';
-import { textsIn } from '../vocabulary.ts';
+import { asList, asNumber, asRecord, asText, textList } from '../../../../host/index.ts';
 
 type Value = string | number | boolean;
 
@@ -77,7 +76,7 @@ export function readConfiguration(saved: unknown): Configuration {
     choices: { ...none, ...Object.fromEntries(lists) } as Configuration['choices'],
     reference_blocks: asList(reference_blocks).map((entry) => {
       const { id, name, note, image_ids } = asRecord(entry);
-      return { id: asText(id), name: asText(name), note: asText(note), image_ids: textsIn(image_ids) };
+      return { id: asText(id), name: asText(name), note: asText(note), image_ids: textList(image_ids) };
     }),
   };
 }
@@ -95,7 +94,7 @@ export function configurationOf(
     fixed: {
       ...Object.fromEntries(texts),
       goal: goal || text('goal'),
-      cta_platforms: textsIn(saved.cta_platforms),
+      cta_platforms: textList(saved.cta_platforms),
     } as Configuration['fixed'],
     choices: {
       narrative_device: first('narrative_device'),
