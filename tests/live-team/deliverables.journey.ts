@@ -21,6 +21,21 @@ test('all that the agents made is there by kind and search, opens or is saved, a
   await press('Images');
   await expect.poll(() => tiles.count()).toBe(11);
   await expect.poll(() => canvas.locator('.out-thumb img.in').count()).toBeGreaterThan(3);
+  // those just below the edge have loaded too
+  await canvas.locator('#out').evaluate((grid) => (grid.style.blockSize = '360px'));
+  await press('Refresh');
+  await press('All');
+  await press('Images');
+  const below = () =>
+    canvas
+      .locator('#out')
+      .evaluate((grid) =>
+        [...grid.querySelectorAll('.out-thumb img.in')].some(
+          (picture) => picture.getBoundingClientRect().top > grid.getBoundingClientRect().bottom,
+        ),
+      );
+  await expect.poll(below).toBe(true);
+  await canvas.locator('#out').evaluate((grid) => grid.removeAttribute('style'));
   for (const [kind, title, shown] of [
     ['Images', 'Sign-ups by week.png', 'img'],
     ['Video and audio', 'Lesson one.webm', 'video'],

@@ -5,6 +5,7 @@
 // `content-visibility: auto` on their rows, with an approximate height. Note that elements out of view have no
 // `innerText`.
 import { replaceRows } from './replace-rows.ts';
+import { nearnessObserver } from './when-near.ts';
 
 /** About as many rows as a window shows. */
 export const USUAL_STEP = 20;
@@ -22,10 +23,7 @@ export function nearEnd(grow: () => void, near = BELOW) {
     const { isIntersecting, target } = changes.at(-1)!;
     if (isIntersecting && target.isConnected) grow(); // the list may have been rebuilt meanwhile
   }
-  const observer = new IntersectionObserver(onChange, {
-    rootMargin: near,
-    scrollMargin: near,
-  } as IntersectionObserverInit);
+  const observer = nearnessObserver(onChange, near);
   return {
     /** Observes a new end, and reports it even if it is already in view. Without `end` the list is complete. */
     watch(end?: Element | null | false) {

@@ -2,6 +2,7 @@
 // by itself, they would take the connections that the polls need.
 import { endMedia } from '../../shared/end-media.ts';
 import { h } from '../../shared/h.ts';
+import { whenNear } from '../../shared/when-near.ts';
 import { picture } from '../card-parts/faces.ts';
 import { ico } from '../page/icons.ts';
 import { inLane } from '../page/platform-access.ts';
@@ -11,30 +12,15 @@ import { ownUrl } from './own-files.ts';
 
 const LONGEST_WAIT = 20_000;
 
-const near = new Map<Element, () => unknown>();
-let observer: IntersectionObserver | undefined;
+let tiles: ReturnType<typeof whenNear> | undefined;
 
-function whenNear(element: Element, load: () => unknown) {
-  observer ??= new IntersectionObserver(
-    (entries) => {
-      for (const { target, isIntersecting } of entries) {
-        if (!isIntersecting) continue;
-        observer!.unobserve(target);
-        near.get(target)?.();
-        near.delete(target);
-      }
-    },
-    { rootMargin: '300px' },
-  );
-  near.set(element, load);
-  observer.observe(element);
+function whenTileNear(tile: Element, load: () => unknown) {
+  tiles ??= whenNear('300px');
+  tiles.watch(tile, load);
 }
 
 /** Forgets all tiles. Call it before they are drawn again. */
-export function forgetTiles() {
-  observer?.disconnect();
-  near.clear();
-}
+export const forgetTiles = () => tiles?.forgetAll();
 
 export function outThumb({ kind, url }: Deliverable): HTMLElement {
   const [own, open] = [ownPath(url), platformRel(url)];
@@ -47,14 +33,14 @@ export function outThumb({ kind, url }: Deliverable): HTMLElement {
       : extOf(url).toUpperCase();
   const thumb = h(`.out-thumb.${kind}`, ico(names[kind]), tag && h('small', { dir: 'ltr' }, tag));
   if (kind === 'image' && !isPage(url) && (own || open)) {
-    whenNear(thumb, async () => {
+    whenTileNear(thumb, async () => {
       const image = own
         ? await ownUrl(own).then(picture, () => '') // if it fails, the icon stays
         : await inLane('read', () => loaded(picture(open)));
       thumb.append(image);
     });
   } else if (kind === 'video' && open && mediaKind(url) === 'video') {
-    whenNear(thumb, () =>
+    whenTileNear(thumb, () =>
       inLane('read', () => firstFrame(open)).then((frame) => frame && thumb.prepend(frame)),
     );
   }

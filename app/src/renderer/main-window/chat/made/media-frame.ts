@@ -1,5 +1,6 @@
 // A frame for a picture or clip, which takes much memory. It is filled only when it comes near the visible part, and
 // notices when it has left the page, whoever removed it.
+import { nearnessObserver } from '../../../shared/when-near.ts';
 
 /** `gone` is aborted once the frame has left the page. */
 type Fill = (frame: HTMLElement, gone: AbortSignal) => Promise<void>;
@@ -56,7 +57,7 @@ function startWatching() {
     }
     fillNext();
   };
-  return new IntersectionObserver(notice, { scrollMargin: '600px 0px' });
+  return nearnessObserver(notice, '600px 0px');
 }
 
 function fillNext() {

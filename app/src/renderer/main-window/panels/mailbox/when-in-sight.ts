@@ -1,5 +1,6 @@
 // Postpones slow work for a row until it is visible. Parsing a hundred HTML emails at once would freeze the window.
 import { inSlices } from '../../../shared/when-idle.ts';
+import { nearnessObserver } from '../../../shared/when-near.ts';
 import { untilPanelLeaves } from '../../ground/layout/index.ts';
 
 /** Returns a function that runs a row's work once the row is on screen or close to it. */
@@ -7,13 +8,10 @@ export function whenInSight() {
   const waiting = new WeakMap<Element, () => void>();
   const inSight = new Set<Element>();
 
-  const watcher = new IntersectionObserver(
-    (changes) => {
-      for (const { target, isIntersecting } of changes) inSight[isIntersecting ? 'add' : 'delete'](target);
-      if (inSight.size) goOn();
-    },
-    { scrollMargin: '50%' } as IntersectionObserverInit,
-  );
+  const watcher = nearnessObserver((changes) => {
+    for (const { target, isIntersecting } of changes) inSight[isIntersecting ? 'add' : 'delete'](target);
+    if (inSight.size) goOn();
+  }, '50%');
 
   const goOn = inSlices(
     (hasTime) => {

@@ -1,27 +1,13 @@
 // Loads an app's picture once, when its card comes near the visible part of the panel.
 import { h } from '../../../shared/h.ts';
+import { whenNear } from '../../../shared/when-near.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 
-export function watchPictures(panel: HTMLElement) {
-  const appOf = new WeakMap<Element, string>();
-  const watcher = new IntersectionObserver(
-    (changes) => {
-      for (const { target, isIntersecting } of changes) {
-        const appId = appOf.get(target);
-        if (!isIntersecting || !appId) continue;
-        appOf.delete(target);
-        watcher.unobserve(target);
-        void showPicture(target, appId);
-      }
-    },
-    { root: panel, rootMargin: '160px' },
-  );
+export function appPictures() {
+  const areas = whenNear('160px');
   return {
-    watch(area: HTMLElement, appId: string) {
-      appOf.set(area, appId);
-      watcher.observe(area);
-    },
-    stop: () => watcher.disconnect(),
+    watch: (area: HTMLElement, appId: string) => areas.watch(area, () => showPicture(area, appId)),
+    stop: areas.forgetAll,
   };
 }
 

@@ -19,7 +19,7 @@ import { destinations, openPanel, refreshWith, untilPanelLeaves } from '../../gr
 import { state } from '../../ground/window-state.ts';
 import { appCard, openPage, type AppCard, type CardAction } from './app-card.ts';
 import { readApps } from './app-catalogue.ts';
-import { watchPictures } from './app-pictures.ts';
+import { appPictures } from './app-pictures.ts';
 import { selectApps } from './app-rules.ts';
 import { t } from './words.ts';
 
@@ -51,7 +51,7 @@ const createApp = () => destinations.go('btn-build-system');
 
 export function openApps() {
   const body = openPanel('apps_title');
-  const pictures = watchPictures(body);
+  const pictures = appPictures();
   const failure = h('p.apps-failure', { role: 'alert' });
   const list = h('ul.app-cards');
   const count = h('p', { role: 'status' });

@@ -1,4 +1,5 @@
 // One page of a document with what lies on it, for the editor and for the view of a contract.
+import { whenNear } from '../../../shared/when-near.ts';
 import { openAddress } from '../../host/index.ts';
 import { button, h } from '../../kits/making/index.ts';
 import type { Annotation } from '../records.ts';
@@ -21,11 +22,7 @@ const A4 = '210 / 297';
 
 /** Loads the pictures of pages that are in view or close to it. */
 export function pageLoader(pictures: Pictures) {
-  const waiting = new Map<Element, () => void>();
-  const options = { scrollMargin: '800px 0px' } as IntersectionObserverInit;
-  const observer = new IntersectionObserver((entries) => {
-    for (const { isIntersecting, target } of entries) if (isIntersecting) waiting.get(target)?.();
-  }, options);
+  const pages = whenNear('800px 0px');
   /** The proportions of the page loaded last, by document: the next page most likely has the same. */
   const shapes = new Map<string, string>();
 
@@ -44,7 +41,6 @@ export function pageLoader(pictures: Pictures) {
     let isShown = false;
 
     async function load() {
-      stopWaiting();
       trouble.replaceChildren();
       try {
         picture.src = await pictures(file, page);
@@ -60,17 +56,12 @@ export function pageLoader(pictures: Pictures) {
       picture.hidden = false;
       isShown = true;
     }
-    function stopWaiting() {
-      waiting.delete(node);
-      observer.unobserve(node);
-    }
 
-    waiting.set(node, () => void load());
-    observer.observe(node);
-    return { node, layer, isShown: () => isShown, forget: stopWaiting };
+    pages.watch(node, load);
+    return { node, layer, isShown: () => isShown, forget: () => pages.forget(node) };
   }
 
-  return { pageView, end: () => observer.disconnect() };
+  return { pageView, end: pages.forgetAll };
 }
 
 /** The business's own pictures and links on a page. While they are edited, the links can't be pressed. */
