@@ -3,6 +3,7 @@ import { lstat, mkdir, realpath, stat } from 'node:fs/promises';
 import { dirname, extname, isAbsolute, join } from 'node:path';
 import { atomicWrite } from '../foundation/atomic-write.ts';
 import { errorCode, unlessMissing } from '../foundation/file-errors.ts';
+import { fittingName } from '../foundation/fitting-name.ts';
 import { cut } from '../shared/cut.ts';
 import { messageOf } from '../shared/error-mark.ts';
 import { opensWithItsProgram } from '../shared/openable-files.ts';
@@ -10,18 +11,12 @@ import type { Opened } from '../shared/records/media.ts';
 import { shell } from '../shell/index.ts';
 
 const LONGEST_NAME = 160;
-/** The limit of file systems, in bytes, with room for a number. Letters of many scripts take two or three bytes. */
-const LONGEST_NAME_BYTES = 255 - ' (9999)'.length;
 
 /** A file name that is valid on every system and can't lead into another folder. */
 export function safeFileName(given: unknown, otherwise: string): string {
   const last = String(given ?? '').replace(/^.*[/\\]/s, '');
   const name = cut(last.replace(/[<>:"|?*\0-\x1f]/g, '_'), LONGEST_NAME);
-  if (/^\.{0,2}$/.test(name)) return otherwise;
-  const ending = /\.\w{1,10}$/.exec(name)?.[0] ?? '';
-  const letters = [...name.slice(0, name.length - ending.length)];
-  while (Buffer.byteLength(letters.join('') + ending) > LONGEST_NAME_BYTES) letters.pop();
-  return letters.join('') + ending;
+  return /^\.{0,2}$/.test(name) ? otherwise : fittingName(name, ' (9999)'.length);
 }
 
 /** Null when the owner cancels. */

@@ -94,11 +94,15 @@ test('an owner’s own program: inputs replace no file, and twenty notes arrive,
   const { result } = await run({
     agent: 'MY-TOOL',
     access: 'full',
-    inputs: ['/api/uploads/a.txt', { url: '/api/uploads/a.txt', name: '.envrc' }],
+    inputs: [
+      '/api/uploads/a.txt',
+      { url: '/api/uploads/a.txt', name: '.envrc' },
+      { url: '/api/uploads/a.txt', name: `${'年'.repeat(100)}.txt` },
+    ],
     upload: true,
   });
   expect(result).toMatchObject({
-    answer: 'full\nSum up.\nFiles for this task are in the working folder: a (2).txt, envrc.txt\n',
+    answer: `full\nSum up.\nFiles for this task are in the working folder: a (2).txt, envrc.txt, ${'年'.repeat(80)}.txt\n`,
     files: [{ name: 'x.bin' }],
     uploads: [{ skipped: expect.stringContaining('stays on this computer') }],
   });

@@ -2,6 +2,7 @@
 import { open, readFile, rm, stat } from 'node:fs/promises';
 import { basename, extname, join, parse } from 'node:path';
 import { errorCode } from '../../foundation/file-errors.ts';
+import { fittingName } from '../../foundation/fitting-name.ts';
 import { asFields, asList, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { fileGuard } from '../../permissions/guarded-files.ts';
 import { apiUpload } from '../../platform/client.ts';
@@ -123,7 +124,7 @@ function platformPath(address: string): string {
 
 function fileNameOf({ url, name }: JobInput): string {
   const wanted = safeName(name || decoded(url.replace(/\?.*/s, '').replace(/.*\//s, '')), 120);
-  return /^\.{0,2}$/.test(wanted) ? 'file' : wanted;
+  return /^\.{0,2}$/.test(wanted) ? 'file' : fittingName(wanted, ' (9999).txt'.length);
 }
 
 /** A name under which no program would run the file. The owner allowed a job, not a new "Makefile" or "CLAUDE.md". */

@@ -1,6 +1,7 @@
 /** Finds the file that an action means. Card, policy, locks and effect all use this. */
 import { join, resolve } from 'node:path';
 import { isFolder } from '../../foundation/file-errors.ts';
+import { fittingName } from '../../foundation/fitting-name.ts';
 import { isUnseenPlace } from '../../foundation/network-path.ts';
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
@@ -12,7 +13,6 @@ import type { OutboxAction } from '../outbox-action.ts';
 type Payload = OutboxAction['payload'];
 
 const LONGEST_NAME = 180;
-const LONGEST_NAME_BYTES = 255;
 
 /** The absolute path. Throws if there is none, before the owner is asked. */
 export function requiredPath(named: unknown, otherwise = 'path is required'): string {
@@ -39,9 +39,8 @@ export function downloadTarget(payload: Payload): string {
 /** Turns an untrusted name into a plain file name without folders. */
 export function safeFileName(name: string): string {
   const last = name.split(/[\\/]/).findLast(Boolean) ?? '';
-  const letters = [...cut(last, LONGEST_NAME).replace(/[<>:|?*"\x00-\x1f]/g, '_')];
-  while (Buffer.byteLength(letters.join('')) > LONGEST_NAME_BYTES) letters.pop();
-  return letters.every((letter) => letter === '.') ? 'download' : letters.join('');
+  const plain = cut(last, LONGEST_NAME).replace(/[<>:|?*"\x00-\x1f]/g, '_');
+  return /^\.*$/.test(plain) ? 'download' : fittingName(plain);
 }
 
 function fileName({ filename, url }: Payload): string {

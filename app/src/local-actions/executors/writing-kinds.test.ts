@@ -31,6 +31,7 @@ test('an untrusted name is the name of one file', () => {
     'a:b\n?.txt': 'a_b__.txt',
     ['n'.repeat(300)]: 'n'.repeat(180),
     ['ש'.repeat(300)]: 'ש'.repeat(127),
+    [`${'ש'.repeat(170)}.pdf`]: `${'ש'.repeat(125)}.pdf`,
   };
   expect(Object.keys(names).map(safeFileName)).toEqual(Object.values(names));
   expect(['https://x.example/a/b%20c.pdf/?d', 'https://x.example/%E0', 'no'].map(nameFromUrl)).toEqual([
