@@ -5,24 +5,18 @@ import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import type { KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { requiredPath } from './file-targets.ts';
-import { approvedWalk, fileNamePattern, filesAmong, stepsBelow, type Walk } from './folder-walk.ts';
+import {
+  approvedWalk,
+  fileNamePattern,
+  filesAmong,
+  NOT_LOOKED_INTO_FOR_NAMES,
+  stepsBelow,
+  type Walk,
+} from './folder-walk.ts';
 
 const MAX_RESULTS = 200;
 const MAX_ENTRIES = 20_000;
 const MAX_MS = 5000;
-
-const NOT_LOOKED_INTO_FOR_NAMES = new Set([
-  'node_modules',
-  '.git',
-  '.hg',
-  '.svn',
-  '$recycle.bin',
-  'system volume information',
-  '__pycache__',
-  '.venv',
-  'venv',
-  '.cache',
-]);
 
 export const findFiles: KindRow = {
   request: ({ payload }) => ({ path: requiredPath(payload.root, 'root is required') }),

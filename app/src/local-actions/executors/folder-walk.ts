@@ -12,6 +12,20 @@ export const LONGEST_STRETCH_MS = 6;
 const FOLDERS_AT_ONCE = 32;
 const STEPS_AT_ONCE = 128;
 
+/** Folders of programs and of the system, in which no search looks. */
+export const NOT_LOOKED_INTO_FOR_NAMES = new Set([
+  'node_modules',
+  '.git',
+  '.hg',
+  '.svn',
+  '$recycle.bin',
+  'system volume information',
+  '__pycache__',
+  '.venv',
+  'venv',
+  '.cache',
+]);
+
 export interface Walk extends VisitRule {
   /** As the agent named it. Paths of found files begin with it. */
   root: string;

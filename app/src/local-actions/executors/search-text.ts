@@ -10,8 +10,9 @@ import {
   fileNamePattern,
   filesAmong,
   makePace,
-  stepsBelow,
+  NOT_LOOKED_INTO_FOR_NAMES,
   type Step,
+  stepsBelow,
   type Walk,
 } from './folder-walk.ts';
 import { bytesTest, lineSearch } from './line-search.ts';
@@ -21,21 +22,7 @@ const MAX_FILES = 20_000;
 const MAX_MS = 8000;
 const NO_FOLDER = 'root must be a folder';
 
-const NOT_SEARCHED_FOR_TEXT = new Set([
-  'node_modules',
-  '.git',
-  '.hg',
-  '.svn',
-  '$recycle.bin',
-  'system volume information',
-  '__pycache__',
-  '.venv',
-  'venv',
-  '.cache',
-  'dist',
-  'build',
-  '.next',
-]);
+const NOT_SEARCHED_FOR_TEXT = new Set([...NOT_LOOKED_INTO_FOR_NAMES, 'dist', 'build', '.next']);
 
 type Counts = Record<'files_read' | 'policy' | 'large' | 'unreadable' | 'excluded', number>;
 
