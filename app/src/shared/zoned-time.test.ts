@@ -1,5 +1,12 @@
-import { expect, test } from 'vitest';
-import { fromLocalInput, partsInZone, toLocalInput, zoneOffsetAt, zoneOrUtc } from './zoned-time.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import {
+  fromLocalInput,
+  localDay,
+  partsInZone,
+  toLocalInput,
+  zoneOffsetAt,
+  zoneOrUtc,
+} from './zoned-time.ts';
 
 test.each([
   ['Asia/Jerusalem', '2025-01-15T09:00', '2025-01-15T07:00', '2025-01-15T09:00'],
@@ -32,4 +39,11 @@ test('the weekday is that of the zone, and an offset holds no milliseconds', () 
 test('what is no zone and no time', () => {
   expect(['Mars/Olympus', '', undefined].map(zoneOrUtc)).toEqual(['UTC', 'UTC', 'UTC']);
   expect(fromLocalInput('2026-03-05', 'UTC')).toBeUndefined();
+});
+
+test('tomorrow is the next date, also late before a shorter day', () => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const now = new Date('2026-03-28T22:30Z');
+  expect([localDay(0, now), localDay(1, now)]).toEqual(['2026-03-28', '2026-03-29']);
 });

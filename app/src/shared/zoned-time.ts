@@ -80,6 +80,12 @@ export function fromLocalInput(value: string, zone: string): Date | undefined {
 
 export const localTimeZone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
 
+/** The date where the owner is, such as 2026-03-05, or the one so many days later. */
+export function localDay(daysLater = 0, now = new Date()): string {
+  const noon = new Date(now.getFullYear(), now.getMonth(), now.getDate() + daysLater, 12);
+  return dayKey(partsInZone(noon, localTimeZone()));
+}
+
 export function isTimeZone(value: unknown): value is string {
   try {
     return typeof value === 'string' && !!readerOf(value);

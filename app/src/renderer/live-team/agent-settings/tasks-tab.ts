@@ -1,6 +1,6 @@
 // The "Tasks" tab of an agent's settings: its standing tasks, and the form for another one.
-import { DAY_MS } from '../../../shared/durations.ts';
 import type { Method } from '../../../shared/records/screen.ts';
+import { localDay } from '../../../shared/zoned-time.ts';
 import { fill, h } from '../../shared/h.ts';
 import { secondClick } from '../../controls/second-click.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
@@ -29,11 +29,6 @@ const STARTED_AFTER = 2500;
 
 /** Ids of tasks that are running now. Kept when the settings close. */
 const running = new Set<string>();
-
-const localDate = (ms: number) => {
-  const at = new Date(ms);
-  return new Date(ms - at.getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
-};
 
 export function tasksTab({ id, name }: Agent): HTMLElement {
   const path = `${agentPath(id)}/tasks`;
@@ -147,7 +142,7 @@ function taskForm(agentName: string, path: string, added: () => Promise<unknown>
   const what = h('textarea', { ...look, value: AGS.draft.get('sc_what') ?? '' });
   what.oninput = () => noteTyped('sc_what', what.value, '');
   const time = kept('sc_time', h('input', { type: 'time', 'aria-label': t('sc_time') }), '09:00');
-  const tomorrow = localDate(Date.now() + DAY_MS);
+  const tomorrow = localDay(1);
   const date = kept('sc_date', h('input', { type: 'date', 'aria-label': t('sc_date') }), tomorrow);
   let kind = (choices.get('sc_kind') ?? 'daily') as SchedKind;
   const days = new Set((choices.get('sc_days') ?? String(todayDay())).split(',').map(Number));

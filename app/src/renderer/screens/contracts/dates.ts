@@ -63,10 +63,3 @@ export function plainDate(text: string): string {
   if (Number.isNaN(time.getTime())) return text;
   return written(time, { day: 'numeric', month: 'long', year: 'numeric', timeZone: 'UTC' });
 }
-
-/** Today's date where the owner is. */
-export function today(): string {
-  const now = new Date();
-  const two = (part: number) => String(part).padStart(2, '0');
-  return `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`;
-}

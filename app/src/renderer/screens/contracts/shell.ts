@@ -1,4 +1,5 @@
 // What all views of the screen share: its state, the owner's rights, and the ways from view to view.
+import { localDay } from '../../../shared/zoned-time.ts';
 import { reportLateFailure } from '../../controls/late-failures.ts';
 import { download, makingPart, toast, type MakingContext } from '../kits/making/index.ts';
 import { storedEditor } from './editor/stored-editor.ts';
@@ -6,7 +7,6 @@ import { errorWords } from './errors.ts';
 import { PAGE } from './list/query.ts';
 import { openedContract } from './opened-contract.ts';
 import { openPictures } from './pages/page-pictures.ts';
-import { today } from './dates.ts';
 import { contractsApi } from './routes.ts';
 import { keepLayout, startState, type Tab } from './shell-state.ts';
 import { t } from './words.ts';
@@ -32,7 +32,7 @@ export function openShell(ctx: MakingContext, draw: () => void) {
 
   function listQuery(offset = 0) {
     const { archived, status, search, filters } = state;
-    return { archived, status, query: search, ...filters, today: today(), offset };
+    return { archived, status, query: search, ...filters, today: localDay(), offset };
   }
 
   /** Reads the first page of the list, the templates and the counts together. */

@@ -1,6 +1,7 @@
 // Every conversation in which an avatar collected something is a case, with the owner's own review of it.
+import { localTimeZone, toLocalInput } from '../../../../shared/zoned-time.ts';
 import { csvFile } from '../../../shared/csv.ts';
-import { serverDate, serverMs } from '../../../shared/platform-time.ts';
+import { instantOf, serverMs } from '../../../shared/platform-time.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { asList, asNumber, asRecord, asText } from '../../host/index.ts';
 import { entriesOf, valueText } from '../activity/values.ts';
@@ -154,11 +155,8 @@ export function casesCsv(cases: readonly Case[]): Blob {
 
 /** A time for a date-and-time field, as the owner's clock shows it. */
 export function localDateTime(time: string): string {
-  const date = serverDate(time);
-  if (!time || Number.isNaN(date.getTime())) return '';
-  const two = (value: number) => String(value).padStart(2, '0');
-  const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join('-');
-  return `${day}T${two(date.getHours())}:${two(date.getMinutes())}`;
+  const instant = instantOf(time);
+  return instant ? toLocalInput(instant, localTimeZone()) : '';
 }
 
 export const utcTime = (local: string) => (local ? new Date(local).toISOString() : '');

@@ -5,11 +5,6 @@ import { noonOf } from './calendar-days.ts';
 const STAGES = ['idea', 'production', 'review', 'approved', 'scheduled'];
 export const SERIES_MAX = 200;
 
-const twoDigits = (value: number) => String(value).padStart(2, '0');
-
-const isoDate = (date: Date) =>
-  `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
-
 /** Tomorrow's date in the time zone. */
 export const defaultStartDate = (zone: string, now = Date.now()) =>
   dayKey(partsInZone(noonOf(partsInZone(now, zone), zone, 1), zone));
@@ -20,7 +15,7 @@ export function seriesDates(first: string, count: number, everyDays = 1): string
   if (!found || !(count > 0)) return [];
   const step = Math.max(1, Math.floor(everyDays) || 1);
   return Array.from({ length: count }, (_, at) =>
-    isoDate(new Date(Number(y), Number(m) - 1, Number(d) + at * step, 12)),
+    new Date(Date.UTC(Number(y), Number(m) - 1, Number(d) + at * step)).toISOString().slice(0, 10),
   );
 }
 
