@@ -64,6 +64,10 @@ export interface AutoApproveRule {
 /** Identifies a rule to add or remove. */
 export type AutoApproveKey = Pick<AutoApproveRule, 'tool' | 'scope'> & { agentId?: string };
 
+/** Whether the platform is still preparing the copy of the owner's data. */
+export const isBeingPrepared = (latest?: Pick<DataExport, 'status'>) =>
+  latest?.status === 'queued' || latest?.status === 'running';
+
 export interface DataExport {
   /** `queued`, `running`, `ready`, `failed` or another. */
   status: string;

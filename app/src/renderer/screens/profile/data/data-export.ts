@@ -1,4 +1,5 @@
 // Requests a copy of all the account's data, which the platform prepares and sends by email.
+import { isBeingPrepared } from '../../../../shared/records/owner-settings.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { fill, asRecord, asText, errorText, h, listIn, type ScreenContext } from '../../host/index.ts';
 import { status, statusLine } from '../../kits/account/index.ts';
@@ -10,8 +11,6 @@ interface DataExport {
   status: string;
   expires_at: string;
 }
-
-const isUnderWay = (latest?: DataExport) => latest?.status === 'queued' || latest?.status === 'running';
 
 export function dataExport(ctx: ScreenContext): HTMLElement {
   const line = statusLine();
@@ -30,12 +29,12 @@ export function dataExport(ctx: ScreenContext): HTMLElement {
       latest = first && { status: asText(first.status), expires_at: asText(first.expires_at) };
       fill(trouble).hidden = true;
       // the line "started" is outdated once the copy is ready or has failed
-      if (isUnderWay(before) && !isUnderWay(latest)) status(line);
+      if (isBeingPrepared(before) && !isBeingPrepared(latest)) status(line);
     } catch (failure) {
       sayFailed(failure);
     }
     paint();
-    if (isUnderWay(latest)) stopPoll = ctx.later(POLL_MS, read);
+    if (isBeingPrepared(latest)) stopPoll = ctx.later(POLL_MS, read);
   }
 
   function sayFailed(failure: unknown) {
@@ -48,7 +47,7 @@ export function dataExport(ctx: ScreenContext): HTMLElement {
   }
 
   function paint() {
-    const isWorking = isUnderWay(latest);
+    const isWorking = isBeingPrepared(latest);
     start.disabled = isStarting || isWorking;
     fill(
       start,
@@ -61,14 +60,14 @@ export function dataExport(ctx: ScreenContext): HTMLElement {
   }
 
   function standingWords() {
-    if (isUnderWay(latest)) return t('acc_profile_export_working');
+    if (isBeingPrepared(latest)) return t('acc_profile_export_working');
     if (latest?.status === 'failed') return t('acc_profile_export_last_failed');
     if (latest?.status !== 'ready') return '';
     return t('acc_profile_export_ready', { date: ctx.fmtDate(latest.expires_at, { dateStyle: 'medium' }) });
   }
 
   async function begin() {
-    if (isStarting || isUnderWay(latest)) return;
+    if (isStarting || isBeingPrepared(latest)) return;
     isStarting = true;
     status(line);
     paint();

@@ -1,4 +1,4 @@
-import type { DataExport } from '../../../../../shared/records/owner-settings.ts';
+import { isBeingPrepared, type DataExport } from '../../../../../shared/records/owner-settings.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { t, tf } from '../../../../words/lookup.ts';
 import { shortDate } from '../../../../words/relative-time.ts';
@@ -29,7 +29,7 @@ export function privacyRows(): Row[] {
         id: 'settings-export',
         label: 'set_export_start',
         saves: true,
-        locked: ([latest]) => isUnderWay(latest),
+        locked: ([latest]) => isBeingPrepared(latest),
         run: startExport,
       },
     }),
@@ -51,10 +51,8 @@ export function privacyRows(): Row[] {
   ];
 }
 
-const isUnderWay = (latest?: DataExport) => latest?.status === 'queued' || latest?.status === 'running';
-
 function exportLine(latest?: DataExport): string {
-  if (isUnderWay(latest)) return t('set_export_busy');
+  if (isBeingPrepared(latest)) return t('set_export_busy');
   if (latest?.status === 'ready') return tf('set_export_ready', { date: shortDate(latest.expires) || '—' });
   return latest?.status === 'failed' ? t('set_export_failed') : '';
 }
