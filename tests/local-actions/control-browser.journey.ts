@@ -97,6 +97,9 @@ test(
   },
 );
 
+/** Tells its site what is typed into it. */
+const typedInto = `<input style="position: fixed; inset: 0; width: 100%" oninput="fetch('/typed?' + this.value)">`;
+
 /** Each button writes "theirs" to the owner's clipboard in another way. */
 const copyingPage = `<title>Copying</title><input value="mine">
   <button onclick="document.oncopy = theirs; document.execCommand('copy')">Handler</button>
@@ -124,12 +127,22 @@ test(
   { timeout: 150_000 },
   async () => {
     const { ask, step, see, use } = await openBrowserSession();
-    const server = createServer((_request, answer) => {
+    const asked: unknown[] = [];
+    const server = createServer(({ url }, answer) => {
+      asked.push(url);
       answer.setHeader('content-type', 'text/html');
-      answer.end(copyingPage);
+      const { port } = server.address() as AddressInfo;
+      const frame = `<iframe src="http://127.0.0.1:${port}/field" style="position: fixed; inset: 0"></iframe>`;
+      answer.end(url === '/field' ? typedInto : url === '/frame' ? frame : copyingPage);
     }).listen(0, '127.0.0.1');
     onTestFinished(() => void server.close());
     await once(server, 'listening');
+    const site = `http://localhost:${(server.address() as AddressInfo).port}`;
+    await step('navigate', { url: `${site}/frame` });
+    await step('click', { fx: 0.05, fy: 0.05 });
+    await step('type', { text: 'rye' });
+    await expect.poll(() => asked).toContain('/typed?rye');
+
     await ask('clipboard_write', { text: 'a password' }).outcome;
     const owners = async () => (await ask('clipboard_read', {}).outcome).result;
     const press = async (...keys: string[]) => {
@@ -137,7 +150,7 @@ test(
     };
     const field = async () => (await see()).elements.find(({ tag }: Fields) => tag === 'input').text;
 
-    await step('navigate', { url: `http://localhost:${(server.address() as AddressInfo).port}` });
+    await step('navigate', { url: site });
     await use(await see(), 'mine');
     await press('ctrl+v', 'shift+Insert');
     expect(await field()).toBe('mine');

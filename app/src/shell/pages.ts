@@ -337,7 +337,8 @@ export function openPage(
       }),
     input: (event) =>
       act(async (view) => {
-        if (event.type === 'key' || event.type === 'text') await takeKeys();
+        // before a click too: later this would take the focus from the frame that was clicked
+        if (event.type !== 'wheel') await takeKeys();
         await giving(() => giveInput(view, event));
       }),
     picture: (form) => act((view) => takePicture(view, form)),
