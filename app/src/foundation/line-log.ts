@@ -1,6 +1,7 @@
 /** A log file with one JSON record a line. Past its largest size it keeps the newer half of its lines. */
 import { mkdir, open, readFile, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { parsed } from '../shared/json-text.ts';
 import { atomicWrite } from './atomic-write.ts';
 import { isDiskFull, unlessMissing } from './file-errors.ts';
 import { makeTurns } from './turns.ts';
@@ -62,13 +63,5 @@ export function* newestFirst<Stored>(log: Buffer): Generator<Stored> {
     end = lineBreak;
     const record = parsed(line);
     if (record) yield record as Stored;
-  }
-}
-
-function parsed(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
   }
 }

@@ -1,5 +1,6 @@
 /** Calls to the platform. Each is sent with the owner's session and the business of the current work. */
 import { dataAddress } from '../foundation/data-address.ts';
+import { parsed } from '../shared/json-text.ts';
 import { sentMethod, type Method } from '../shared/records/screen.ts';
 import { isWebPage } from '../shared/web-page.ts';
 import { apiBase } from './address.ts';
@@ -104,12 +105,4 @@ export async function textOf(answer: Response): Promise<string> {
   if (answer.ok && isWebPage(text))
     throw new Error('The network answered with a web page in place of the platform');
   return text;
-}
-
-export function parsed(text: string, otherwise: unknown): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return otherwise;
-  }
 }

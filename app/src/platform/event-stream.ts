@@ -1,5 +1,6 @@
 /** Reads the platform's event streams. Doesn't reconnect: the caller opens a new stream. */
-import { parsed, PlatformError } from './client.ts';
+import { parsed } from '../shared/json-text.ts';
+import { PlatformError } from './client.ts';
 import { abortable, request, type Limits } from './request.ts';
 
 export interface StreamRules {
@@ -29,7 +30,7 @@ export function streamSSE(
       answer,
       { largestEvent: 1024 * 1024, tooLarge: 'SSE event exceeds 1MB' },
       (name, text) => {
-        const data = parsed(text, undefined);
+        const data = parsed(text);
         if (data !== undefined) onEvent(name, data); // events that aren't JSON are skipped
       },
     );

@@ -1,12 +1,13 @@
 /** Requests of the business screens that the app draws itself. They may use any "/api/" route. */
 import { asRecords, type Fields } from '../foundation/outside-values.ts';
-import { api, apiBase, parsed, PlatformError, readData, textOf } from '../platform/client.ts';
+import { api, apiBase, PlatformError, readData, textOf } from '../platform/client.ts';
 import { streamSSE } from '../platform/event-stream.ts';
 import type { FormPart } from '../platform/request-body.ts';
 import { withBusiness } from '../platform/business-scope.ts';
 import { abortable, isPlatformAddress, request } from '../platform/request.ts';
 import { cut } from '../shared/cut.ts';
 import { messageOf } from '../shared/error-mark.ts';
+import { parsed } from '../shared/json-text.ts';
 import { checkedPath } from '../shared/platform-path.ts';
 import type {
   ChunkAnswer,

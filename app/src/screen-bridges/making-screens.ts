@@ -1,9 +1,10 @@
 /** Requests of the screens that make things, with files, uploads and streams. Only routes of `making-routes.ts` work. */
-import { api, apiDataUrl, parsed, PlatformError, readData, textOf } from '../platform/client.ts';
+import { api, apiDataUrl, PlatformError, readData, textOf } from '../platform/client.ts';
 import { readEvents, type StreamRules } from '../platform/event-stream.ts';
 import type { FormPart } from '../platform/request-body.ts';
 import { request, type RequestOptions } from '../platform/request.ts';
 import { cut } from '../shared/cut.ts';
+import { parsed } from '../shared/json-text.ts';
 import type {
   FileAnswer,
   FormFields,

@@ -4,8 +4,8 @@
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { asFields, textOrJson } from '../../foundation/outside-values.ts';
-import { parsed } from '../../platform/client.ts';
 import { cut } from '../../shared/cut.ts';
+import { parsed } from '../../shared/json-text.ts';
 import { lastOf } from '../executors/command-result.ts';
 import { BRIDGE_NAME } from './known-programs.ts';
 import type { ScratchFiles } from './scratch-files.ts';
@@ -90,6 +90,6 @@ export function followNotes(notesFile: string, post: (text: string) => Promise<v
 }
 
 function noteOf(line: string): string {
-  const value = parsed(line, undefined);
+  const value = parsed(line);
   return cut((asFields(value) === value ? textOrJson(asFields(value).text) : line).trim(), LONGEST_NOTE);
 }

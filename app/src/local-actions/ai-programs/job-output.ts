@@ -2,8 +2,8 @@
 import { readFile } from 'node:fs/promises';
 import { cutIntoLines } from '../../foundation/lines.ts';
 import { asFields, asList, asNumber, asRecords, textOrJson } from '../../foundation/outside-values.ts';
-import { parsed } from '../../platform/client.ts';
 import { cut } from '../../shared/cut.ts';
+import { parsed } from '../../shared/json-text.ts';
 import { lastOf } from '../executors/command-result.ts';
 import { MAX_TEXT_RESULT } from '../kind-row.ts';
 
@@ -44,7 +44,7 @@ export function openJobOutput(format: string | undefined, sessionId: string, onG
   }
 
   function claudeEvent(line: string): string {
-    const value = parsed(line, undefined);
+    const value = parsed(line);
     if (value === undefined) return line;
     const event = asFields(value);
     if (event.type === 'assistant')
@@ -98,7 +98,7 @@ function shownPart({ type, text, name, input }: Record<string, unknown>): string
 }
 
 function geminiAnswer(raw: string): JobAnswer | undefined {
-  const value = parsed(raw, undefined);
+  const value = parsed(raw);
   if (asFields(value) !== value) return undefined;
   const { response, error } = asFields(value);
   const answer = cut(textOrJson(response), MAX_TEXT_RESULT);

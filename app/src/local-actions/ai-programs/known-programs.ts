@@ -1,6 +1,6 @@
 /** The AI programs that the app knows: how to check their sign-in and how to give them a task. */
 import { asFields } from '../../foundation/outside-values.ts';
-import { parsed } from '../../platform/client.ts';
+import { parsed } from '../../shared/json-text.ts';
 import type { RunCard } from '../../shared/records/approval.ts';
 
 export type Access = RunCard['access'];
@@ -43,7 +43,7 @@ export const KNOWN: KnownProgram[] = [
     status: {
       args: ['auth', 'status'],
       read({ stdout }) {
-        const status = parsed(stdout, undefined);
+        const status = parsed(stdout);
         return status === undefined ? null : Boolean(asFields(status).loggedIn);
       },
     },

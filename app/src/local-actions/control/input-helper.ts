@@ -8,7 +8,7 @@ import { asciiJson } from '../../foundation/ascii-json.ts';
 import { cutIntoLines } from '../../foundation/lines.ts';
 import { asFields, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { startProgram } from '../../foundation/process-tree.ts';
-import { parsed } from '../../platform/client.ts';
+import { parsed } from '../../shared/json-text.ts';
 import { shell } from '../../shell/index.ts';
 
 interface Helper {

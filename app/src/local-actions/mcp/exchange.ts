@@ -4,7 +4,7 @@ import { basename, resolve } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { cutIntoLines } from '../../foundation/lines.ts';
 import { asFields, textOrJson, type Fields } from '../../foundation/outside-values.ts';
-import { parsed } from '../../platform/client.ts';
+import { parsed } from '../../shared/json-text.ts';
 import { childEnv, onPath, spawnProgram } from '../ai-programs/child-programs.ts';
 import { lastOf } from '../executors/command-result.ts';
 import { endOf } from '../running-children.ts';

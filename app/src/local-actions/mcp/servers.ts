@@ -8,8 +8,8 @@ import { basename, join } from 'node:path';
 import { sha256 } from '../../foundation/file-digest.ts';
 import { asFields, asList, asRecords, textOrJson } from '../../foundation/outside-values.ts';
 import { loadPolicy } from '../../permissions/policy-file.ts';
-import { parsed } from '../../platform/client.ts';
 import { loadConfig } from '../../settings/settings-record.ts';
+import { parsed } from '../../shared/json-text.ts';
 import type { McpServer } from '../../shared/records/local-ai.ts';
 
 /** The source of servers in this app's own settings, which no agent can change. */

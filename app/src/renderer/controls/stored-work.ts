@@ -3,7 +3,7 @@ import {
   choicesWith,
   forgetChoices,
   storeChoice,
-  storedChoice,
+  storedValue,
   storeWithRoomMade,
   TYPED_PREFIX,
   WORK_PREFIX,
@@ -95,13 +95,7 @@ function isWritten(key: string, text: string) {
   }
 }
 
-function stored(key: string): StoredName & Partial<Pick<Work, 'at' | 'value'>> {
-  try {
-    return JSON.parse(storedChoice(key) ?? '{}');
-  } catch {
-    return {}; // written by another version
-  }
-}
+const stored = (key: string): StoredName & Partial<Pick<Work, 'at' | 'value'>> => Object(storedValue(key));
 
 const workAt = (id: string) => due.get(id) ?? stored(keyOf(id));
 

@@ -1,4 +1,5 @@
 // The owner's small choices in the browser's storage. If that is unavailable, the window works without it.
+import { parsed } from '../../shared/json-text.ts';
 
 /** Prefix of the keys for the screens' cached answers, which can all be read again. */
 export const ANSWERS_PREFIX = 'ns:';
@@ -24,6 +25,14 @@ export function storedChoice(key: string): string | null {
   } catch {
     return null;
   }
+}
+
+/** A choice that was stored as JSON. Undefined if there is none, or if another version has written it differently. */
+export const storedValue = (key: string): unknown => parsed(storedChoice(key) ?? '');
+
+export function storedList<Item>(key: string): Item[] {
+  const list = storedValue(key);
+  return Array.isArray(list) ? list : [];
 }
 
 export function choicesWith(prefix: string): string[] {

@@ -1,6 +1,6 @@
 // Texts of forms that are being sent. If the page ends before the answer comes, the next page asks the app whether the
 // change was made, and if so removes the text from its form.
-import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import { storeChoice, storedList } from '../../shared/stored-choices.ts';
 import { desktop } from '../page/environment.ts';
 import { HttpError } from '../page/platform-access.ts';
 import { unsentTexts } from './unsent-texts.ts';
@@ -17,15 +17,7 @@ interface Taken {
   text: string;
 }
 
-const all: Taken[] = stored();
-
-function stored(): Taken[] {
-  try {
-    return JSON.parse(storedChoice(KEY) ?? '[]');
-  } catch {
-    return []; // stored by another version
-  }
-}
+const all = storedList<Taken>(KEY);
 
 function forget(...gone: Taken[]) {
   for (const one of gone) if (all.includes(one)) all.splice(all.indexOf(one), 1);

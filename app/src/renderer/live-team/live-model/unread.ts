@@ -1,7 +1,7 @@
 // Answers that the owner hasn't read: to commands from this page, and those that came while it was closed.
 import { isOwnChat } from '../../../shared/own-chat.ts';
 import { serverMs } from '../../shared/platform-time.ts';
-import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import { storeChoice, storedChoice, storedValue } from '../../shared/stored-choices.ts';
 import { convLocal } from '../page/environment.ts';
 import { Live } from '../page/routes.ts';
 import { str } from '../page/text.ts';
@@ -51,16 +51,11 @@ export function unrInit(now = Date.now()) {
 }
 
 function storedMarks(): [string, ReadMark][] {
-  try {
-    const stored = fieldsOf(JSON.parse(storedChoice(SEEN_KEY) ?? '{}'));
-    return Object.entries(stored).flatMap(([id, mark]): [string, ReadMark][] => {
-      if (typeof mark === 'number') return [[id, { at: mark, n: null }]];
-      const { at, n } = fieldsOf(mark);
-      return typeof at === 'number' ? [[id, { at, n: typeof n === 'number' ? n : null }]] : [];
-    });
-  } catch {
-    return [];
-  }
+  return Object.entries(fieldsOf(storedValue(SEEN_KEY))).flatMap(([id, mark]): [string, ReadMark][] => {
+    if (typeof mark === 'number') return [[id, { at: mark, n: null }]];
+    const { at, n } = fieldsOf(mark);
+    return typeof at === 'number' ? [[id, { at, n: typeof n === 'number' ? n : null }]] : [];
+  });
 }
 
 /** Marks a conversation as read until `at`, by default until now. */

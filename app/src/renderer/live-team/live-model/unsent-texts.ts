@@ -1,6 +1,6 @@
 // Unsent texts of a form, by field. They are stored on disk, so that the next page finds them; signing out deletes
 // them.
-import { choicesWith, storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import { choicesWith, storeChoice, storedList } from '../../shared/stored-choices.ts';
 import { paragraphs } from '../page/text.ts';
 
 const PREFIX = 'agentsLive.drafts';
@@ -19,7 +19,7 @@ interface UnsentTexts extends Map<string, string> {
 /** The unsent texts of a form. Without `form` they are the messages to agents. */
 export function unsentTexts(form = ''): UnsentTexts {
   const key = form ? `${PREFIX}.${form}` : PREFIX;
-  const texts = new Map<string, string>(stored(key));
+  const texts = new Map(storedList<[string, string]>(key));
   const sending = new Set<[string, string]>();
   function store() {
     const all = new Map<string, string>();
@@ -53,12 +53,4 @@ export function unsentTexts(form = ''): UnsentTexts {
       store();
     },
   });
-}
-
-function stored(key: string): [string, string][] {
-  try {
-    return JSON.parse(storedChoice(key) ?? '[]');
-  } catch {
-    return []; // stored by another version
-  }
 }

@@ -1,19 +1,11 @@
 // A message that wasn't accepted returns to its box. If it is sent again from there, it keeps its id, even on the next
 // page, until the box has been emptied.
-import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import { storeChoice, storedList } from '../../shared/stored-choices.ts';
 
 const KEY = 'agentsLive.cameBack';
 
 /** Ids of returned messages by place. The place of an agent's own box is the agent's id. */
-const all = new Map<string, string>(stored());
-
-function stored(): [string, string][] {
-  try {
-    return JSON.parse(storedChoice(KEY) ?? '[]');
-  } catch {
-    return []; // stored by another version
-  }
-}
+const all = new Map(storedList<[string, string]>(KEY));
 
 const store = () => storeChoice(KEY, all.size ? JSON.stringify([...all]) : null);
 

@@ -1,5 +1,6 @@
 // Calls to the platform. The app sends them on with its signed-in session; on the platform's site the browser has the
 // session. In both cases the page sends a short-lived token made from that session.
+import { parsed } from '../../../shared/json-text.ts';
 import { sentMethod, type Method } from '../../../shared/records/screen.ts';
 import { noAnswerIn, type NoAnswer } from '../../../shared/no-answer.ts';
 import type { TeamOutcome } from '../../../shared/records/team.ts';
@@ -271,14 +272,6 @@ async function exchange(
   } catch {
     if (letGo?.aborted) return { status: 0, text: '', value: LET_GO };
     throw new HttpError(0, isChange && globalThis.navigator?.onLine ? t('noAnswer') : '');
-  }
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
   }
 }
 

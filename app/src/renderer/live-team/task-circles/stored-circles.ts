@@ -1,6 +1,6 @@
 // Stores circles, so that they return after a restart. In the app all businesses share one storage: rows of unknown
 // agents belong to another business, and are written back until they expire.
-import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import { storeChoice, storedList } from '../../shared/stored-choices.ts';
 import { fieldsOf, type Fields } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
 import { convLocal } from '../page/environment.ts';
@@ -76,18 +76,9 @@ function readCircle(row: Fields): Circle | undefined {
   };
 }
 
-function storedRows(): Fields[] {
-  try {
-    const rows: unknown = JSON.parse(storedChoice(KEY) ?? '[]');
-    return Array.isArray(rows) ? rows.map(fieldsOf) : [];
-  } catch {
-    return [];
-  }
-}
-
 export function restore() {
   if (convLocal()) return;
-  const rows = storedRows();
+  const rows = storedList(KEY).map(fieldsOf);
   strangers = rows.filter(({ a }) => !S.byId.has(str(a)));
   for (const row of rows.filter(({ a }) => S.byId.has(str(a))).slice(-MOST_CIRCLES)) {
     const circle = readCircle(row);

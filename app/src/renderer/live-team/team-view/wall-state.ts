@@ -1,6 +1,6 @@
 // The state of the team view: its cards, its shape, its zoom, and the owner's own arrangement.
 import { $ } from '../../shared/element.ts';
-import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import { storeChoice, storedChoice, storedValue } from '../../shared/stored-choices.ts';
 import type { AnswerState } from '../card-parts/answer-chip.ts';
 import { S } from '../live-model/store.ts';
 import { QS } from '../page/environment.ts';
@@ -107,15 +107,10 @@ export function wallLoadArrangement() {
 }
 
 function storedPositions(): [string, Point][] {
-  try {
-    const stored: unknown = JSON.parse(storedChoice('agentsLive.pos') ?? '{}');
-    return Object.entries(Object(stored)).flatMap(([id, at]): [string, Point][] => {
-      const [x, y] = Array.isArray(at) ? at.map(Number) : [];
-      return Number.isFinite(x) && Number.isFinite(y) ? [[id, { x: x!, y: y! }]] : [];
-    });
-  } catch {
-    return [];
-  }
+  return Object.entries(Object(storedValue('agentsLive.pos'))).flatMap(([id, at]): [string, Point][] => {
+    const [x, y] = Array.isArray(at) ? at.map(Number) : [];
+    return Number.isFinite(x) && Number.isFinite(y) ? [[id, { x: x!, y: y! }]] : [];
+  });
 }
 
 /**

@@ -1,5 +1,5 @@
 // Remembered answers in the page's storage. They make room for what matters more there, such as queued messages.
-import { ANSWERS_PREFIX, storedChoice } from '../../shared/stored-choices.ts';
+import { ANSWERS_PREFIX, storedChoice, storedList, storedValue } from '../../shared/stored-choices.ts';
 
 /** Both in characters. */
 const ONE_ANSWER = 400_000;
@@ -10,7 +10,7 @@ type Uses = [entry: string, size: number][];
 const USES = `${ANSWERS_PREFIX}uses`;
 
 export function storedAnswer(key: string): unknown {
-  return parsed(ANSWERS_PREFIX + key);
+  return storedValue(ANSWERS_PREFIX + key);
 }
 
 /** `text` is the answer as JSON. The older answer is removed even if the new one is too large or finds no room. */
@@ -36,18 +36,7 @@ export function dropAnswer(key: string) {
   write(USES, JSON.stringify(readUses().filter(([other]) => other !== entry)));
 }
 
-function readUses(): Uses {
-  const uses = parsed(USES);
-  return Array.isArray(uses) ? uses : [];
-}
-
-function parsed(entry: string): unknown {
-  try {
-    return JSON.parse(storedChoice(entry) ?? '');
-  } catch {
-    return undefined;
-  }
-}
+const readUses = (): Uses => storedList(USES);
 
 /** False when the storage is full or refused. */
 function write(entry: string, text: string | null) {

@@ -1,4 +1,5 @@
 // The owner's requests to the support team. The screens for help and suggestions read the same list.
+import { parsed } from '../../../shared/json-text.ts';
 import { orFound } from '../../shared/unanswered.ts';
 import { asList, asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
 
@@ -62,14 +63,6 @@ export function readAttachments(given: unknown): SupportTicket['attachments'] {
     .map(asRecord)
     .map(({ name, data_url }) => ({ name: asText(name), data_url: asText(data_url) }))
     .filter(({ data_url }) => /^data:image\/[\w.+-]+;base64,/i.test(data_url));
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 /** Removes the priority with which some messages begin, and shortens the text. */

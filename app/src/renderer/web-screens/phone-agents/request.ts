@@ -1,4 +1,5 @@
 // Sends all requests of this screen.
+import { parsed } from '../../../shared/json-text.ts';
 import { route, type Route } from '../../../shared/platform-path.ts';
 import type { Method } from '../../../shared/records/screen.ts';
 import { isWebPage } from '../../../shared/web-page.ts';
@@ -47,19 +48,11 @@ async function phoneApiRequest(path: Route, options: RequestOptions = {}): Promi
   });
   const text = await answer.text();
   if (answer.ok && isWebPage(text)) throw new PhoneError('network');
-  const data = jsonOf(text);
+  const data = parsed(text, {});
   if (answer.ok) return data;
   const { detail } = asRecord(data);
   const code = asText(detail) || asText(asRecord(detail).code) || `http_${answer.status}`;
   throw new PhoneError(code, answer.status, detail);
-}
-
-function jsonOf(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return {};
-  }
 }
 
 const under = (family: string) => (path: Route | '', options?: RequestOptions) =>

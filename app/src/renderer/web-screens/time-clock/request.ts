@@ -1,4 +1,5 @@
 // Sends all requests of the time clock.
+import { parsed } from '../../../shared/json-text.ts';
 import type { Route } from '../../../shared/platform-path.ts';
 import type { Method } from '../../../shared/records/screen.ts';
 import { isWebPage } from '../../../shared/web-page.ts';
@@ -32,14 +33,6 @@ export async function send(path: Route, { method, body, omit }: Options = {}): P
   });
   if (!answer.ok) throw errorFromAnswer(answer.status, parsed(await answer.text().catch(() => '')));
   return answer;
-}
-
-function parsed(text: string): unknown {
-  try {
-    return text ? JSON.parse(text) : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 const unreadable = () => new TimeClockError(200, 'unreadable');

@@ -1,7 +1,7 @@
 // Remembers which pictures were sent with a message, also across restarts, so that it can be sent again with them. The
 // platform's list has only their descriptions.
 import { onAccountEnd } from '../../../shared/account.ts';
-import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
+import { storeChoice, storedList } from '../../../shared/stored-choices.ts';
 
 const KEY = 'qv.sentPictures';
 const MOST = 100;
@@ -14,15 +14,7 @@ export function startSentPictures() {
 }
 
 function known() {
-  return (sent ??= new Map(stored()));
-}
-
-function stored(): [string, string[]][] {
-  try {
-    return JSON.parse(storedChoice(KEY) ?? '[]') as [string, string[]][];
-  } catch {
-    return [];
-  }
+  return (sent ??= new Map(storedList<[string, string[]]>(KEY)));
 }
 
 /** A hash, so that the message itself isn't stored a second time. */

@@ -1,6 +1,6 @@
 // Unsent drafts for each conversation, and which conversation was open last. Both are stored for the account and
 // survive a sign-out.
-import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
+import { storeChoice, storedChoice, storedList } from '../../../shared/stored-choices.ts';
 
 /** A sent message that has no answer yet. The platform accepts it only once under its id, also after a restart. */
 export interface UnansweredMessage {
@@ -19,13 +19,7 @@ export function drafts(account: string) {
   const write = (conversation: string, text: string) =>
     storeChoice(keyOf(conversation), text.trim() ? text : null);
 
-  function allUnanswered(): UnansweredMessage[] {
-    try {
-      return JSON.parse(storedChoice(leftKey) ?? '[]');
-    } catch {
-      return []; // written by another version of the app
-    }
-  }
+  const allUnanswered = () => storedList<UnansweredMessage>(leftKey);
   const storeUnanswered = (all: UnansweredMessage[]) =>
     storeChoice(leftKey, all.length ? JSON.stringify(all) : null);
 

@@ -1,4 +1,5 @@
 // The only code that writes the owner's library. Each write starts from what is stored, and tells whether it worked.
+import { parsed } from '../../../../shared/json-text.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { storeWithRoomMade } from '../../../shared/stored-choices.ts';
 import { libraryText, readLibrary, type Library } from './record.ts';
@@ -76,13 +77,5 @@ function setAside(key: string, text: string) {
   } catch (failure) {
     localStorage.setItem(key, text);
     throw failure;
-  }
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
   }
 }

@@ -1,7 +1,7 @@
 // The mission is all work on the owner's current request: its runs, and a card for each piece handed to an agent.
 import { HOUR_MS, MINUTE_MS } from '../../../../shared/durations.ts';
-import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
-import type { ScreenContext } from '../../host/index.ts';
+import { storeChoice, storedValue } from '../../../shared/stored-choices.ts';
+import { asRecord, type ScreenContext } from '../../host/index.ts';
 import type { CoreNews } from '../news.ts';
 import type { SiteAddresses } from '../results/addresses.ts';
 import type { Calls, Handoff } from '../routes.ts';
@@ -167,14 +167,9 @@ export function openMission(
     },
     /** Restores the board of the last visit. */
     restoreLast() {
-      try {
-        const stored = JSON.parse(storedChoice(key) ?? 'null') as { runs?: unknown; since?: unknown } | null;
-        const [known, at] = [stored?.runs, Number(stored?.since)];
-        if (Array.isArray(known) && known.length && Date.now() - at < COMES_BACK_WITHIN)
-          this.restore(known.map(String), at);
-      } catch {
-        // the stored text can't be read, so there is no board to restore
-      }
+      const { runs: known, since: at } = asRecord(storedValue(key));
+      if (Array.isArray(known) && known.length && Date.now() - Number(at) < COMES_BACK_WITHIN)
+        this.restore(known.map(String), Number(at));
     },
     end() {
       [runs, cards, kinds, since] = [new Set(), new Map(), new Map(), 0];

@@ -1,4 +1,5 @@
 // Reads which of the screen's tools the model calls.
+import { parsed } from '../../../../shared/json-text.ts';
 import { asRecord, asText } from '../../host/index.ts';
 
 export type ToolCall =
@@ -21,10 +22,4 @@ export function readToolCall(name: string, given: unknown): ToolCall | undefined
 /** Only a plain yes may approve. */
 const choiceIn = (approve: unknown) => (approve === true ? 'yes' : approve === false ? 'no' : 'unclear');
 
-function readInput(given: unknown) {
-  try {
-    return asRecord(JSON.parse(asText(given) || '{}'));
-  } catch {
-    return {};
-  }
-}
+const readInput = (given: unknown) => asRecord(parsed(asText(given)));

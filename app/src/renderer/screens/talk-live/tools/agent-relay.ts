@@ -1,5 +1,6 @@
 // Speaks with an agent for the owner, and handles what the agent asks to be allowed. A spoken yes counts only for the
 // request that was just mentioned, which is remembered by its id, never for the one that has waited longest.
+import { parsed } from '../../../../shared/json-text.ts';
 import { approvalConversationId, approvalParts, approvalTool, isFree } from '../../../approval-card/index.ts';
 import { asRecord, asText, readFailure, type ScreenContext } from '../../host/index.ts';
 import type { Answer } from '../call/index.ts';
@@ -186,10 +187,4 @@ function readApproval(approval: Approval): PendingVoiceApproval {
   return { id, title: words ? title : summary, words, summary };
 }
 
-function readAction(json: unknown) {
-  try {
-    return asRecord(JSON.parse(asText(json)));
-  } catch {
-    return {};
-  }
-}
+const readAction = (json: unknown) => asRecord(parsed(asText(json)));

@@ -1,6 +1,6 @@
 // Stores the running build of a business, so that the next opening of the screen can follow it.
-import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
-import { asNumber, asRecord, asText } from '../../host/index.ts';
+import { storeChoice, storedValue } from '../../../shared/stored-choices.ts';
+import { asNumber, asRecord, texts } from '../../host/index.ts';
 
 export interface VoiceBuildRecord {
   jobId: string;
@@ -15,13 +15,9 @@ export function keptBuild(business: string) {
     keep: (build: VoiceBuildRecord) => storeChoice(key, JSON.stringify(build)),
     forget: () => storeChoice(key, null),
     read(): VoiceBuildRecord | undefined {
-      try {
-        const { jobId, appId, instruction, startedAt } = asRecord(JSON.parse(storedChoice(key) ?? ''));
-        const build = { jobId: asText(jobId), appId: asText(appId), instruction: asText(instruction) };
-        return build.jobId ? { ...build, startedAt: asNumber(startedAt) } : undefined;
-      } catch {
-        return undefined;
-      }
+      const stored = asRecord(storedValue(key));
+      const build = texts(stored, 'jobId', 'appId', 'instruction');
+      return build.jobId ? { ...build, startedAt: asNumber(stored.startedAt) } : undefined;
     },
   };
 }

@@ -1,5 +1,11 @@
 // The stored queue of each conversation, oldest message first. It survives a reload.
-import { choicesWith, forgetChoices, storeChoice, storedChoice } from '../../../../shared/stored-choices.ts';
+import {
+  choicesWith,
+  forgetChoices,
+  storeChoice,
+  storedChoice,
+  storedList,
+} from '../../../../shared/stored-choices.ts';
 import type { DraftPlace } from '../draft-keeper.ts';
 
 export const mostWaiting = 20;
@@ -35,14 +41,8 @@ export const queuePlaces = (): DraftPlace[] =>
     return { agentId, conversationId: conversationId === 'new' ? '' : conversationId };
   });
 
-export function readQueue(place: DraftPlace): WaitingMessage[] {
-  try {
-    const stored: unknown = JSON.parse(storedChoice(queueKey(place)) ?? '[]');
-    return Array.isArray(stored) ? stored.flatMap(messageIn) : [];
-  } catch {
-    return [];
-  }
-}
+export const readQueue = (place: DraftPlace): WaitingMessage[] =>
+  storedList(queueKey(place)).flatMap(messageIn);
 
 function messageIn(stored: unknown): WaitingMessage[] {
   const { text, business, at, id, held } = Object(typeof stored === 'string' ? { text: stored } : stored);
