@@ -15,8 +15,8 @@ export const deadEnd = (port: number) => ({
 
 export const isReachedDirectly = (address: string) => new URL(address).hostname.endsWith(ownHosts);
 
-/** Removes other ways to the network. Runs in every frame before its own scripts. */
-export const closeSideRoads = `
+/** Removes what could reach the network beside the relay. Runs in every frame before its own scripts. */
+export const removeSocketsAndWorkers = `
   for (const name of ['WebSocket', 'WebSocketStream', 'WebTransport', 'RTCPeerConnection', 'webkitRTCPeerConnection', 'Worker', 'SharedWorker'])
     delete globalThis[name];
   delete Navigator.prototype.serviceWorker;`;

@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol';
 import { isWebAddress } from '../shared/web-address.ts';
 import { unheard, type Connection, type Session } from './browser/pipe.ts';
 import { isReading, socketIn } from './hidden-page-reading.ts';
-import { answerByRelay, closeSideRoads, isReachedDirectly } from './hidden-page-relay.ts';
+import { answerByRelay, isReachedDirectly, removeSocketsAndWorkers } from './hidden-page-relay.ts';
 import type { HiddenPageOptions, LoadOutcome, PageRequest, PageTrouble } from './types.ts';
 
 const mostTroubles = 1000;
@@ -120,7 +120,7 @@ export async function watchHiddenPage(
       session.send('Page.enable'),
       relay &&
         session.send('Page.addScriptToEvaluateOnNewDocument', {
-          source: closeSideRoads,
+          source: removeSocketsAndWorkers,
           runImmediately: true,
         }),
       session.send('Runtime.enable'),

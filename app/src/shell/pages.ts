@@ -83,7 +83,7 @@ export interface Page extends ShellPage {
 const sealedScript = 'host-app/barrier-sealed.js';
 
 /** Overwritten, not deleted, since workers get this feature only after this script. */
-const noDirectConnection = `Object.defineProperty(globalThis, 'WebTransport', { value: undefined })`;
+const noWebTransport = `Object.defineProperty(globalThis, 'WebTransport', { value: undefined })`;
 
 /** A page that takes longer to be emptied is busy, maybe for ever. */
 const EMPTY_WITHIN_MS = 5000;
@@ -210,7 +210,7 @@ export function openPage(
       // a frame that is running already can't get the first scripts, so it is emptied
       if (targetInfo.type === 'iframe' && !waitingForDebugger && isGuarded)
         unheard(child.send('Page.navigate', { url: 'about:blank' }));
-      if (targetInfo.type === 'worker' && options.barrier) closeWorkerRoads(child);
+      if (targetInfo.type === 'worker' && options.barrier) removeWebTransport(child);
       const prepared = targetInfo.type === 'iframe' ? prepareFrames(child, frames) : Promise.resolve();
       unheard(prepared.finally(() => child.send('Runtime.runIfWaitingForDebugger')));
     });
@@ -240,15 +240,15 @@ export function openPage(
     ]);
   }
 
-  /** Removes direct connections from a worker and the workers that it starts, before their scripts run. */
-  function closeWorkerRoads(worker: Session) {
+  /** From a worker and the workers that it starts, before their scripts run: its requests can't be filtered. */
+  function removeWebTransport(worker: Session) {
     worker.on('Target.attachedToTarget', ({ sessionId }) => {
       const child = connection.session(sessionId);
       if (!child) return;
-      closeWorkerRoads(child);
+      removeWebTransport(child);
       unheard(child.send('Runtime.runIfWaitingForDebugger'));
     });
-    unheard(worker.send('Runtime.evaluate', { expression: noDirectConnection }));
+    unheard(worker.send('Runtime.evaluate', { expression: noWebTransport }));
     unheard(
       worker.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     );

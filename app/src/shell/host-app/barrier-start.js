@@ -1,14 +1,14 @@
 // Runs before the first script of every document in a view that can be sealed. Removes features whose requests can't be
 // filtered: workers that outlive their page, direct connections, and requests after the page is closed.
 {
-  const roads = [
+  const unfiltered = [
     'SharedWorker',
     'RTCPeerConnection',
     'webkitRTCPeerConnection',
     'WebTransport',
     'fetchLater',
   ];
-  for (const name of roads) delete globalThis[name];
+  for (const name of unfiltered) delete globalThis[name];
   delete Navigator.prototype.serviceWorker;
 
   // For documents that were open before the view was sealed: keeps them from noticing their end. Frames of other sites
