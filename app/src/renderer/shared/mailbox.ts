@@ -1,3 +1,6 @@
+/** Whether a text can be an email address: one "@" with a dot after it. Blanks around it are ignored. */
+export const isEmail = (text: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text.trim());
+
 /** An email address for comparing: Google ignores dots and anything after "+". Empty if it isn't one. */
 export function canonicalMailbox(value: string): string {
   const address = value.trim().toLowerCase();

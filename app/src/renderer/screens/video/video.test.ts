@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
+import { isEmail } from '../../shared/mailbox.ts';
 import { lifeOf } from '../host/life.ts';
 import type { MakingContext } from '../kits/making/index.ts';
 import { readJob, readModels, readPost, readReferences, type Access } from './records.ts';
@@ -14,7 +15,6 @@ import {
   firstChoices,
 } from './rules.ts';
 import { openStudio } from './studio.ts';
-import { isEmail } from './waitlist.ts';
 
 test('lengths, times and sums', () => {
   expect([0, 59, 60, 75, -3].map(seconds)).toEqual(['0s', '59s', '1m', '1m 15s', '0s']);

@@ -1,11 +1,9 @@
 // The waiting list, for owners who have no access yet.
 import { keepFields } from '../../controls/kept-fields.ts';
+import { isEmail } from '../../shared/mailbox.ts';
 import { button, field, fill, h, input, refusalOf, type MakingContext } from '../kits/making/index.ts';
 import { videoRoutes } from './routes.ts';
 import { t } from './words.ts';
-
-/** Needs a dot in the domain, and allows neither spaces nor a second "@". */
-export const isEmail = (text: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
 
 export function waitlist(ctx: MakingContext, hasAsked: boolean): HTMLElement {
   const routes = videoRoutes(ctx);

@@ -1,7 +1,7 @@
 import { keepFields } from '../../../controls/kept-fields.ts';
+import { isEmail } from '../../../shared/mailbox.ts';
 import { joined } from '../../../words/figures.ts';
 import { button, fill, h, input, select, toast } from '../../kits/making/index.ts';
-import { validEmail } from '../libraries/valid-email.ts';
 import { codeOf, errorWords } from '../errors.ts';
 import { errNote, loading, muted, type View } from '../parts.ts';
 import { copyInWorkspace } from '../routes.ts';
@@ -65,7 +65,7 @@ export function teamView(screen: Shell): View {
   const role = select(choicesOf(ROLES), 'viewer', { ariaLabel: t('Role') });
   async function add() {
     const email = address.value.trim();
-    if (!validEmail(email)) {
+    if (!isEmail(email)) {
       toast(t('Enter a valid email address.'), 'error');
       address.focus();
       return false;

@@ -1,5 +1,6 @@
 // The contract in the editor, the checks before it is saved, and what happens when documents and fields come and go.
 import type { JSONContent } from '@tiptap/core';
+import { isEmail } from '../../../shared/mailbox.ts';
 import type {
   ContractFile,
   DeliveryDefaults,
@@ -11,7 +12,6 @@ import type {
 } from '../records.ts';
 import { below } from '../pages/geometry.ts';
 import { LANGS } from '../code-names.ts';
-import { validEmail } from '../libraries/valid-email.ts';
 
 export type Mode = 'new' | 'edit' | 'copy' | 'template' | 'template-edit';
 
@@ -142,13 +142,13 @@ export function editorErrors(spec: Spec): string {
     const address = email.trim().toLowerCase();
     if (isReached && !name.trim()) return 'duplicate_or_unnamed_recipient';
     if (isReached && !address) return 'invalid_email';
-    if (address && !validEmail(address)) return 'invalid_email';
+    if (address && !isEmail(address)) return 'invalid_email';
     if (address && addresses.has(address)) return 'duplicate_or_unnamed_recipient';
     addresses.add(address);
   }
   if (spec.fields.some(({ review_status }) => review_status === 'pending')) return 'field_review_required';
   const { copy_emails = [], whatsapp } = spec.delivery_settings ?? {};
-  if (!copy_emails.every(validEmail)) return 'invalid_delivery_settings';
+  if (!copy_emails.every(isEmail)) return 'invalid_delivery_settings';
   if (whatsapp) {
     const { phone_number_id, template_name, recipients } = whatsapp;
     const isComplete = phone_number_id && template_name && recipients.length;

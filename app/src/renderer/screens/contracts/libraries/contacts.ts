@@ -3,6 +3,7 @@ import { route } from '../../../../shared/platform-path.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
 import { rowsAnew } from '../../../shared/long-list.ts';
+import { isEmail } from '../../../shared/mailbox.ts';
 import { button, field, h, input, livePart } from '../../kits/making/index.ts';
 import { errorWords, problem } from '../errors.ts';
 import { errNote, loading, textInput, type View } from '../parts.ts';
@@ -11,7 +12,6 @@ import { readingOf } from '../reading.ts';
 import type { Shell } from '../shell.ts';
 import { t } from '../words.ts';
 import { confirmDelete } from './library-box.ts';
-import { validEmail } from './valid-email.ts';
 
 const addressOf = ({ payload }: LibraryItem) => (typeof payload.email === 'string' ? payload.email : '');
 
@@ -87,7 +87,7 @@ export function contactsView(shell: Shell): View {
         why.textContent = errorWords(problem('contact_name_required'));
         return name.focus();
       }
-      if (!validEmail(payload.email)) {
+      if (!isEmail(payload.email)) {
         why.textContent = t('Enter a valid email address.');
         return email.focus();
       }
