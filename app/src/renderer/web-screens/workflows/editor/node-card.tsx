@@ -1,10 +1,9 @@
 import { createContext, useContext, type SyntheticEvent } from 'react';
 import { GraphCard } from '../../kit/graph/index.ts';
-import { formatCount, Icon, UserText } from '../../kit/index.ts';
+import { Icon, UserText } from '../../kit/index.ts';
 import { asText } from '../../../screens/host/index.ts';
 import { WhatsAppPreview } from '../../messages/whatsapp-preview.tsx';
-import { useI18n } from '../../runtime/index.ts';
-import { useJourneyWords } from '../words.ts';
+import { StepFigures } from '../step-figures.tsx';
 import type { Data } from '../model/graph.ts';
 import { isLink, socialButtons } from '../model/social.ts';
 import type { CardData } from './to-canvas.ts';
@@ -22,8 +21,6 @@ const keepIn = (event: SyntheticEvent) => event.stopPropagation();
 
 /** One step on the canvas. */
 export function JourneyNodeCard({ id, data, isSelected }: Props) {
-  const { lang } = useI18n();
-  const tx = useJourneyWords();
   const inspect = useContext(InspectStep);
   const { workflowType, label, summary, social, messagePreview: message, stats, issueCount, health } = data;
   return (
@@ -64,16 +61,7 @@ export function JourneyNodeCard({ id, data, isSelected }: Props) {
           {summary}
         </p>
       )}
-      {stats && (
-        <dl className="journey-figures">
-          {(['entered', 'completed', 'dropoff'] as const).map((figure) => (
-            <div key={figure}>
-              <dt>{tx(`workflow.${figure}`)}</dt>
-              <dd>{formatCount(stats[figure], lang)}</dd>
-            </div>
-          ))}
-        </dl>
-      )}
+      {stats && <StepFigures stats={stats} />}
       {(issueCount > 0 || health === 'active') && (
         <p className="journey-health">
           <Icon name={issueCount ? 'warning' : 'person'} size={14} /> {data.healthLabel}

@@ -2,13 +2,13 @@
 import {
   DetailRow,
   ErrorLine,
-  formatCount,
   formatPlatformTime,
   UserText,
   StatTile,
   useOneAction,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
+import { StepFigures } from '../step-figures.tsx';
 import { useJourneyWords } from '../words.ts';
 import { isCompleted, isFailed, nodeStats, type JourneyRun } from '../model/figures.ts';
 import { nodeDisplayLabel, type JourneyGraph } from '../model/graph.ts';
@@ -17,7 +17,6 @@ import type { JourneyApi } from '../requests.ts';
 import { Select } from '../inspector/fields.tsx';
 
 export function JourneyCountersPanel({ graph, runs }: { graph: JourneyGraph; runs: JourneyRun[] }) {
-  const { lang } = useI18n();
   const tx = useJourneyWords();
   const entry = entryTemplateNode({ graph });
   const stats = entry && nodeStats(entry, graph, runs);
@@ -28,18 +27,7 @@ export function JourneyCountersPanel({ graph, runs }: { graph: JourneyGraph; run
         <StatTile label={tx('workflow.completed')} value={runs.filter(isCompleted).length} />
         <StatTile label={tx('workflow.failed')} value={runs.filter(isFailed).length} />
       </div>
-      {stats ? (
-        <dl className="journey-figures">
-          {(['entered', 'completed', 'dropoff'] as const).map((figure) => (
-            <div key={figure}>
-              <dt>{tx(`workflow.${figure}`)}</dt>
-              <dd>{formatCount(stats[figure], lang)}</dd>
-            </div>
-          ))}
-        </dl>
-      ) : (
-        <p className="muted">{tx('workflow.analyticsEmpty')}</p>
-      )}
+      {stats ? <StepFigures stats={stats} /> : <p className="muted">{tx('workflow.analyticsEmpty')}</p>}
     </>
   );
 }
