@@ -1,22 +1,14 @@
 import { describe, expect, test } from 'vitest';
+import { talkToBen, typedMessage } from '../support/chat-journeys.ts';
 import { answered, openAgent, pieces, write } from '../support/chat.ts';
 import { paste } from '../support/composer.ts';
-import { openApp, sharedApp, type Journey } from '../support/journey.ts';
+import { openApp, sharedApp } from '../support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 
 const rows = '#messages .msg .body';
 const growing = '#messages .msg.pending .body';
 const start = 'POST /api/agents/{agent}/chat/start';
 const steer = 'POST /api/agents/{agent}/runs/{run}/steer';
-
-const boxOf = ({ page }: Journey) => expect.poll(() => page.locator('#input').inputValue());
-
-/** Ben has no conversation yet. */
-async function talkToBen(opening = sharedApp()) {
-  const app = await opening;
-  await openAgent(app, 'agent-ben');
-  return app;
-}
 
 test('a message shows at once, the activity line says what the agent does, and the streamed reply doesn’t change at its end', async () => {
   const app = await talkToBen();
@@ -30,10 +22,10 @@ test('a message shows at once, the activity line says what the agent does, and t
   await page.keyboard.press('Shift+Enter');
   await page.keyboard.type('#slow 3');
   await page.locator('#input').dispatchEvent('keydown', { key: 'Enter', isComposing: true });
-  await boxOf(app).toBe('Count\n#slow 3');
+  await typedMessage(app).toBe('Count\n#slow 3');
   await page.keyboard.press('Enter');
   await expect.poll(() => page.locator(rows).allInnerTexts()).toEqual(['Count\n#slow 3']);
-  await boxOf(app).toBe('');
+  await typedMessage(app).toBe('');
 
   await app.text('#activity.working').toMatch(/Writing a reply…\s+0:0[1-9]/);
   const streamed = await page.locator(growing).elementHandle();
@@ -117,7 +109,7 @@ test('Enter corrects a live run, no refused note is lost, and after "Stop" a new
   await write(app, 'Shorter, please');
   await app.texts('#messages .msg.user .body').toEqual(['#slow', 'Shorter, please']);
   await app.text(growing).toContain('You added: "Shorter, please"');
-  await boxOf(app).toBe('');
+  await typedMessage(app).toBe('');
 
   platform.answer(steer, { body: { steered: false } });
   await write(app, 'From the box');
@@ -131,7 +123,7 @@ test('Enter corrects a live run, no refused note is lost, and after "Stop" a new
 
   await page.locator('#btn-cancel-run').click();
   await app.text('#activity').toBe('Stopped.');
-  await boxOf(app).toBe('From the box\n\nFrom the bar');
+  await typedMessage(app).toBe('From the box\n\nFrom the bar');
 
   await write(app, 'Again #slow');
   await app.text(growing).toContain('Piece 1.');
@@ -149,13 +141,13 @@ test('coming back in the middle of a reply shows it from its first word, and the
 
   await openAgent(app, 'agent-omar');
   await expect.poll(() => page.locator(`${growing}, #activity.working`).count()).toBe(0);
-  await boxOf(app).toBe('');
+  await typedMessage(app).toBe('');
 
   // pieces for the window's earlier listener arrive while the messages are read
   platform.answer('GET /api/agents/{agent}/conversations/{id}/messages', { delay: 1200, times: 1 });
   await openAgent(app, 'agent-ben');
   await app.text(growing).toContain(pieces(6));
-  await boxOf(app).toBe('Half a thought');
+  await typedMessage(app).toBe('Half a thought');
   await answered(app);
   await app.texts(rows).toEqual(['#slow 8', pieces(8)]);
   await expect.poll(() => page.locator('#activity').isVisible()).toBe(false);
@@ -178,7 +170,7 @@ test('what is typed while an agent still opens stays in the box; without a keyri
   await app.page.locator('[data-agent=agent-omar]').click();
   await app.page.keyboard.type('Half a thought');
   await app.page.locator(rows).first().waitFor();
-  await boxOf(app).toBe('Half a thought');
+  await typedMessage(app).toBe('Half a thought');
   await app.page.keyboard.type('.');
   await app.text('#activity').toBe('This draft is kept for this session only.');
 });
@@ -192,7 +184,7 @@ test('"undo" brings nothing from another conversation into the box', async () =>
   await openAgent(app, 'agent-iris');
   await keyboard.press('ControlOrMeta+z');
   await keyboard.type('For Iris');
-  await boxOf(app).toBe('For Iris');
+  await typedMessage(app).toBe('For Iris');
 });
 
 describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
@@ -219,7 +211,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
       openApp({ env: desktop.env, platform: app.platform, computer: app.computer }),
     );
     await again.texts(rows).toEqual(['#slow 3', pieces(3)]);
-    await boxOf(again).toBe('Half a thought, and its end');
+    await typedMessage(again).toBe('Half a thought, and its end');
     await again.texts('.attachment-chip.ready').toEqual(['loaf.png', 'Pasted text · 26 lines']);
   });
 });

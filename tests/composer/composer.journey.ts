@@ -2,10 +2,11 @@ import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { spokenWords } from '../../practice-platform/conversations/attachments.ts';
+import { talkToBen, typedMessage } from '../support/chat-journeys.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
 import { carried, drop, paste, withMicrophone } from '../support/composer.ts';
 import { holdNext } from '../support/gate.ts';
-import { openApp, sharedApp, type Journey } from '../support/journey.ts';
+import { openApp, type Journey } from '../support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
 
@@ -19,7 +20,6 @@ const listed = '#composer-pop:popover-open .name';
 const chips = '.attachment-chip .meta';
 const label = '#composer-settings-label';
 
-const boxOf = ({ page }: Journey) => expect.poll(() => page.locator('#input').inputValue());
 const sent = ({ platform }: Journey) =>
   platform.requests(start).map(({ body }) => body as { message: string; conversation_id?: string });
 const sentWords = (app: Journey) => expect.poll(() => sent(app).map(({ message }) => message));
@@ -28,17 +28,10 @@ async function press({ page }: Journey, ...keys: string[]) {
   for (const key of keys) await page.keyboard.press(key);
 }
 
-/** Ben has no conversation yet. */
-async function talkToBen(opening = sharedApp()) {
-  const app = await opening;
-  await openAgent(app, 'agent-ben');
-  return app;
-}
-
 async function queue(app: Journey, ...texts: string[]) {
   for (const text of texts) {
     await write(app, text);
-    await boxOf(app).toBe('');
+    await typedMessage(app).toBe('');
   }
 }
 
@@ -59,7 +52,7 @@ test('queued messages stay with their conversation, and one is sent at the end o
 
   await page.locator('.composer-queue-drop').nth(1).click();
   await page.locator('.composer-queue-item button', { hasText: 'Edit' }).last().click();
-  await boxOf(app).toBe('Tree');
+  await typedMessage(app).toBe('Tree');
   await queue(app, 'Three');
   await page.locator('#btn-send.stop').click();
   // stopping the agent doesn't send the next queued message
@@ -120,7 +113,7 @@ test('the 21st queued message stays in the box; the others survive a reload unse
   await queue(app, ...Array.from({ length: 20 }, (_, at) => `Secret ${at + 1}`));
   await write(app, 'One too many');
   await app.text('#activity').toContain('queue up to 20 messages');
-  await boxOf(app).toBe('One too many');
+  await typedMessage(app).toBe('One too many');
 
   // the end of a run sends nothing while the box holds text
   await page.locator('#btn-cancel-run').click();
@@ -147,12 +140,12 @@ test('"/" and "@" list at once what the window knows, and the platform’s rows 
   await page.keyboard.type('/');
   await app.texts(listed).toEqual(expect.arrayContaining(['Send an email', 'Stop', 'Summarize the week']));
   await press(app, 'ArrowUp', 'ArrowDown', 'ArrowDown', 'Tab');
-  await boxOf(app).toBe('Build a WhatsApp campaign: ');
+  await typedMessage(app).toBe('Build a WhatsApp campaign: ');
 
   await page.locator('#input').fill('/quote');
   await app.texts(listed).toEqual(['Write a quote']);
   await press(app, 'Enter');
-  await boxOf(app).toBe('Write a quote for ');
+  await typedMessage(app).toBe('Write a quote for ');
 
   const letContactsCome = holdNext(app, 'GET /api/audience/contacts');
   await page.keyboard.type('@');
@@ -165,7 +158,7 @@ test('"/" and "@" list at once what the window knows, and the platform’s rows 
   await page.keyboard.type('and @zz');
   await press(app, 'Escape');
   await app.texts(listed).toEqual([]);
-  await boxOf(app).toBe('Write a quote for @Priya Nair and @zz');
+  await typedMessage(app).toBe('Write a quote for @Priya Nair and @zz');
 
   await press(app, 'Backspace');
   await press(app, 'Enter');
@@ -178,11 +171,11 @@ test('"/" and "@" list at once what the window knows, and the platform’s rows 
   await answered(app);
   await write(app, 'Second #slow');
   await press(app, 'ArrowUp', 'ArrowUp', 'ArrowUp');
-  await boxOf(app).toBe('Write a quote for @Priya Nair and');
+  await typedMessage(app).toBe('Write a quote for @Priya Nair and');
   await press(app, 'ArrowDown');
-  await boxOf(app).toBe('Second #slow');
+  await typedMessage(app).toBe('Second #slow');
   await press(app, 'ArrowDown');
-  await boxOf(app).toBe('');
+  await typedMessage(app).toBe('');
 });
 
 test('files and a long text arrive with the message; what fails or hangs can be taken out', async () => {
@@ -256,7 +249,7 @@ test.skipIf(!hasPracticeDesktop)(
     await page.locator('#btn-voice').click();
     await app.text('#btn-voice.recording').toMatch(/0:0[2-9]/);
     await page.locator('#btn-voice').click();
-    await boxOf(app).toBe(`Hello Ben.\n${spokenWords}`);
+    await typedMessage(app).toBe(`Hello Ben.\n${spokenWords}`);
     expect(platform.requests(attach)[0]?.body).not.toHaveProperty('purpose');
 
     // dictated words that arrive after the owner has moved on wait in the conversation they were spoken in
@@ -268,7 +261,7 @@ test.skipIf(!hasPracticeDesktop)(
     await openAgent(app, 'agent-omar');
     letWordsCome();
     await openAgent(app, 'agent-ben');
-    await boxOf(app).toBe(`Hello Ben.\n${spokenWords}\n${spokenWords}`);
+    await typedMessage(app).toBe(`Hello Ben.\n${spokenWords}\n${spokenWords}`);
 
     await page.locator('#btn-composer-tools').click();
     await page.getByRole('menuitem', { name: 'part of the screen' }).click();
@@ -296,7 +289,7 @@ test('a suggested continuation shows after a pause; Tab accepts it, another key 
   await page.keyboard.type(' the');
   await app.texts('.ghost-rest').toEqual([' week go?']);
   await press(app, 'Tab');
-  await boxOf(app).toBe('How did the week go?');
+  await typedMessage(app).toBe('How did the week go?');
 
   const letGuessCome = holdNext(app, suggest);
   await page.locator('#input').fill('How many');

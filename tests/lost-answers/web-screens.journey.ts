@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest';
-import { sharedApp, type Journey } from '../support/journey.ts';
+import { sharedApp } from '../support/journey.ts';
+import { lose } from '../support/lost-answers.ts';
 import { openScreen, openTab, press } from '../support/screens.ts';
 
 /** Each test opens several screens, which takes long on a busy machine. */
 vi.setConfig({ testTimeout: 180_000 });
 
 const LONG = { timeout: 30_000 };
-const lose = ({ platform }: Journey, route: string) => platform.answer(route, { lost: true, times: 1 });
 
 test('an employee and a workflow launch whose answers were lost exist once, and the screen continues', async () => {
   const app = await sharedApp();

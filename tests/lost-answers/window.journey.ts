@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { lose, repeatQuestion } from '../support/lost-answers.ts';
 import { openPanel, press } from '../support/work-panels.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
@@ -18,10 +19,7 @@ import { openList } from '../support/waiting.ts';
 
 const START = 'POST /api/agents/{agent}/chat/start';
 
-/** Carries the next request out, and loses its answer. */
-const lose = ({ platform }: Journey, route: string) => platform.answer(route, { lost: true, times: 1 });
 const sent = ({ platform }: Journey, route: string) => platform.requests(route).length;
-const question = ({ page }: Journey) => page.getByRole('dialog', { name: 'This may already be done' });
 
 test('chat: a message and a correction that arrived count as sent; one that didn’t arrive stays in the box', async () => {
   const app = await sharedApp();
@@ -48,7 +46,7 @@ test('chat: a message and a correction that arrived count as sent; one that didn
   await expect
     .poll(async () => [sent(app, steer), await page.locator('#composer-queue').innerText()])
     .toEqual([1, '']);
-  await expect.poll(() => question(app).count()).toBe(0);
+  await expect.poll(() => repeatQuestion(app).count()).toBe(0);
 });
 
 test('the Core and the live team follow a command whose answer was lost', async () => {
@@ -106,7 +104,7 @@ test('live team: a command without an answer is resent as the same one, and type
   await box.fill('Call everybody back');
   await box.press('Enter');
   await expect.poll(() => sent(app, START)).toBe(3);
-  await expect.poll(() => question(app).count()).toBe(0);
+  await expect.poll(() => repeatQuestion(app).count()).toBe(0);
 }, 90_000);
 
 test('launcher: a command that arrived counts as sent; if that can’t be found out, the owner is asked', async () => {
@@ -125,7 +123,7 @@ test('launcher: a command that arrived counts as sent; if that can’t be found 
   await field.press('Enter');
   await status('No answer came.');
   await field.press('Enter');
-  await question(app).getByRole('button', { name: 'Check first' }).click();
+  await repeatQuestion(app).getByRole('button', { name: 'Check first' }).click();
   await status('Not done again.');
   await expect.poll(async () => [sent(app, START), await field.inputValue()]).toEqual([2, 'Order rye']);
 });
@@ -192,7 +190,7 @@ test('panels: a change that a list shows counts as done, and the owner is asked 
   await press(flow, 'Add');
   await flow.getByText('No answer came.').waitFor();
   await press(flow, 'Add');
-  await question(app).getByRole('button', { name: 'Check first' }).click();
+  await repeatQuestion(app).getByRole('button', { name: 'Check first' }).click();
   await flow.getByText('Not done again.').waitFor();
   expect(sent(app, step)).toBe(1);
   await expect.poll(() => page.locator('.flow-steps').last().innerText()).toContain('Pay the taxes');

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
+import { repeatQuestion } from '../support/lost-answers.ts';
 import { startPracticeDesktop } from '../support/owners-desktop.ts';
 import { reloadPage } from '../support/sidebar.ts';
 
@@ -19,8 +20,6 @@ const reply = ({ qv2 }: Journey, text = 'We are open') =>
     (failure: Error) => failure.message,
   );
 
-const question = ({ page }: Journey) => page.getByRole('dialog', { name: 'This may already be done' });
-
 test('after a reload during a slow answer, the page gets that answer, and another change is sent', async () => {
   const app = await sharedApp();
   carryOut(app, 3000);
@@ -30,7 +29,7 @@ test('after a reload during a slow answer, the page gets that answer, and anothe
   expect(await reply(app)).toBe('answered');
   expect(sent(app)).toBe(1);
   expect(await reply(app, 'We are closed')).toBe('answered');
-  await expect.poll(async () => [sent(app), await question(app).count()]).toEqual([2, 0]);
+  await expect.poll(async () => [sent(app), await repeatQuestion(app).count()]).toEqual([2, 0]);
 });
 
 test('Quit waits in the background for an answer; after a kill, the owner is asked before the same change is sent again', async () => {
@@ -55,7 +54,7 @@ test('Quit waits in the background for an answer; after a kill, the owner is ask
   await third.mainView();
   expect(await reply(third, 'Another')).toBe('answered');
   const again = reply(third, 'Come in');
-  await question(third).getByRole('button', { name: 'Check first' }).click();
+  await repeatQuestion(third).getByRole('button', { name: 'Check first' }).click();
   expect(await again).toContain('CHECK_FIRST');
   expect(sent(third)).toBe(4);
 });

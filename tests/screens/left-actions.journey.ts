@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PlayedAnswer } from '../../practice-platform/index.ts';
+import { changeRights } from '../support/agent-rights.ts';
 import { DIALOG, dropInto } from '../support/brain.ts';
 import { openContracts, SLOW } from '../support/contracts.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
@@ -92,16 +93,7 @@ const actions: Record<string, Action> = {
   'what agents may do is saved, and each connection that they share': {
     first: 'POST /api/agents/permissions-matrix',
     changes: 3,
-    async prepare(app) {
-      const box = await openScreen(app, 'agent_perms');
-      const cell = (row: string, agent: string) =>
-        box.locator(`[data-row="${row}"] [data-agent=agent-${agent}]:visible`).click();
-      await cell('payments', 'ben');
-      await openTab(app, 'conns');
-      await cell('connection-calendar', 'clara');
-      await cell('connection-photos', 'iris');
-      return () => press(app, 'Save changes');
-    },
+    prepare: changeRights,
   },
 };
 

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { teamOrigin } from '../../app/src/shared/own-origin.ts';
+import { changeRights } from '../support/agent-rights.ts';
 import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { openLiveTeam } from '../support/live-team.ts';
-import { openScreen, openTab, press } from '../support/screens.ts';
 import { cardOf, openPanel, press as pressIn } from '../support/work-panels.ts';
 
 const GRANTS = '/api/connections/instances/{id}/grants';
@@ -34,16 +34,7 @@ const actions: Record<string, Action> = {
   'what agents may do is saved, and each connection that they share': {
     steps: ['POST /api/agents/permissions-matrix', `GET ${GRANTS}`],
     changes: 3,
-    async prepare(app) {
-      const box = await openScreen(app, 'agent_perms');
-      const cell = (row: string, agent: string) =>
-        box.locator(`[data-row="${row}"] [data-agent=agent-${agent}]:visible`).click();
-      await cell('payments', 'ben');
-      await openTab(app, 'conns');
-      await cell('connection-calendar', 'clara');
-      await cell('connection-photos', 'iris');
-      return () => press(app, 'Save changes');
-    },
+    prepare: changeRights,
   },
 };
 

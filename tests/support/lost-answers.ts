@@ -1,0 +1,10 @@
+// Changes whose answers are lost, for journeys.
+import type { Journey } from './journey.ts';
+
+/** Carries the next request out, and loses its answer. */
+export const lose = ({ platform }: Pick<Journey, 'platform'>, route: string) =>
+  platform.answer(route, { lost: true, times: 1 });
+
+/** The question before a change is repeated that may have been made. */
+export const repeatQuestion = ({ page }: Pick<Journey, 'page'>) =>
+  page.getByRole('dialog', { name: 'This may already be done' });
