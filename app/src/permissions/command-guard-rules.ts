@@ -187,7 +187,10 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
   },
   send_out: {
     caution: [
-      onOneLine(/\bcurl\b/, /\s(-T|--upload-file|-F|--form|--data-binary|-d)\s*@/),
+      onOneLine(
+        /\bcurl\b/,
+        /\s((-T|--upload-file)\b|(-F|--form|-d|--data(-binary|-urlencode)?)(\s+|=)?["']?([^\s=]*=)?@)/,
+      ),
       anywhere(/\b((scp|sftp)\b|ftp(\.exe)?\s+-s:)/),
       onOneLine(/\bInvoke-(WebRequest|RestMethod)\b/, /-(InFile|Body)\b/),
       onOneLine(/\b(nc|ncat)(\.exe)?\s+/, /\d\s*</),

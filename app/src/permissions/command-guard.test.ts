@@ -98,7 +98,7 @@ const examples: Record<RiskId, Partial<Record<Finding['severity'], string[]>>> =
   power: { danger: ['shutdown /r /t 0', 'systemctl reboot'] },
   kill_processes: { caution: ['taskkill /im a /f', 'kill -9 1'] },
   elevate: { danger: ['sudo ls', 'Start-Process a -Verb RunAs'] },
-  send_out: { caution: ['curl a -d @b', 'scp a b:', 'nc a 80 < b'] },
+  send_out: { caution: ['curl a -d @b', 'curl -F "file=@b" a', 'curl -T b a', 'scp a b:', 'nc a 80 < b'] },
   install_software: { caution: ['npm i -g a', 'pip3 install a'] },
   obfuscated: {
     danger: [
