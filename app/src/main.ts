@@ -21,11 +21,11 @@ import { stopActionService, wakeNow } from './local-actions/action-service.ts';
 import { jobFiles, setSignInUi } from './local-actions/ai-programs/needed-at-start.ts';
 import { connectSheet } from './local-actions/approval-sheet.ts';
 import { openJournal } from './local-actions/journal.ts';
-import { unwrittenRows } from './local-actions/unwritten-rows.ts';
-import { openActivityLog, record } from './owner-files/activity-log.ts';
+import { openActivityLog, record, unwrittenRows } from './owner-files/activity-log.ts';
 import { openWorkPlaces } from './owner-files/place-record.ts';
 import { clearUnfinishedCopies } from './owner-files/private-copy.ts';
 import { beforeStep } from './owner-files/before-step.ts';
+import { cutRestores } from './owner-files/owners-restore.ts';
 import { openRestorePoints, restoresUnderway, uncoveredBy } from './owner-files/restore-points.ts';
 import { stepLooks } from './owner-files/step-watch.ts';
 import { brief } from './owner-files/work-brief.ts';
@@ -309,6 +309,7 @@ const kindsOfLeftovers = [
   jobFiles,
   unwrittenRows,
   stepLooks,
+  cutRestores,
   videoJobs,
   encoderStagings,
 ];

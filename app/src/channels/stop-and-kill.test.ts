@@ -11,7 +11,7 @@ import { openLeftovers } from '../foundation/leftovers.ts';
 import { list, openActivityLog, record, undo } from '../owner-files/activity-log.ts';
 import { setMode } from '../permissions/policy-changes.ts';
 import { entries } from '../local-actions/journal.ts';
-import { unwrittenRows } from '../local-actions/unwritten-rows.ts';
+import { unwrittenRows } from '../owner-files/activity-log.ts';
 
 test.each(['here', 'elsewhere'])(
   'Stop pressed %s ends the command in front and the one that waits for it, and leaves a background job',

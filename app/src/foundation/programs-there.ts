@@ -79,15 +79,32 @@ export async function writersOf(file: string): Promise<string[]> {
   return [...new Set(writers.map(({ program }) => program))];
 }
 
+/** The files below the folder that programs of the owner, not of agents, have open for writing. */
+export async function ownersOpenFiles(folder: string): Promise<string[]> {
+  const files = new Set<string>();
+  for await (const pid of runningPrograms()) {
+    const open = openFilesOf(pid).filter(
+      ({ path, facts }) =>
+        path.startsWith(folder + sep) && !DELETED.test(path) && (flagsOf(facts()) & WRITABLE) > 0,
+    );
+    if (open.length && !isOurs(pid)) for (const { path } of open) files.add(path);
+  }
+  return [...files];
+}
+
 /**
  * The files that programs of the owner, not of agents, have open for writing, each with the programs' names. With
- * `before`, only programs that have written anything since.
+ * `before`, only programs that have written anything since; with `isDeleted`, those that go on writing to a file that
+ * was deleted or replaced.
  */
-export async function ownersWriters(files: Iterable<string>, before?: WrittenSoFar) {
+export async function ownersWriters(
+  files: Iterable<string>,
+  { before, isDeleted = false }: { before?: WrittenSoFar; isDeleted?: boolean } = {},
+) {
   const writers = new Map<string, string[]>();
   for (const [file, holders] of await holdersOf(files)) {
     const isOwners = ({ pid, writes, hasOld }: Holder) =>
-      writes && !hasOld && before?.get(pid) !== writtenBy(pid) && !isOurs(pid);
+      writes && hasOld === isDeleted && before?.get(pid) !== writtenBy(pid) && !isOurs(pid);
     const names = new Set(holders.filter(isOwners).map(({ program }) => program));
     if (names.size) writers.set(file, [...names]);
   }

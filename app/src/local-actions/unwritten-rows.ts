@@ -1,14 +1,9 @@
-/**
- * Rows of effects that aren't in the activity log yet. They are stored on disk, and after a crash the next start writes
- * them into the log.
- */
-import { leftovers, type Note } from '../foundation/leftovers.ts';
-import { newStamp, recordUnlessThere } from '../owner-files/activity-log.ts';
+/** Keeps the rows of agents' actions on disk until they are in the activity log. */
+import type { Note } from '../foundation/leftovers.ts';
+import { newStamp, unwrittenRows } from '../owner-files/activity-log.ts';
 import type { ActionRow, LocalFacts } from '../shared/records/action.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import type { OutboxAction } from './outbox-action.ts';
-
-export const unwrittenRows = leftovers<ActivityRow>('activity-row', recordUnlessThere);
 
 const owed = new WeakMap<OutboxAction, { row: ActivityRow; note: Note<ActivityRow> }>();
 

@@ -5,6 +5,7 @@
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { isThere } from '../foundation/file-errors.ts';
+import { leftovers } from '../foundation/leftovers.ts';
 import { newestFirst, openLineLog } from '../foundation/line-log.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import type {
@@ -53,6 +54,9 @@ export async function recordUnlessThere(row: ActivityRow) {
   const [written] = await newestRows(1, ({ id }) => id === row.id);
   if (!written) await append(row);
 }
+
+/** Rows of effects that aren't in the log yet. After a crash the next start writes them. */
+export const unwrittenRows = leftovers<ActivityRow>('activity-row', recordUnlessThere);
 
 /** With `ownerId`, lists that owner's rows and those without an owner. */
 export async function list({

@@ -49,7 +49,7 @@ export function bringBack(whose: Whose, { take = [] }: { take?: string[] } = {})
 
 async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack> {
   const { whose, copy, folder } = bringing;
-  const changes = (await compareCopy(copy, folder)).sort((a, b) => (a.rel < b.rel ? -1 : 1));
+  const changes = await compareCopy(copy, folder);
   const listed = (name: CopyChange['list']) => changes.filter(({ list }) => list === name);
   const isNamed = ({ rel }: CopyChange) => take.includes(rel);
   const keptSets = new Set(
@@ -94,11 +94,11 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
 async function removeOne({ whose, folder }: Bringing, change: CopyChange): Promise<Discarded> {
   const target = await targetOf(folder, change);
   const was = await stateNow(target);
-  const discarded = await discard(target);
-  await sawWrite(target);
-  // otherwise a later restore would take this deletion for the owner's own and keep it
+  // otherwise a later restore would take this deletion for the owner's own and keep it; first, in case of a kill
   const files = [{ rel: change.rel.replaceAll('/', sep), was, now: null }];
   await noteChanges({ folder, owner_id: whose.owner, files });
+  const discarded = await discard(target);
+  await sawWrite(target);
   return discarded;
 }
 

@@ -297,6 +297,43 @@ function openEditor(folder: string) {
   onTestFinished(() => void process.kill(Number(editor)));
 }
 
+test.runIf(process.platform === 'linux')(
+  'a recording that an agent deletes comes back whole, and a download that ends meanwhile stays',
+  async () => {
+    const { folder, at } = await makePlace({ page: 'old' });
+    const programs = `exec 5>talk 6>film.part; echo begun >&5
+      trap 'exec 6>&-; mv film.part film' USR1; trap 'echo end >&5; exit' TERM; while :; do sleep .05; done`;
+    const pid = Number(
+      execFileSync('/bin/sh', ['-c', `(${programs}) >&- 2>&- & echo $!`], { cwd: folder, encoding: 'utf8' }),
+    );
+    onTestFinished(() => {
+      if (existsSync(`/proc/${pid}`)) process.kill(pid, 'SIGKILL');
+    });
+    await expect.poll(() => readFolder(folder)['talk']).toBe('begun\n');
+    await agentRuns(folder, async () => {
+      fillFolder(folder, { page: 'by Maya' });
+      rmSync(at('talk'));
+      process.kill(pid, 'SIGUSR1');
+      await expect.poll(() => existsSync(at('film'))).toBe(true);
+    });
+    await expect(undo(talk, at('talk'))).rejects.toThrow('open for writing');
+    const [point] = await list();
+    expect(await preview(point!.id)).toMatchObject({ in_use: { names: ['talk'] } });
+    process.kill(pid);
+    await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+
+    const plan = await preview(point!.id);
+    const own = plan.ok
+      ? plan.files.map((file) => ({ ...file, ...(file.yours && { keep: true as const }) }))
+      : [];
+    expect(await restore(point!.id, own)).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual({ page: 'old', talk: 'begun\nend\n', film: '' });
+    expect(await preview(point!.id)).toMatchObject({
+      files: [{ rel: 'film' }, { rel: 'film.part' }, { rel: 'talk', yours: 'yes' }],
+    });
+  },
+);
+
 test('what changes while a program runs for long may be the owner’s, and is asked about', async () => {
   const { folder, at } = await makePlace({ page: 'old', notes: 'old' });
   const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });

@@ -8,7 +8,7 @@ import { existsSync, onDisk } from '../foundation/exact-names.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { diffLines } from '../foundation/line-difference.ts';
-import { refuseIfOpen } from '../foundation/programs-there.ts';
+import { ownersWriters, refuseIfOpen, refuseWhileOpen } from '../foundation/programs-there.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { loadText, textBeside, type TextFile } from '../foundation/text-file.ts';
 import { cut } from '../shared/cut.ts';
@@ -137,6 +137,8 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
   } else if (!before) return refusal('nothing_to_undo');
   else if (!existsSync(before)) return refusal('backup_gone');
   else {
+    // what its program writes next would be lost; once it is closed, `before` has all of it
+    if (!was) refuseWhileOpen(place, await ownersWriters([place], { isDeleted: true }));
     const row = { owner_id: owner, answer: 'undo' };
     await writeAsOwner({ source: before, target: place, replaces, keepsTime: true, row });
   }

@@ -83,7 +83,7 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
   // a new copy has no repository except the `.git` of its branch
   for (const rel of now.repositories)
     if (!copy.branch || rel !== '.git') changes.push({ rel, list: 'other' });
-  return changes;
+  return changes.sort((a, b) => (a.rel < b.rel ? -1 : 1));
 }
 
 /** If the folder has changed any of several inseparable files, the whole set waits for the owner's choice. */

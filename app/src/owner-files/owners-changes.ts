@@ -66,6 +66,8 @@ interface Change {
   beside: boolean;
   /** The owner restored the file or undid a change to it. */
   isBack: boolean;
+  /** It was deleted while a program had it open; see `FileChange`. */
+  wasOpen?: true | undefined;
 }
 
 interface OwnersChanges {
@@ -92,9 +94,9 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
   const changes = new Map<string, Change[]>();
   const note = (place: string, change: Change) => changes.set(place, [...(changes.get(place) ?? []), change]);
   for (const { folder: place, at, beside = false, conversation_id, files } of steps) {
-    for (const { rel, was, now, earlier } of files) {
+    for (const { rel, was, now, earlier, wasOpen } of files) {
       const versions = { was: { state: was, copy: earlier }, now: { state: now } };
-      note(join(place, rel), { at, ...versions, beside, isBack: !conversation_id });
+      note(join(place, rel), { at, ...versions, beside, isBack: !conversation_id, wasOpen });
     }
   }
   const isWrite = (row: ActivityRow) => Date.parse(row.at) >= since && isBelow(row.resolved_path ?? '');
@@ -133,18 +135,19 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
     if (isMarked || (found && !found.isFile())) return { yours: await byMark(place) };
     const known: Version[] = [saved ? { state: await stateNow(saved), copy: saved } : { state: null }];
     const replaced: Version[] = [];
-    for (const { was, now, beside, isBack } of inOrder(place)) {
+    for (const { was, now, beside, isBack, wasOpen } of inOrder(place)) {
       let before = await versionAmong(known, was);
       if (isBack) {
         if (!before) replaced.push(was);
         const isKnown = (await versionAmong(known, now)) ?? (await versionAmong(replaced, now));
-        if (!isKnown) known.push({ ...now }); // a version from before the point
+        // a version from before the point, or what a program went on writing after the file was deleted
+        if (!isKnown) known.push({ ...now, yours: before?.deleted && now.state ? 'yes' : undefined });
         continue;
       }
       if (!before) known.push((before = { ...was, yours: isUnknown(was) ? undefined : 'yes' }));
       const isGone = now.state === null;
       const yours = isGone ? undefined : before.yours;
-      const deleted = isGone && before.yours ? was.copy || before.copy || '' : before.deleted;
+      const deleted = isGone && (before.yours || wasOpen) ? was.copy || before.copy || '' : before.deleted;
       known.push({ ...now, yours: yours ?? (beside ? 'maybe' : undefined), deleted });
     }
     const present = found ? { state: await stateNow(place), copy: place } : { state: null };

@@ -4,11 +4,13 @@ import { atomicCopy } from '../foundation/atomic-write.ts';
 import { chmod, isTextName, mkdir, readFile, stat } from '../foundation/exact-names.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
+import type { Note } from '../foundation/leftovers.ts';
 import { refuseIfOpen } from '../foundation/programs-there.ts';
 import { exactPlace } from '../foundation/real-path.ts';
 import type { KeptVersion, LocalFacts } from '../shared/records/action.ts';
+import type { ActivityRow } from '../shared/records/activity.ts';
 import { shell } from '../shell/index.ts';
-import { record } from './activity-log.ts';
+import { newStamp, record, unwrittenRows } from './activity-log.ts';
 import { backupBeforeOverwrite, LARGEST_BACKUP } from './backups.ts';
 import { writeUndoably } from './undoable-write.ts';
 
@@ -32,14 +34,28 @@ export async function writeAsOwner({ source, digest, target, replaces, keepsTime
   const bytes = await readFile(source);
   if (digest !== undefined && sha256(bytes) !== digest) throw new Error(CHANGED_MEANWHILE);
   const isRecycled = await recycleWhatNoBackupHolds(target);
-  const written = await writeUndoably(target, bytes, {
-    overwrite: true,
-    madeFrom: isRecycled ? undefined : replaces,
-    time: keepsTime ? mtime : undefined,
-  });
-  // a new script stays executable; memory sticks know no modes
-  if (written.created_new) await chmod(written.resolved_path, mode & 0o777).catch(() => {});
-  await recordWrite(target, { ...row, ...written });
+  const stamp = newStamp();
+  let note: Note<ActivityRow> | undefined;
+  try {
+    const written = await writeUndoably(target, bytes, {
+      overwrite: true,
+      madeFrom: isRecycled ? undefined : replaces,
+      time: keepsTime ? mtime : undefined,
+      // without a row, the file would count as the owner's own work after a kill
+      beforeWrite(planned) {
+        note = unwrittenRows.note({
+          ...stamp,
+          ...entryOf(target, { ...row, ...planned }),
+          outcome_unknown: true,
+        });
+      },
+    });
+    // a new script stays executable; memory sticks know no modes
+    if (written.created_new) await chmod(written.resolved_path, mode & 0o777).catch(() => {});
+    await record({ ...stamp, ...entryOf(target, { ...row, ...written }) });
+  } finally {
+    note?.drop();
+  }
 }
 
 /**
@@ -57,12 +73,12 @@ async function copyAsFile(source: string, target: string, row: OwnersWrite['row'
     return kept.backup_path;
   });
   const facts = { saved_path: target, resolved_path: place, created_new, ...kept };
-  await recordWrite(target, { ...row, ...facts, sha256_after: await sha256File(place) });
+  await record(entryOf(target, { ...row, ...facts, sha256_after: await sha256File(place) }));
 }
 
-function recordWrite(subject: string, row: OwnersWrite['row'] & LocalFacts) {
+function entryOf(subject: string, row: OwnersWrite['row'] & LocalFacts) {
   const decision = { decided_by: 'owner', status: 'completed' } as const;
-  return record({ type: 'action', kind: 'write_file', subject, ...row, ...decision });
+  return { type: 'action', kind: 'write_file', subject, ...row, ...decision } as const;
 }
 
 /** A file too large for a backup goes to the recycle bin. Without one this throws, and the file stays. */

@@ -181,7 +181,7 @@ test('a film comes back too; a link and a repository are named at closing, and d
   expect([statSync(at('new film')).size, statSync(at('old film')).size]).toEqual([LARGE, LARGE + 1]);
   expect(shell.desktop.trashed).toEqual([at('old film')]);
   expect(readFileSync(at('linked'), 'utf8')).toBe('file');
-  const left = { ...nothing, other: ['linked', 'cloned/.git'] };
+  const left = { ...nothing, other: ['cloned/.git', 'linked'] };
   expect(await closeCopy(talk)).toEqual({ ok: false, reason: 'not_brought', ...left });
   expect(await closeCopy(talk, { discard: true })).toEqual({ ok: true, discarded: 'recycled' });
   expect([existsSync(path), placeOf(talk)?.copy]).toEqual([false, undefined]);

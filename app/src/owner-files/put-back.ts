@@ -36,8 +36,14 @@ const MOST_AT_ONCE = 3;
 /** How often changes are noted. After a crash, any that aren't would count as the owner's own work. */
 const NOTED_MS = 1000;
 
+export type Begins = (folder: string, planned: FileChange[]) => void;
+
 /** With `confirmed`, files are touched only in the version that the owner saw and agreed to lose. */
-export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): Promise<RestoreResult> {
+export async function putBack(
+  target: Restorable,
+  confirmed?: ConfirmedFile[],
+  begins?: Begins,
+): Promise<RestoreResult> {
   const { point, folder } = target;
   const agreed = confirmed && new Map(confirmed.map((file) => [file.rel, file]));
   const touched: FileChange[] = [];
@@ -65,6 +71,13 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
   const { files, databases, newer, ...plan } = await planRestore(target);
   const undoPoint = untilNow && (await withBroughtBack(untilNow, newer.keys()));
   const copyOf = (rel: string) => newer.get(rel) ?? savedCopy(point.id, rel);
+  if (begins) {
+    const planned = await mapFewAtOnce(MOST_AT_ONCE, files, async ({ rel, does }) => {
+      const now = does === 'remove' ? null : await stateNow(copyOf(rel));
+      return { rel, was: await stateNow(join(folder, rel)), now };
+    });
+    begins(folder, planned);
+  }
 
   /** Asked just before each change, since the owner may save a file during a long restore. */
   async function mayTouch(rel: string): Promise<boolean> {

@@ -1,11 +1,18 @@
-import { lutimesSync, rmSync, statSync, symlinkSync, utimesSync } from 'node:fs';
+import { linkSync, lutimesSync, renameSync, rmSync, statSync, symlinkSync, utimesSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
-import { makePlace, origin } from '../../../tests/support/work-place.ts';
-import { record } from './activity-log.ts';
+import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
+import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import { openLeftovers } from '../foundation/leftovers.ts';
+import { openActivityLog, record, unwrittenRows } from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
+import { bringBack } from './bring-back.ts';
+import { openCopy } from './private-copy.ts';
+import { cutRestores, restoreForOwner } from './owners-restore.ts';
 import { list, preview, restore } from './restore-points.ts';
 import { writeUndoably } from './undoable-write.ts';
+
+vi.mock('node:fs/promises', { spy: true });
 
 const request = { kind: 'run_command', agent_id: 'maya' };
 
@@ -90,6 +97,61 @@ test("what a restore did before it was cut off isn't the owner's own work", asyn
   void restore(id);
   await expect.poll(async () => ((await newest()) === id ? [] : planOf(await newest()))).toMatchObject([{}]);
   expect(await planOf(await newest())).toEqual([{ rel: 'first', does: 'recreate', seen: '' }]);
+});
+
+test('the next start ends a restore that was cut off, but for what the owner has written since', async () => {
+  const place = await setUp({ page: 'old', gone: 'old' });
+  const { computer, shell, folder, at, agentRuns, planOf, newest } = place;
+  openLeftovers(computer.at('profile'));
+  await agentRuns(() => {
+    fillFolder(folder, { page: 'by Maya', made: 'by Maya', list: 'by Maya' });
+    rmSync(at('gone'));
+  });
+  const id = await newest();
+  const [notes, agents] = [computer.at('profile/leftovers'), computer.at("Maya's page")];
+  linkSync(at('page'), agents);
+  let noted: FolderMap = {};
+  vi.spyOn(shell.desktop, 'trash').mockImplementation(async (path) => {
+    noted = readFolder(notes);
+    rmSync(path);
+  });
+  await restoreForOwner(id, await planOf(id));
+  const undoPoint = await newest();
+  expect(readFolder(notes)).toEqual({});
+
+  // as if the app had been killed before it came to these files
+  const isRestores = ([name]: [string, unknown]) => name.startsWith('restore.');
+  fillFolder(notes, Object.fromEntries(Object.entries(noted).filter(isRestores)));
+  renameSync(agents, at('page'));
+  fillFolder(folder, { list: 'my list' });
+  openLeftovers(computer.at('profile'));
+  await cutRestores.clear();
+  expect(readFolder(folder)).toEqual({ page: 'old', gone: 'old', list: 'my list' });
+  const yours = (await planOf(undoPoint)).filter((file) => file.yours);
+  expect(yours.map(({ rel }) => rel)).toEqual(['list']);
+});
+
+test("what was brought back before the app was killed isn't the owner's own work", async () => {
+  const { computer, planOf, newest } = await setUp({ page: 'old' });
+  openLeftovers(computer.at('profile'));
+  const { path } = await openCopy(talk);
+  fillFolder(path, { page: 'by Maya' });
+  const isLog = (file: unknown) => String(file).endsWith('activity-log.jsonl');
+  const { open: openFile } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
+  // stands for a kill after the file was written, and before the log was
+  vi.mocked(open).mockClear();
+  vi.mocked(open).mockImplementation((file, ...how) =>
+    isLog(file) ? new Promise(() => {}) : openFile(file, ...how),
+  );
+  onTestFinished(() => void vi.mocked(open).mockReset());
+  void bringBack(talk);
+  await expect.poll(() => vi.mocked(open).mock.calls.some(([file]) => isLog(file))).toBe(true);
+
+  vi.mocked(open).mockReset();
+  openLeftovers(computer.at('profile'));
+  await openActivityLog(computer.at('profile'));
+  await unwrittenRows.clear();
+  expect(await planOf(await newest())).toEqual([{ rel: 'page', does: 'replace', seen: expect.any(String) }]);
 });
 
 test('a link comes back to where a folder with files stands, and photos get their dates back', async () => {

@@ -16,7 +16,7 @@ import type {
 } from '../shared/records/restore.ts';
 import { inUse } from './files-in-use.ts';
 import * as store from './point-store.ts';
-import { putBack } from './put-back.ts';
+import { putBack, type Begins } from './put-back.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
 import { isSameFolder, planRestore, realFolder, restorable, type Restorable } from './restore-plan.ts';
 import { openStepChanges } from './step-changes.ts';
@@ -105,8 +105,15 @@ async function planFor(target: Restorable): Promise<RestorePreview> {
   return { ok: true, id, folder, at, ...counts, total, files, ...(in_use && { in_use }), ...plan };
 }
 
-/** Restores all saved files and removes new ones, after taking a point with which this can be undone. */
-export function restore(id: string, confirmed?: ConfirmedFile[]): Promise<RestoreResult | RestoreRefusal> {
+/**
+ * Restores all saved files and removes new ones, after taking a point with which this can be undone. `begins` is called
+ * just before the first file changes.
+ */
+export function restore(
+  id: string,
+  confirmed?: ConfirmedFile[],
+  begins?: Begins,
+): Promise<RestoreResult | RestoreRefusal> {
   return store.usingPoint(id, async () => {
     const target = await restorable(id);
     if ('reason' in target) return target;
@@ -116,7 +123,7 @@ export function restore(id: string, confirmed?: ConfirmedFile[]): Promise<Restor
       if (!(await store.readPoint(id))) return { ok: false, reason: 'no_such_point' };
       if (!(await isSameFolder(target))) return { ok: false, reason: 'different_folder', folder };
       const result = await withFoldersOpen(folder, foldersOf(target), () =>
-        putBackUnlessInUse(target, confirmed),
+        putBackUnlessInUse(target, confirmed, begins),
       );
       await store.sweepPoints();
       return result;
@@ -124,7 +131,7 @@ export function restore(id: string, confirmed?: ConfirmedFile[]): Promise<Restor
   });
 }
 
-async function putBackUnlessInUse(target: Restorable, confirmed?: ConfirmedFile[]) {
+async function putBackUnlessInUse(target: Restorable, confirmed?: ConfirmedFile[], begins?: Begins) {
   const saved = new Set(target.point.manifest);
   const chosen = (confirmed ?? []).filter(({ keep }) => !keep);
   const in_use = await inUse(
@@ -132,7 +139,7 @@ async function putBackUnlessInUse(target: Restorable, confirmed?: ConfirmedFile[
     chosen.map(({ rel }) => ({ rel, does: saved.has(rel) ? 'replace' : 'remove' })),
   );
   if (in_use) return { ok: false, reason: 'in_use', in_use } as const;
-  return putBack(target, confirmed);
+  return putBack(target, confirmed, begins);
 }
 
 /** Undefined when none is running. Quitting during a restore would leave the folder half restored. */

@@ -17,6 +17,8 @@ export interface FileChange {
   now: FileState;
   /** Where the earlier version is kept. */
   earlier?: string;
+  /** It was deleted while a program had it open. `earlier` also has what that program wrote afterwards. */
+  wasOpen?: true;
   /** The owner undid all changes of a conversation in it. */
   undone?: true;
 }

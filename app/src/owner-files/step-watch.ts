@@ -7,7 +7,7 @@
  */
 import { dirname, join } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
-import { mkdir } from '../foundation/exact-names.ts';
+import { link, lstat, mkdir, rm } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isFolder } from '../foundation/file-errors.ts';
 import { leftovers, type Note } from '../foundation/leftovers.ts';
@@ -16,7 +16,7 @@ import { processGroups } from '../foundation/process-tree.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
-import { isDatabase } from './databases.ts';
+import { besideJournal, isDatabase } from './databases.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
 import { fileSetOf } from './file-sets.ts';
 import { foldersAbove, isSince, survey, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
@@ -25,6 +25,7 @@ import { copyDatabase, laterCopy, savedCopy } from './point-store.ts';
 import {
   hasLeftRunning,
   othersAreIn,
+  ownersOpenFiles,
   ownersWriters,
   writtenSoFar,
   type WrittenSoFar,
@@ -84,6 +85,8 @@ interface Watched {
   /** Copies of files newer than the restore point, which the next step may destroy. */
   kept: Map<string, { state: FileState; path: string }>;
   keptBytes: number;
+  /** Second names of files that programs had open, so that what these write outlasts an agent's deletion. */
+  held: Map<string, string>;
   /** The app was killed or the folder was away when the programs ended. */
   wasKilled?: true;
   forgetting?: NodeJS.Timeout;
@@ -100,6 +103,7 @@ interface NotedLook extends Pick<Watched, 'folder' | 'remade'> {
   files: [string, FileState][];
   running: Step[];
   kept: [string, { state: FileState; path: string }][];
+  held?: [string, string][];
 }
 
 /** By the folder's real path. */
@@ -183,6 +187,7 @@ async function begin(folder: string, step: Step, pointAt = Infinity) {
     ? await findChanges(known)
     : [...it.files].flatMap(([rel, now]) => (now && now.mtimeMs > pointAt ? { rel, now } : []));
   if (step.point) await keepVersions(it, step.point, younger);
+  if (step.point) await holdOpenFiles(it, step.point);
   it.running.add(step);
   noteLook(it);
 }
@@ -201,6 +206,7 @@ function noteLook(it: Watched) {
     files: [...it.files],
     running: [...it.running],
     kept: [...it.kept],
+    held: [...it.held],
   };
   if (it.note) it.note.write(look);
   else it.note = looks.note(look);
@@ -218,7 +224,7 @@ function dropLook(it: Watched) {
 }
 
 /** Changes since the crash may be the owner's as well as the programs', and are marked so. */
-async function compareAfterKill({ files, links, marks, running, kept, ...look }: NotedLook) {
+async function compareAfterKill({ files, links, marks, running, kept, held, ...look }: NotedLook) {
   await processGroups.clear();
   if (!isFolder(look.folder)) return;
   const last = {
@@ -230,6 +236,7 @@ async function compareAfterKill({ files, links, marks, running, kept, ...look }:
     marks: new Map(marks),
     running: new Set(running),
     kept: new Map(kept),
+    held: new Map(held),
   };
   await findChanges({ ...last, keptBytes: 0, wasKilled: true });
 }
@@ -248,6 +255,7 @@ async function end(folder: string, step: Step) {
   if (step.hasEnded) await findChanges(it);
   it.running.delete(step);
   if (it.running.size) return noteLook(it);
+  await releaseHeld(it);
   dropLook(it);
   it.forgetting = setTimeout(() => watched.delete(folder), REMEMBERED_MS);
   it.forgetting.unref();
@@ -268,6 +276,7 @@ async function listFolder(folder: string): Promise<Watched> {
     running: new Set(),
     kept: new Map(),
     keptBytes: 0,
+    held: new Map(),
   };
 }
 
@@ -298,15 +307,18 @@ async function compareWithLast(it: Watched): Promise<FileChange[]> {
   const marks = await marksOf(it.folder, found);
   const madeMarks = found.complete ? await marksChanged(it.folder, it.marks, marks) : [];
   Object.assign(it, { files, links, marks, seenAt, remade: found.remade, repositories: found.repositories });
+  const moved = await movedByPrograms(it, changes);
   if (changes.length || made.length || madeLinks.length || madeMarks.length || !found.complete)
     for (const step of it.running)
-      await noteFor(step, it, changes, {
+      await noteFor(step, it, changes, moved, {
         ...(made.length && { repositories: made }),
         ...(madeLinks.length && { links: madeLinks }),
         ...(madeMarks.length && { marks: madeMarks }),
         ...(!found.complete && { unseen: true }),
       });
+  for (const { rel, now } of changes) if (!now) it.held.delete(rel); // its second name is the only one now
   if (it.wasKilled) {
+    await releaseHeld(it);
     it.running.clear();
     delete it.wasKilled;
     dropLook(it);
@@ -340,12 +352,14 @@ async function noteFor(
   { owner_id, conversation_id, point, beganAt, before, sawOthers, hasEnded }: Step,
   it: Watched,
   changes: FileChange[],
+  moved: Set<string>,
   more: Pick<StepChanges, 'repositories' | 'links' | 'marks' | 'unseen'>,
 ) {
   const files = [];
   for (const change of changes) {
-    const earlier = await keptVersion(it, point, change);
-    files.push({ ...change, ...(earlier && { earlier }) });
+    const held = change.now || moved.has(join(it.folder, change.rel)) ? undefined : it.held.get(change.rel);
+    const earlier = held ?? (await keptVersion(it, point, change));
+    files.push({ ...change, ...(earlier && { earlier }), ...(held && ({ wasOpen: true } as const)) });
   }
   const isOthers = (step: Step) => step.conversation_id !== conversation_id;
   const places = changes.map(({ rel }) => join(it.folder, rel));
@@ -360,7 +374,8 @@ async function noteFor(
   );
   const others = beside ? new Set<string>() : await writtenByOthers(written, before);
   // such as a shop's database: an order may have come in even during a short command
-  if (!beside) for (const path of (await ownersWriters(places, before)).keys()) others.add(path);
+  if (!beside) for (const path of (await ownersWriters(places, { before })).keys()) others.add(path);
+  if (!beside) for (const path of moved) others.add(path);
   const isTheirs = ({ rel }: FileChange) => others.has(join(it.folder, rel));
   const who = { folder: it.folder, owner_id, conversation_id };
   if (others.size) await noteChanges({ ...who, beside: true, files: files.filter(isTheirs) });
@@ -378,6 +393,42 @@ async function keptVersion(
   if (younger && isSameState(younger.state, was)) return younger.path;
   const saved = point && savedCopy(point, rel);
   return saved && isSameState(await stateNow(saved), was) ? saved : '';
+}
+
+/** On another disk than the app's data a file can't get a second name. */
+async function holdOpenFiles(it: Watched, point: string) {
+  for (const place of await ownersOpenFiles(it.folder)) {
+    const rel = pathBelow(it.folder, place);
+    if (it.held.has(rel) || besideJournal(rel) || !(await stateNow(place))) continue;
+    const path = laterCopy(point);
+    await mkdir(dirname(path), { recursive: true });
+    await link(place, path).then(
+      () => it.held.set(rel, path),
+      () => {},
+    );
+  }
+}
+
+async function releaseHeld({ held }: Watched) {
+  for (const path of held.values()) await rm(path, { force: true });
+  held.clear();
+}
+
+/** Files that a program has finished and renamed meanwhile, such as a download: their old and new paths. */
+async function movedByPrograms({ folder, held }: Watched, changes: FileChange[]): Promise<Set<string>> {
+  const moved = new Set<string>();
+  const made = changes.filter(({ was, now }) => !was && now).map(({ rel }) => join(folder, rel));
+  for (const { rel, now } of changes) {
+    const path = now ? undefined : held.get(rel);
+    const old = path && (await lstat(path).catch(() => undefined));
+    for (const place of old && old.nlink > 1 ? made : []) {
+      const { ino, dev } = await lstat(place).catch(() => ({ ino: 0, dev: 0 }));
+      if (!old || ino !== old.ino || dev !== old.dev) continue;
+      // an agent may rename a file too, but then its program still has it open
+      if (!(await ownersWriters([place])).size) moved.add(place).add(join(folder, rel));
+    }
+  }
+  return moved;
 }
 
 /** If a file can't be copied the step runs all the same; "Changes" then shows no earlier version. */
