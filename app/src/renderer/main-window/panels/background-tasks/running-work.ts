@@ -1,4 +1,5 @@
 // The current runs of all agents, read again every few seconds while visible.
+import { fewAtOnce } from '../../../../shared/few-at-once.ts';
 import type { RunSummary } from '../../../../shared/run-events.ts';
 import { oneWrite } from '../../../controls/one-write.ts';
 import { panelRow } from '../../../controls/panel-parts.ts';
@@ -17,6 +18,7 @@ import { askedNow } from './task-rules.ts';
 import { t } from './words.ts';
 
 const REFRESH_MS = 6000;
+const TITLES_AT_ONCE = 5;
 
 interface LiveRun extends RunSummary {
   agentName: string;
@@ -32,27 +34,31 @@ export function runningWorkView() {
   const topics = new Map<string, string>();
   let last: RunSummary[] = [];
   let turn = 0;
+  const everAsked = new Set<string>();
+  /** Whether everybody who works has been asked since the view was opened. */
+  let isWhole = false;
   const list = panelList(runningCard, () => t('no_running_work'));
   const partial = h('p.panel-hint.running-partial', { role: 'status' });
   let timer: number | undefined;
 
   async function load() {
     clearTimeout(timer);
-    const team = await readTeam();
+    const withRuns = new Set(last.map(({ agent_id }) => agent_id));
+    const team = (await readTeam()).map((agent) => ({
+      ...agent,
+      isBusy: agent.hasOpenWork || withRuns.has(agent.id),
+    }));
     const names = new Map(team.map(({ id, name }) => [id, name]));
-    const busy = new Set(last.map(({ agent_id }) => agent_id));
-    const asked = askedNow(
-      team.map(({ id, hasOpenWork }) => ({ id, isBusy: hasOpenWork || busy.has(id) })),
-      turn++,
-    );
+    const asked = askedNow(team, turn++);
     const { runs: found, failed } = await own.runningWork(asked);
-    const runs = [
-      ...found,
-      ...last.filter((run) => names.has(run.agent_id) && !asked.includes(run.agent_id)),
-    ];
-    last = runs;
-    await readTopics(runs.filter(({ id, conversation_id }) => conversation_id && !topics.has(id)));
-    const named = runs.map((run) => ({
+    const answered = new Set(asked.filter((id) => !failed.includes(id)));
+    last = [...found, ...last.filter(({ agent_id }) => names.has(agent_id) && !answered.has(agent_id))].sort(
+      (one, other) => (other.created_at ?? '').localeCompare(one.created_at ?? '', 'en'),
+    );
+    for (const id of asked) everAsked.add(id);
+    isWhole = team.every(({ id, isBusy }) => !isBusy || everAsked.has(id));
+    await readTopics(found.filter(({ id, conversation_id }) => conversation_id && !topics.has(id)));
+    const named = last.map((run) => ({
       ...run,
       agentName: names.get(run.agent_id) || run.agent_id,
       topic: topics.get(run.id) ?? '',
@@ -62,13 +68,12 @@ export function runningWorkView() {
 
   /** If a title can't be read, its run is shown without one. */
   function readTopics(runs: RunSummary[]) {
-    return Promise.allSettled(
-      [...new Set(runs.map((run) => run.agent_id))].map(async (agentId) => {
-        const { conversations } = await own.listConversations(agentId);
-        for (const run of runs.filter(({ agent_id }) => agent_id === agentId))
-          topics.set(run.id, conversations?.find(({ id }) => id === run.conversation_id)?.title ?? '');
-      }),
-    );
+    return fewAtOnce(TITLES_AT_ONCE, new Set(runs.map((run) => run.agent_id)), async (agentId) => {
+      const answer = await own.listConversations(agentId).catch(() => undefined);
+      if (!answer) return;
+      for (const run of runs.filter(({ agent_id }) => agent_id === agentId))
+        topics.set(run.id, answer.conversations?.find(({ id }) => id === run.conversation_id)?.title ?? '');
+    });
   }
 
   function paint({ runs, unread }: { runs: LiveRun[]; unread: number }) {
@@ -79,13 +84,13 @@ export function runningWorkView() {
     localize(partial, () =>
       t(unread === 1 ? 'running_work_partial_one' : 'running_work_partial', { n: unread }),
     );
-    readLater();
+    readLater(isWhole ? REFRESH_MS : 0);
   }
 
-  function readLater() {
+  function readLater(afterMs = REFRESH_MS) {
     timer = window.setTimeout(() => {
       if (view.node.isConnected) void (document.hidden ? readLater() : view.read());
-    }, REFRESH_MS);
+    }, afterMs);
   }
 
   const view = panelRead({ name: 'background_tasks', content: [list.node, partial], load, paint });

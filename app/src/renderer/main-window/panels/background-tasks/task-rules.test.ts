@@ -39,4 +39,9 @@ test('who works is asked at each turn, and everybody else of a large team in tim
   }
   expect(new Set(turns.flat()).size).toBe(300);
   expect(askedNow(team.slice(0, 7), 3)).toHaveLength(7);
+
+  const allBusy = team.map(({ id }) => ({ id, isBusy: true }));
+  const asked = Array.from({ length: 5 }, (_, turn) => askedNow(allBusy, turn));
+  expect(Math.max(...asked.map(({ length }) => length))).toBe(60);
+  expect(new Set(asked.flat()).size).toBe(300);
 });

@@ -40,11 +40,21 @@ const MOST_ASKED = 60;
 /** The most idle agents asked at a time. The roster may be half a minute old, so some of them may have started work. */
 const MOST_IDLE_ASKED = 10;
 
-/** The agents to ask this time: all busy ones, and the others in turns. */
+/** The agents to ask this time: those that work, and some of the others. If there are too many, they take turns. */
 export function askedNow(team: { id: string; isBusy: boolean }[], turn: number): string[] {
-  const busy = team.filter(({ isBusy }) => isBusy).slice(0, MOST_ASKED);
+  const busy = inTurn(
+    team.filter(({ isBusy }) => isBusy),
+    MOST_ASKED,
+    turn,
+  );
   const others = team.filter(({ isBusy }) => !isBusy);
-  const room = Math.min(others.length, MOST_IDLE_ASKED, MOST_ASKED - busy.length);
-  const from = others.length ? (turn * room) % others.length : 0;
-  return [...busy, ...[...others, ...others].slice(from, from + room)].map(({ id }) => id);
+  return [...busy, ...inTurn(others, Math.min(MOST_IDLE_ASKED, MOST_ASKED - busy.length), turn)].map(
+    ({ id }) => id,
+  );
+}
+
+function inTurn<Item>(items: Item[], most: number, turn: number): Item[] {
+  const count = Math.min(items.length, most);
+  const from = items.length ? (turn * count) % items.length : 0;
+  return [...items, ...items].slice(from, from + count);
 }
