@@ -1,5 +1,6 @@
 // A button for each agent beside a connection: it shares the connection with the agent, or stops sharing it. Buttons
-// are disabled until the current access is known, and while a change is being sent.
+// are disabled until the current access is known, and while a change is being sent. It is read when the row comes into
+// sight: a large account has thousands of connections.
 import { busyButton } from '../../controls/busy-button.ts';
 import { firstRows, grownList } from '../../shared/long-list.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
@@ -12,12 +13,32 @@ interface Access {
   read(): Promise<Set<string>>;
   change(agentId: string, isShared: boolean): Promise<unknown>;
   noAgents: string;
-  /** Sharing is disabled, for example because the connection is inactive. */
-  off?: boolean;
+  /** Whether sharing is disabled, for example because the connection is inactive. */
+  isOff?(): boolean;
   sayFailed(failure: unknown): void;
   onChange?(granted: Set<string>): void;
   /** The connection no longer exists. */
   onGone?(): void;
+}
+
+/** What to read once an element is in sight or close to it. */
+const unread = new WeakMap<Element, () => unknown>();
+let sight: IntersectionObserver | undefined;
+
+function readInSight(row: Element, read: () => unknown) {
+  sight ??= new IntersectionObserver(
+    (changes) => {
+      for (const { target, isIntersecting } of changes) {
+        if (!isIntersecting) continue;
+        sight!.unobserve(target);
+        unread.get(target)?.();
+      }
+    },
+    { scrollMargin: '300px' } as IntersectionObserverInit,
+  );
+  unread.set(row, read);
+  sight.unobserve(row); // observing anew also reports a row that is in sight already
+  sight.observe(row);
 }
 
 export function agentChips(ctx: ScreenContext, access: Access) {
@@ -58,7 +79,7 @@ export function agentChips(ctx: ScreenContext, access: Access) {
       const button = chips.children[at] as HTMLButtonElement;
       const isOn = granted?.has(id) ?? false;
       button.ariaPressed = String(isOn);
-      button.ariaDisabled = String(isBusy || !granted || !!access.off);
+      button.ariaDisabled = String(isBusy || !granted || !!access.isOff?.());
       const known = isOn ? 'agentSharing.chipOn' : 'agentSharing.chipOff';
       const unread = hasFailed ? 'agentSharing.chipUnknown' : 'loading_short';
       button.dataset.tip = t(granted ? known : unread, { name });
@@ -69,7 +90,7 @@ export function agentChips(ctx: ScreenContext, access: Access) {
     h('button.conn-chip', { type: 'button', onclick: () => toggle(id) }, h('bdi', name));
 
   async function toggle(id: string) {
-    if (isBusy || !granted || access.off) return;
+    if (isBusy || !granted || access.isOff?.()) return;
     isBusy = true;
     paint();
     try {
@@ -77,15 +98,14 @@ export function agentChips(ctx: ScreenContext, access: Access) {
     } catch (failure) {
       access.sayFailed(failure);
     }
-    await load(); // also after a failure: the change may have gone through
+    await read(); // also after a failure: the change may have gone through
     isBusy = false;
     paint();
   }
 
-  async function load() {
+  async function read() {
     const isWanted = begin();
     const reading = Promise.all([access.agents(), access.read()]);
-    if (!agents) void access.agents().then(showUnread, () => {}); // the catch below reports a failure
     try {
       const [all, now] = await reading;
       if (!isWanted()) return;
@@ -97,7 +117,7 @@ export function agentChips(ctx: ScreenContext, access: Access) {
       granted = undefined;
       hasFailed = true;
       if (readFailure(failure).status === 404 && access.onGone) return access.onGone();
-      const again = busyButton('ghost tiny-btn', t('agentSharing.refresh'), load);
+      const again = busyButton('ghost tiny-btn', t('agentSharing.refresh'), read);
       fill(
         trouble,
         h('.conn-trouble.ns-row', h('span', { role: 'alert' }, t('agentSharing.errGrants')), again),
@@ -111,6 +131,13 @@ export function agentChips(ctx: ScreenContext, access: Access) {
     paint();
   }
 
-  void load();
-  return { node: h('.conn-access', chips, trouble), load };
+  const node = h('.conn-access', chips, trouble);
+  const load = () => readInSight(node, read);
+  access.agents().then(showUnread, () => {}); // `read` reports a failure
+  load();
+  return {
+    node,
+    /** Reads the access again, as soon as the row is in sight. */
+    load,
+  };
 }

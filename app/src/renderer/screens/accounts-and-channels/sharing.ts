@@ -2,9 +2,10 @@
 // once.
 import { button } from '../../shared/element.ts';
 import { firstRows, grownList } from '../../shared/long-list.ts';
-import { rowsById } from '../../shared/rows-by-id.ts';
+import { rowsById, type LiveRow } from '../../shared/rows-by-id.ts';
+import { whenDifferent } from '../../shared/when-different.ts';
 import { panelRows } from '../../controls/panel-parts.ts';
-import { asRecord, asText, badge, h, listIn, loadedView, openAddress } from '../host/index.ts';
+import { asRecord, asText, badge, fill, h, listIn, loadedView, openAddress } from '../host/index.ts';
 import { inOwnDirection } from '../../words/isolate.ts';
 import { providerTile, readGrants, scopeSummary, shareWith } from '../kits/connections/index.ts';
 import { agentChips } from './agent-chips.ts';
@@ -43,9 +44,21 @@ export function sharingTab({ ctx, sharedLists, line, clear, sayFailed }: Tab): T
     initiativeAgents,
   );
   let roster: Agent[] = [];
-  const drawn = firstRows(4); // few at first: each has a button for every agent
+  let connections: Connection[] = [];
+  const access = new Map<string, ReturnType<typeof agentChips>>();
+  const list = h('ul.panel-rows');
+  const { show } = rowsById<Connection>(list, connectionRow);
+  const rows = grownList(list, show, firstRows(4)); // few at first: each has a button for every agent
 
   const socialRows = panelRows(socialRow);
+  const socialPart = h('section');
+  const page = h(
+    '.ns-stack.conn-wide-gaps',
+    h('div', h('h2', t('agentSharing.title')), h('p.muted', t('agentSharing.intro'))),
+    list,
+    initiative,
+    socialPart,
+  );
 
   const view = loadedView(ctx, {
     async load() {
@@ -61,42 +74,34 @@ export function sharingTab({ ctx, sharedLists, line, clear, sayFailed }: Tab): T
         social: listIn(social, 'accounts').map(readSocial),
       };
     },
-    paint({ connections, agents, social }) {
+    paint({ connections: all, agents, social }) {
       roster = agents;
-      granted.clear();
-      paintInitiative();
-      if (!connections.length && !social.length) return h('p.empty', t('agentSharing.intro'));
-      return h(
-        '.ns-stack.conn-wide-gaps',
-        h('div', h('h2', t('agentSharing.title')), h('p.muted', t('agentSharing.intro'))),
-        connectionRows(connections),
-        initiative,
-        social.length > 0 && h('section', h('h3', t('agentSharing.socialTitle')), socialRows(social)),
-      );
+      for (const { load } of access.values()) load();
+      showConnections(all);
+      if (!all.length && !social.length) return h('p.empty', t('agentSharing.intro'));
+      fill(socialPart, h('h3', t('agentSharing.socialTitle')), socialRows(social)).hidden = !social.length;
+      return page;
     },
     failed: t('agentSharing.errLoad'),
   });
 
-  function connectionRows(connections: Connection[]) {
-    const list = h('ul.panel-rows');
-    let left = connections;
-    function drop(id: string) {
-      left = left.filter((one) => one.id !== id);
-      rows.show(left);
+  function showConnections(left: Connection[]) {
+    connections = left;
+    const ids = new Set(left.map(({ id }) => id));
+    for (const id of [...access.keys()].filter((one) => !ids.has(one))) {
+      access.delete(id);
+      granted.delete(id);
     }
-    const { show } = rowsById<Connection>(list, (one) => ({ row: connectionRow(one, drop) }));
-    const rows = grownList(list, show, drawn);
     rows.show(left);
-    return list;
+    paintInitiative();
   }
 
-  function connectionRow({ id, provider, name, status, covers }: Connection, drop: (id: string) => void) {
-    const isActive = status === 'active';
-    const isOver = ['needs_reconnect', 'expired'].includes(status);
-    const state = isOver ? t('socialConnect.card.needsReconnect') : status;
-    const scope = badge(covers);
-    scope.dataset.tip = t('agentSharing.scopeTitle');
-    const access = agentChips(ctx, {
+  function connectionRow(connection: Connection): LiveRow<Connection> {
+    const { id } = connection;
+    const about = h('.ns-row');
+    const whenOther = whenDifferent();
+    let isActive = true;
+    const chips = agentChips(ctx, {
       agents: sharedLists.workers,
       read: async () => (await sharedLists.inTurn(() => readGrants(ctx, id))).agents,
       change(agentId, isShared) {
@@ -104,27 +109,36 @@ export function sharingTab({ ctx, sharedLists, line, clear, sayFailed }: Tab): T
         return shareWith(ctx, id, agentId, isShared);
       },
       noAgents: t('agentSharing.noAgents'),
-      off: !isActive,
+      isOff: () => !isActive,
       sayFailed: (failure) => sayFailed(failure, t('agentSharing.errUpdate')),
       onChange(agents) {
         granted.set(id, agents);
         paintInitiative();
       },
-      onGone: () => drop(id),
+      onGone: () => showConnections(connections.filter((one) => one.id !== id)),
     });
-    return h(
-      'li.conn-row',
-      { dataset: { connection: id } },
-      h(
-        '.ns-row',
-        providerTile(provider),
-        h('strong', h('bdi', { 'data-row-name': '' }, name)),
-        h('bdi.literal.ns-faint', provider),
-        !isActive && badge(state, 'warn'),
-        !!covers && scope,
-      ),
-      access.node,
-    );
+    access.set(id, chips);
+
+    function update(now: Connection) {
+      isActive = now.status === 'active';
+      whenOther(now, () => fill(about, aboutOf(now)));
+    }
+    update(connection);
+    return { row: h('li.conn-row', { dataset: { connection: id } }, about, chips.node), update };
+  }
+
+  function aboutOf({ provider, name, status, covers }: Connection) {
+    const isOver = ['needs_reconnect', 'expired'].includes(status);
+    const state = isOver ? t('socialConnect.card.needsReconnect') : status;
+    const scope = badge(covers);
+    scope.dataset.tip = t('agentSharing.scopeTitle');
+    return [
+      providerTile(provider),
+      h('strong', h('bdi', { 'data-row-name': '' }, name)),
+      h('bdi.literal.ns-faint', provider),
+      status !== 'active' && badge(state, 'warn'),
+      !!covers && scope,
+    ];
   }
 
   function socialRow({ platform, name }: ReturnType<typeof readSocial>) {
