@@ -90,6 +90,10 @@ test('what is typed about a contract outlives every refresh, and stands where th
     .toContain('order sheet');
   await screen.getByLabel('Tools and settings').selectOption('work_queue');
   await app.text('.ct-body').toContain('Bread for Café Luna');
+  platform.answer('GET /api/contracts/workspaces/{wid}/work-queue', { status: 500 });
+  await press(app, 'Refresh');
+  await screen.getByRole('alert').waitFor();
+  await app.text('.ct-body').toContain('Bread for Café Luna');
 });
 
 test('a save that is slow, lost or overtaken by a colleague costs no word', async () => {

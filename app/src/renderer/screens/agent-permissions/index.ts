@@ -88,8 +88,10 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
           : null;
         const row = focused?.closest('tr')?.dataset.row;
         const rows = rowsOf(gridRows(matrix, () => staged, paintBar));
+        const { scrollLeft: left = 0, scrollTop: top = 0 } = table?.node ?? {};
         table = grid(t(head), matrix.agents, rows, empty, drawn);
         fill(panel, h('.ns-stack', above?.(), table.node, below?.()));
+        if (left || top) table.node.scrollTo(left, top);
         if (row && focused?.dataset.agent)
           panel
             .querySelector<HTMLElement>(
@@ -112,7 +114,6 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const discard = button('', t('acc_perms_discard'), () => {
     staged = nothingStaged();
     changed();
-    frame.panel(frame.current())?.querySelector<HTMLElement>('.perm-cell[tabindex="0"]')?.focus();
   });
   const bar = h('.perm-bar.ns-row', { hidden: true }, count, h('.ns-row.ns-end', discard, save));
 
@@ -124,6 +125,11 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   function paintBar() {
     const n = countOf(staged);
     copy.change(structuredClone(staged));
+    if (!n && bar.contains(document.activeElement))
+      frame
+        .panel(frame.current())
+        ?.querySelector<HTMLElement>('.perm-cell[tabindex="0"]')
+        ?.focus({ preventScroll: true });
     bar.hidden = !n;
     if (n) fill(count, t(n === 1 ? 'acc_perms_pending_one' : 'acc_perms_pending', { n }));
   }

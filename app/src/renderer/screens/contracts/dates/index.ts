@@ -69,12 +69,12 @@ function datesView(shell: Shell): View {
   const cards = rowsAnew(() => h('.ns-stack'), card);
   const part = livePart(
     'ns-stack',
-    () => [filter, state.answer, String(state.failure ?? ''), state.isLoading],
+    () => [filter, state.answer, String(state.failure ?? '')],
     () => {
-      if (state.failure) return errNote(state.failure, read);
-      if (!state.answer) return loading();
+      const trouble = state.failure ? errNote(state.failure, read) : null;
+      if (!state.answer) return trouble ?? loading();
       const shown = selectTracked(state.answer, filter);
-      if (shown.length) return cards(shown);
+      if (shown.length || trouble) return [trouble, cards(shown)];
       if (filter === 'all')
         return h(
           'p.empty',
@@ -171,11 +171,12 @@ function queueView(which: 'work-queue' | 'process-report'): (shell: Shell) => Vi
     const rows = rowsAnew(() => h('div'), row);
     const part = livePart(
       '',
-      () => [shown(), state.isLoading, asText(String(state.failure ?? '')), state.answer?.truncated],
+      () => [state.answer && shown(), asText(String(state.failure ?? '')), state.answer?.truncated],
       () => {
-        if (state.failure) return errNote(state.failure, read);
-        if (state.isLoading) return loading();
+        const trouble = state.failure ? errNote(state.failure, read) : null;
+        if (!state.answer) return trouble ?? loading();
         return [
+          trouble,
           shown().length ? rows(shown()) : h('p.empty', t('No items to display')),
           state.answer?.truncated && muted(t('Only 200 items are shown')),
         ];

@@ -4,12 +4,15 @@ import { failureLine, labelled } from '../../../controls/fields.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import type { OpenDialog } from '../../../controls/open-dialog.ts';
 import { button } from '../../../shared/element.ts';
+import { grownList } from '../../../shared/long-list.ts';
+import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fromLocalInput, toLocalInput } from '../../../../shared/zoned-time.ts';
-import { fill, h, partOf, repaint } from '../../host/index.ts';
+import { fill, h, partOf } from '../../host/index.ts';
 import { failureText, networkIds, networkLabel } from '../../kits/social/index.ts';
 import { isOver } from '../calendar/times.ts';
 import type { Hub } from '../hub.ts';
+import { keptRows } from '../kept-rows.ts';
 import { dayText, postTime } from '../post-time.ts';
 import { USUAL_NETWORKS } from '../schedule/where-it-goes.ts';
 import {
@@ -28,6 +31,14 @@ const dateText = (key: string) => {
   return dayText({ y, m, d }, { weekday: 'short', day: 'numeric', month: 'short' });
 };
 
+/** An item that can be part of the series, with the date that it would get, or else its stage. */
+interface Candidate {
+  id: string;
+  title: string;
+  about: string;
+  isPicked: boolean;
+}
+
 export function seriesSheet(hub: Hub): OpenDialog {
   const { ctx, leave } = partOf(hub.ctx);
   let picked: string[] = [];
@@ -39,11 +50,14 @@ export function seriesSheet(hub: Hub): OpenDialog {
   const legend = h('legend');
   const all = button('ghost', '', () => {
     const candidates = seriesCandidates(hub.state.items);
-    const isWhole = candidates.every(({ id }) => picked.includes(id));
-    picked = isWhole ? [] : candidates.slice(0, SERIES_MAX).map(({ id }) => id);
+    picked = isWhole(candidates) ? [] : candidates.slice(0, SERIES_MAX).map(({ id }) => id);
     paint();
   });
+  /** Whether as many are picked as a series can have. */
+  const isWhole = ({ length }: { length: number }) => picked.length >= Math.min(length, SERIES_MAX);
   const list = h('ul.hub-series');
+  const { show } = keptRows<Candidate>(list, candidateRow, all);
+  const rows = grownList(list, show);
   const none = h('p.ns-faint', t('series.none'));
   const network = h('select', {
     onchange() {
@@ -94,25 +108,18 @@ export function seriesSheet(hub: Hub): OpenDialog {
     const n = order.length;
 
     legend.textContent = `${t('series.items')} · ${t('series.selected', { n })}`;
-    all.textContent = t(n > 0 && n === candidates.length ? 'series.clear' : 'series.selectAll');
+    all.textContent = t(n > 0 && isWhole(candidates) ? 'series.clear' : 'series.selectAll');
     all.hidden = !candidates.length;
     none.hidden = candidates.length > 0;
+    const dateOf = new Map(order.map((id, at) => [id, dates[at]]));
     whenOther.list(
       [candidates.map(({ id, title, stage }) => [id, title, stage]), order, dates, time.value, hub.zone()],
       () =>
-        repaint(list, () =>
+        rows.show(
           candidates.map(({ id, title, stage }) => {
-            const at = order.indexOf(id);
-            const isPicked = at >= 0;
-            const box = h('input', {
-              ...{ type: 'checkbox', checked: isPicked },
-              onchange() {
-                picked = isPicked ? picked.filter((one) => one !== id) : [...picked, id];
-                paint();
-              },
-            });
-            const when = isPicked && dates[at] ? whenText(dates[at]) : named('stageOne', stage);
-            return h('li', h('label', box, h('bdi', title), h('span.ns-faint', when)));
+            const date = dateOf.get(id);
+            const about = date ? whenText(date) : named('stageOne', stage);
+            return { id, title, about, isPicked: dateOf.has(id) };
           }),
         ),
     );
@@ -156,6 +163,24 @@ export function seriesSheet(hub: Hub): OpenDialog {
         : '';
     submit.textContent = t('series.submit', { n });
     submit.disabled = isSending || !n || isTooLong || !hub.areAccountsRead();
+  }
+
+  function candidateRow({ id }: Candidate): LiveRow<Candidate> {
+    const box = h('input', {
+      type: 'checkbox',
+      onchange() {
+        picked = box.checked ? [...picked, id] : picked.filter((one) => one !== id);
+        paint();
+      },
+    });
+    const name = h('bdi');
+    const about = h('span.ns-faint');
+    function update(now: Candidate) {
+      box.checked = now.isPicked;
+      name.textContent = now.title;
+      about.textContent = now.about;
+    }
+    return { row: h('li', h('label', box, name, about)), update };
   }
 
   /** An item's date, with the time if a clock change skips the chosen one. */
