@@ -1,7 +1,14 @@
 // Long lists, of which only the rows read so far are drawn, where other things lie beside them or rows move.
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
-import { answerAllCalls, countScrolled, openScreen, openTab } from '../support/screens.ts';
+import {
+  answerAllCalls,
+  countScrolled,
+  openScreen,
+  openTab,
+  press,
+  returnToWindow,
+} from '../support/screens.ts';
 
 test('far up in a long chat, what is read stays where it is while earlier messages come', async () => {
   const app = await sharedApp();
@@ -48,4 +55,64 @@ test('when connections turn out to be gone, those below them come all the same',
   await openTab(app, 'sharing');
   await page.locator('[data-connection=one-29]').waitFor();
   await expect.poll(() => countScrolled(page.locator('[data-connection]'))).toBe(6);
+});
+
+test('the End key leads to the real end of a long list, also of one without ids', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  answerAllCalls(app, { longer: 20 });
+  await openScreen(app, 'social');
+  await openTab(app, 'library');
+  const rows = page.locator('.hub-table tbody tr');
+  await expect.poll(() => rows.count()).toBe(20);
+  await page.locator('.hub-table').click({ position: { x: 2, y: 2 } });
+  await page.keyboard.press('End');
+  await expect.poll(() => rows.count()).toBeGreaterThan(250);
+  await expect
+    .poll(() => rows.last().evaluate((row) => row.getBoundingClientRect().top < innerHeight))
+    .toBe(true);
+});
+
+test('far down in a long list, what others change leaves the owner where they are', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  answerAllCalls(app, { longer: 20 });
+  await openScreen(app, 'channels');
+  await openTab(app, 'sharing');
+  const connections = page.locator('[data-connection]');
+  await connections.first().waitFor();
+  for (let count = 0; count < 12; count = await countScrolled(connections));
+  const row = page.locator('[data-connection="connection-photos~1"]');
+  const agent = row.locator('.conn-chip[aria-disabled=false]').first();
+  await row.scrollIntoViewIfNeeded(); // who may use a connection is read once it is in sight
+  await agent.focus();
+  const top = () => row.evaluate((one) => Math.round(one.getBoundingClientRect().top));
+  const before = await top();
+  platform.answer('GET /api/connections/instances', { longer: 20, otherwise: ' (new)' });
+  await returnToWindow(app);
+  await expect.poll(() => row.innerText()).toContain('(new)');
+  expect(await top()).toBe(before);
+  expect(await agent.evaluate((one) => one === document.activeElement)).toBe(true);
+});
+
+test('a grid of permissions stays where it was scrolled to when it is saved', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  answerAllCalls(app, { longer: 20 });
+  platform.answer('POST /api/agents/permissions-matrix', { body: {} });
+  await openScreen(app, 'agent_perms');
+  const cells = page.locator('[data-row] .perm-cell');
+  await cells.first().waitFor();
+  await cells.nth(9).click();
+  const place = () =>
+    page
+      .locator('.perm-box')
+      .first()
+      .evaluate(({ scrollLeft, scrollTop }) => [scrollLeft, scrollTop]);
+  const before = await place();
+  expect(before[0]).toBeGreaterThan(0);
+  await press(app, 'Save changes');
+  await expect.poll(() => page.locator('.perm-bar').isVisible()).toBe(false);
+  expect(await place()).toEqual(before);
+  await expect.poll(() => page.locator('.perm-cell:focus').count()).toBe(1);
 });

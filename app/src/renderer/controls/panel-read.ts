@@ -2,6 +2,7 @@
 import './panel-read.css';
 import type { Words } from '../shared/element.ts';
 import { fill, h, type Child } from '../shared/h.ts';
+import { grownList } from '../shared/long-list.ts';
 import { rowsById, type LiveRow } from '../shared/rows-by-id.ts';
 import { friendlyError } from '../words/failure-sentences.ts';
 import type { WordKey } from '../words/lookup.ts';
@@ -83,10 +84,11 @@ export function panelList<Item extends { id: string }>(build: (item: Item) => Li
     },
     node,
   );
+  const drawn = grownList(list, rows.show);
   return {
     node,
     show(items: readonly Item[]) {
-      rows.show(items);
+      drawn.show(items);
       none.hidden = items.length > 0;
     },
   };

@@ -17,18 +17,64 @@ const BELOW = '0px 300px 300px';
 const ABOVE = '300px 300px 0px';
 const BESIDE = '300px';
 
-/** Calls `grow` whenever the end of the drawn rows comes close to the visible part. */
-export function nearEnd(grow: () => void, near = BELOW) {
+/** How many steps a list grows at a time after the End key. */
+const STEPS_TO_END = 5;
+/** A list that doesn't grow within this time after the End key has reached its end. */
+const GROWS_WITHIN_MS = 10_000;
+
+/**
+ * After the End key, lists grow until their real end is reached, or until the owner does something else. This is the
+ * time until which the next growth is awaited.
+ */
+let goesToEndUntil = 0;
+const goesToEnd = () => performance.now() < goesToEndUntil;
+const goOnToEnd = () => void (goesToEndUntil = performance.now() + GROWS_WITHIN_MS);
+
+let hearsKeys = false;
+function hearKeys() {
+  if (hearsKeys) return;
+  hearsKeys = true;
+  const onInput = (event: Event) => {
+    const isEnd = event instanceof KeyboardEvent && event.key === 'End';
+    if (isEnd && !(event.target as Element).closest('input, textarea, select, [contenteditable]'))
+      goOnToEnd();
+    else goesToEndUntil = 0;
+  };
+  for (const type of ['keydown', 'pointerdown', 'wheel'])
+    addEventListener(type, onInput, { capture: true, passive: true });
+}
+
+/**
+ * Calls `grow` whenever the end of the drawn rows comes close to the visible part, with the number of steps by which to
+ * grow.
+ */
+export function nearEnd(grow: (steps: number) => void, near = BELOW) {
+  const goesDown = near === BELOW;
+  let last: Element | undefined;
+  let goesOn = false;
+  hearKeys();
+
   function onChange(changes: IntersectionObserverEntry[]) {
     const { isIntersecting, target } = changes.at(-1)!;
-    if (isIntersecting && target.isConnected) grow(); // the list may have been rebuilt meanwhile
+    if (!isIntersecting || !target.isConnected) return; // the list may have been rebuilt meanwhile
+    goesOn = goesDown && goesToEnd();
+    if (goesOn) goOnToEnd();
+    grow(goesOn ? STEPS_TO_END : 1);
   }
   const observer = nearnessObserver(onChange, near);
   return {
-    /** Observes a new end, and reports it even if it is already in view. Without `end` the list is complete. */
+    /**
+     * Observes a new end, and reports it even if it is already in view. Without `end` the list is complete; with null it
+     * is being drawn.
+     */
     watch(end?: Element | null | false) {
       observer.disconnect();
+      if (end === null) return;
       if (end) observer.observe(end);
+      const box = goesOn && goesToEnd() && scrollerOf(end || last);
+      if (box) box.scrollTop = box.scrollHeight;
+      goesOn = false;
+      last = end || undefined;
     },
   };
 }
@@ -47,10 +93,15 @@ function tellSize(list: HTMLElement, size: string | null) {
 
 /** Scrolls off the very top by a pixel: only then does the browser keep rows in place when others come above. */
 function leaveTop(list: HTMLElement) {
-  let box = list.parentElement;
+  const box = scrollerOf(list);
+  if (box) box.scrollTop ||= 1;
+}
+
+function scrollerOf(part?: Element) {
+  let box = part?.parentElement;
   while (box && (box.scrollHeight <= box.clientHeight || getComputedStyle(box).overflowY === 'visible'))
     box = box.parentElement;
-  if (box) box.scrollTop ||= 1;
+  return box;
 }
 
 /** How many rows are drawn. Keep this object when the list is rebuilt, so that the owner stays at the same place. */
@@ -69,9 +120,9 @@ export function grownList<Item>(
   drawn = firstRows(),
 ): GrownList<Item> {
   let all: readonly Item[] = [];
-  const end = nearEnd(() => {
+  const end = nearEnd((steps) => {
     if (drawn.isFromEnd) leaveTop(list);
-    drawn.room += drawn.step;
+    drawn.room += drawn.step * steps;
     drawSome();
   }, drawn.near);
 
@@ -133,15 +184,25 @@ export function longList<Item extends { id: string }>(
 ): GrownList<Item> {
   const built = new Map<string, { signature: string; row: HTMLElement }>();
 
-  function rowOf(item: Item) {
+  function rowOf(item: Item, id: string) {
     const signature = JSON.stringify(item);
-    const known = built.get(item.id);
+    const known = built.get(id);
     if (known?.signature === signature) return known.row;
     const row = build(item);
-    row.dataset.id = item.id;
-    built.set(item.id, { signature, row });
+    row.dataset.id = id;
+    built.set(id, { signature, row });
     return row;
   }
 
-  return grownList<Item>(list, (items) => replaceRows(list, items.map(rowOf), 'id'));
+  /** Items with the same id have a row each: not every list of the platform has ids of its own. */
+  function rowsOf(items: readonly Item[]) {
+    const counts = new Map<string, number>();
+    return items.map((item) => {
+      const before = counts.get(item.id) ?? 0;
+      counts.set(item.id, before + 1);
+      return rowOf(item, before ? `${item.id}#${before}` : item.id);
+    });
+  }
+
+  return grownList<Item>(list, (items) => replaceRows(list, rowsOf(items), 'id'));
 }

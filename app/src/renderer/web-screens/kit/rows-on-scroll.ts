@@ -12,15 +12,15 @@ export function useRowsOnScroll<Row>(
   const [shown, setShown] = useState({ count: USUAL_STEP, search });
   if (shown.search !== search) setShown({ count: USUAL_STEP, search });
   const near = useRef<ReturnType<typeof nearEnd>>(undefined);
-  near.current ??= nearEnd(() =>
-    startTransition(() => setShown((before) => ({ ...before, count: before.count + USUAL_STEP }))),
+  near.current ??= nearEnd((steps) =>
+    startTransition(() => setShown((before) => ({ ...before, count: before.count + USUAL_STEP * steps }))),
   );
   const hasMore = all.length > shown.count;
   // a new function for each drawing, so that React calls it again with the new last row
   const end = (node?: Element | null) => near.current!.watch(hasMore && node);
   return {
     rows: hasMore ? all.slice(0, shown.count) : all,
-    list: (node) => end(node?.lastElementChild),
+    list: (node) => end(node && node.lastElementChild),
     end,
   };
 }

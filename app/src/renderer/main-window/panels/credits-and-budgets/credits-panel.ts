@@ -8,6 +8,7 @@ import { panelRead } from '../../../controls/panel-read.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { button, type Words } from '../../../shared/element.ts';
 import { fill, h, type Child } from '../../../shared/h.ts';
+import { appendRows, firstRows } from '../../../shared/long-list.ts';
 import { qv2OfOpenBusiness } from '../../ground/businesses/index.ts';
 import { formatNumber, joined } from '../../../words/figures.ts';
 import { relTime } from '../../../words/relative-time.ts';
@@ -29,6 +30,7 @@ export function openCredits(accountPlanName: (plan: string) => string) {
   const own = qv2OfOpenBusiness();
   const body = openPanel('credits_title');
   const figures = h('div');
+  const drawn = { agents: firstRows(), runs: firstRows() };
   const { node, read, readAnew } = panelRead({
     name: 'credits_title',
     content: figures,
@@ -47,11 +49,8 @@ export function openCredits(accountPlanName: (plan: string) => string) {
             () => counted(totals?.events, 'runs_unit'),
           ),
         ),
-        section(
-          'by_agent',
-          agents.map((use) => agentRow(use, agents[0]?.credits || 1)),
-        ),
-        section('recent_runs', (runs ?? []).slice(0, MOST_RUNS).map(runRow)),
+        section('by_agent', agents, (use) => agentRow(use, agents[0]?.credits || 1), drawn.agents),
+        section('recent_runs', (runs ?? []).slice(0, MOST_RUNS), runRow, drawn.runs),
       );
     },
   });
@@ -115,10 +114,16 @@ const statTile = (label: Words, value: number, note?: Words) =>
     note && h('p.panel-hint', note),
   );
 
-function section(key: 'by_agent' | 'recent_runs', rows: HTMLElement[]): Child {
-  if (!rows.length) return null;
+function section<Item>(
+  key: 'by_agent' | 'recent_runs',
+  items: Item[],
+  build: (item: Item) => HTMLElement,
+  drawn: ReturnType<typeof firstRows>,
+): Child {
+  if (!items.length) return null;
   const made = panelSection(() => t(key));
-  made.append(h('ul.panel-rows.credit-rows', { dataset: { list: key } }, rows));
+  const list = h('ul.panel-rows.credit-rows', { dataset: { list: key } });
+  made.append(appendRows(list, items, build, drawn));
   return made;
 }
 

@@ -3,6 +3,7 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { button } from '../../../shared/element.ts';
 import { firstRows, grownList } from '../../../shared/long-list.ts';
+import { whenDifferent } from '../../../shared/when-different.ts';
 import { keptRows } from '../kept-rows.ts';
 import { emptyNote, fill, h, type ScreenContext } from '../../host/index.ts';
 import { t as windowWord } from '../../../words/lookup.ts';
@@ -30,6 +31,7 @@ export function boardView(ctx: ScreenContext, hub: Hub): HubView {
     columns.map(({ node }) => node),
   );
   const node = h('div');
+  const whenOtherChoice = whenDifferent();
   let standing: 'loading' | 'error' | 'empty' | 'nothing' | 'board' | undefined;
 
   function stateNow() {
@@ -60,9 +62,11 @@ export function boardView(ctx: ScreenContext, hub: Hub): HubView {
     standing = state;
     if (state !== 'board') return;
     const items = hub.state.byRating ? byRating(hub.state.items) : hub.state.items;
+    let anew = false;
+    whenOtherChoice([hub.filter, hub.state.byRating], () => (anew = true));
     for (const { stage, count, none, cards } of columns) {
       const own = items.filter((item) => columnOf(item) === stage);
-      cards.show(own);
+      cards.show(own, { anew });
       count.textContent = String(own.length);
       none.hidden = own.length > 0;
     }
