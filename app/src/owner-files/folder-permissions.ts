@@ -74,7 +74,10 @@ export async function withFoldersOpen<Result>(
   }
 }
 
-/** Gives the folder's owner all rights there, unless they have these `rights`. The answer restores the old mode. */
+/**
+ * Gives the user who owns the folder all rights in it, unless they already have these `rights`. The returned function
+ * restores the folder's old mode.
+ */
 async function openFor(path: string, rights: number): Promise<() => Promise<void>> {
   const found = await lstat(path).catch(() => undefined);
   const isOwn = found?.isDirectory() && found.uid === process.getuid?.();

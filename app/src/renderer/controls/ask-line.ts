@@ -23,7 +23,7 @@ export interface LineQuestion {
    * can't be read, `askLine` fails with the reason and keeps the line.
    */
   latest?(): Promise<string | undefined>;
-  /** Sends the line after the dialog has closed. If it answers false, the record's next dialog starts with the line. */
+  /** Sends the line after the dialog has closed. If it returns false, the record's next dialog starts with the line. */
   send?(line: string): Promise<boolean>;
   signal?: AbortSignal;
 }

@@ -110,7 +110,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
       fill(copy.value());
       return sent;
     },
-    /** For a form that stays open. Once `save` answers true, what was sent counts as stored, even if changed since. */
+    /** For a form that stays open. Once `save` returns true, what was sent counts as stored, even if changed since. */
     async save(save: () => Promise<boolean>): Promise<boolean> {
       const sent = now();
       const isDone = await copy.send(save);

@@ -139,7 +139,7 @@ export function driveTab(tab: Tab): TabPane {
     }, t('googleDriveCard.errDisconnect'));
   }
 
-  /** Reloads the views after a successful change. Answers whether the change succeeded. */
+  /** Reloads the views after a successful change. Returns whether the change succeeded. */
   async function change(work: () => Promise<unknown>, failed: string) {
     clear();
     try {

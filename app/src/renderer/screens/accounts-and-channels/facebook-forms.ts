@@ -15,7 +15,7 @@ export type FacebookFailure =
 interface Around {
   ctx: ScreenContext;
   say(text: string): void;
-  /** Answers whether the call succeeded. */
+  /** Returns whether the call succeeded. */
   send(failed: FacebookFailure, call: () => Promise<unknown>): Promise<boolean>;
 }
 

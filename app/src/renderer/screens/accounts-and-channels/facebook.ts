@@ -91,7 +91,7 @@ export function facebookTab(tab: Tab): TabPane {
     );
   }
 
-  /** Answers whether the call succeeded. The platform's own error text isn't shown: it could quote a token. */
+  /** Returns whether the call succeeded. The platform's own error text isn't shown: it could quote a token. */
   async function call(failed: FacebookFailure, send: () => Promise<unknown>) {
     clear();
     try {

@@ -102,7 +102,7 @@ export const systemRights = (ctx: ScreenContext) => ({
     asList(asRecord(await ctx.get(route`/api/system-grants/audit?app_id=${appId}&limit=300`)).audit).map(
       readEntry,
     ),
-  /** Answers whether the number already had the right. */
+  /** Returns whether the number already had the right. */
   async grant({ appId, phone, name, scope, place }: Wish): Promise<boolean> {
     const answer = await ctx.api('POST', '/api/system-grants', {
       app_id: appId,
@@ -113,7 +113,7 @@ export const systemRights = (ctx: ScreenContext) => ({
     });
     return asRecord(answer).already === true;
   },
-  /** Answers how many rights were revoked, including those that this person had granted to others. */
+  /** Returns how many rights were revoked, including those that this person had granted to others. */
   revoke: async ({ id }: Right): Promise<number> =>
     asNumber(asRecord(await ctx.api('SET', route`/api/system-grants/${id}/revoke`)).revoked_count) || 1,
 });

@@ -19,7 +19,7 @@ export async function listKeys(ctx: ScreenContext): Promise<AccountApiKey[]> {
 }
 
 /**
- * Answers the full key, which the platform tells only this once; empty if the answer was lost, though the key may
+ * Returns the full key, which the platform tells only this once; empty if the answer was lost, though the key may
  * exist.
  */
 export const createKey = (ctx: ScreenContext, label: string): Promise<string> =>

@@ -90,7 +90,7 @@ export function followBuild(
   return { outcome: follow().finally(forget), stop };
 }
 
-/** Adds an event to the job. Answers the outcome if the event ends the build. */
+/** Adds an event to the job. Returns the outcome if the event ends the build. */
 export function takeEvent(job: BuildJob, data: unknown): BuildOutcome | undefined {
   if (data === '[DONE]') return { kind: 'done' };
   if (typeof data !== 'object' || data === null) return undefined;

@@ -97,7 +97,7 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
       h('.ns-row', modes.node, h('span.ns-faint.ns-grow', t('w:studio.sendHint')), go),
     ),
     setReady: (isReady: boolean) => void (go.disabled = !isReady),
-    /** Empties the box while `run` sends. If `run` answers false, the draft returns at the next visit. */
+    /** Empties the box while `run` sends. If `run` returns false, the draft returns at the next visit. */
     whileSent(run: () => Promise<boolean>) {
       const done = drafts.send(app.id, run);
       box.value = '';

@@ -79,7 +79,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     ({ id }) => void choose(id),
   );
 
-  /** Answers whether the recorder may be left. During a recording the owner has to agree to discard it. */
+  /** Returns whether the recorder may be left. During a recording the owner has to agree to discard it. */
   async function mayLeaveRecorder() {
     if (notebook || tab !== 'record' || !recorder.isBusy()) return true;
     markTab('record');

@@ -11,7 +11,7 @@ export function say(node: HTMLElement, text: string) {
 }
 
 /**
- * Answers a test for texts that contain `query`, whatever the case and width of letters. An empty query matches
+ * Returns a test for texts that contain `query`, whatever the case and width of letters. An empty query matches
  * everything.
  */
 export function finder(query: string) {

@@ -14,7 +14,7 @@ export interface RoomActions {
   showResult(result: Result): void;
   showActivity(): void;
   openLibrary(tab: LibraryTab): void;
-  /** Answers false if the owner decides to stay. An empty id starts a new conversation. */
+  /** Returns false if the owner decides to stay. An empty id starts a new conversation. */
   choose(conversationId: string): Promise<boolean>;
 }
 

@@ -46,6 +46,7 @@ export function progress(contract: Contract) {
   };
 }
 
+/** The color of an opened contract's card. The badge for the same status has its own, in `tones` of `parts.ts`. */
 export type Tone = 'draft' | 'wait' | 'done' | 'stopped';
 
 export function statusFacts(contract: Contract): {

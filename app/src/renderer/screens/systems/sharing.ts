@@ -33,7 +33,10 @@ export async function readSharing(ctx: ScreenContext, id: string): Promise<AppSh
   };
 }
 
-/** This and the next two answer the new list of people, or nothing if the platform sent none. */
+/**
+ * Like `changeRole` and `removePerson`, returns the new list of people who have access; undefined if
+ * the platform sent none.
+ */
 export function invite(ctx: ScreenContext, id: string, email: string, role: string) {
   const path = route`/api/apps/${id}/share/collaborators`;
   return orFound(

@@ -49,7 +49,7 @@ export async function hasSubscription(ctx: ScreenContext): Promise<boolean> {
   }
 }
 
-/** Like `beginCreditCheckout`, answers the address of the payment page; empty if the platform names none. */
+/** Like `beginCreditCheckout`, returns the address of the payment page; empty if the platform names none. */
 export const beginCheckout = (ctx: ScreenContext, target_plan: string, billing_interval: Interval) =>
   ctx.api('ASK', '/api/auth/billing/checkout', { target_plan, billing_interval }).then(readAddress);
 
@@ -58,7 +58,7 @@ export const beginCreditCheckout = (ctx: ScreenContext, pack_id: string) =>
 
 const readAddress = (answer: unknown) => asText(asRecord(answer).checkout_url);
 
-/** Changes the plan at once. Answers whether this was a downgrade. */
+/** Changes the plan at once. Returns whether this was a downgrade. */
 export const changePlan = async (ctx: ScreenContext, target_plan: string) =>
   asRecord(await ctx.api('POST', '/api/auth/change-plan', { target_plan })).change === 'downgrade';
 

@@ -102,7 +102,7 @@ export function openStudio(ctx: MakingContext) {
       state.selected = state.chosenByOwner = id;
       paint();
     },
-    /** Answers whether the voice was made. */
+    /** Returns whether the voice was made. */
     async create(sample: File, name: string, segment?: Segment) {
       const path = route`/api/voice-studio/voices`;
       const fields = {

@@ -44,7 +44,7 @@ export async function listWebhooks(ctx: ScreenContext) {
 }
 
 /**
- * Like `rotateSecret`, answers the signing secret, which the platform tells only this once; empty if the answer was
+ * Like `rotateSecret`, returns the signing secret, which the platform tells only this once; empty if the answer was
  * lost.
  */
 export function createWebhook(ctx: ScreenContext, webhook: NewWebhook, listed?: WebhookSubscription[]) {

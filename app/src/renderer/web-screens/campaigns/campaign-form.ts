@@ -29,6 +29,11 @@ export interface CampaignForm extends ScheduleForm {
   reply_workflow_id: string;
   /** A workflow for replies that isn't approved yet. */
   reply_flow_draft?: unknown;
+  /**
+   * When the messages go out. What changes here also changes in `scheduleSent` below, which is sent, in
+   * `messages/departure-times.ts`, which calculates the times, and in `pacingProblem` of `steps.ts`, which checks them.
+   * `outreach/sends/` reads the saved times in `campaign-records.ts` and shows them.
+   */
   send_strategy: string;
   send_window_timezone: string;
   send_window_start_at: string;

@@ -13,7 +13,7 @@ interface Props {
   profile: VoiceAgentProfile | undefined;
   onBusiness(id: string): unknown;
   onProfile(profile: VoiceAgentProfile): unknown;
-  /** Answers whether the business was created. */
+  /** Returns whether the business was created. */
   onNewBusiness(name: string): Promise<boolean>;
   onNewAgent(): void;
 }

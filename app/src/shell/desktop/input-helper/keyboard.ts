@@ -15,7 +15,10 @@ interface Stroke {
 const PACE_MS = 4;
 /** How long alt+tab is held. If it is too short, the window manager waits for another key. */
 const SWITCH_MS = 200;
-/** When the focus is lost, waits this long before reporting it: the owner may have clicked "Stop", which ends all this. */
+/**
+ * A lost focus is reported only after this time. If the owner caused it by clicking "Stop", the session has ended by
+ * then.
+ */
 const STOPPED_WITHIN_MS = 500;
 /** Key codes from here on don't exist on common keyboards. */
 const FIRST_LENDABLE = 136;

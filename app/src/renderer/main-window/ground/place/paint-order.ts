@@ -24,7 +24,7 @@ export const paintOrder =
     };
   };
 
-/** A conversation was opened. The answer is null for a new conversation, and if reading has failed. */
+/** A conversation was opened. Its messages are null for a new conversation, and if reading has failed. */
 export const whenOpened = paintOrder<ConversationMessages | null>()(
   'messages',
   'plan',

@@ -46,6 +46,7 @@ export function mailRail(listAnew: () => void) {
 
   function paint() {
     const { counts, agent, agentCounts } = mailState();
+    // the platform's counts; `markRead` in `mail-list.ts` lowers them as soon as an email is read
     const shown: Partial<Record<MailFolder, number>> = { ...counts, inbox: counts.unread };
     for (const { folder, mark } of folders)
       mark(

@@ -17,7 +17,7 @@ export function driveChoice(most: number) {
   }
 
   /**
-   * Adds the importable files of a folder and of up to five levels below it. Answers false if it stopped because the
+   * Adds the importable files of a folder and of up to five levels below it. Returns false if it stopped because the
    * choice is full.
    */
   async function addFolder(folder: string, list: (wanted: DriveListing) => Promise<DrivePage>) {

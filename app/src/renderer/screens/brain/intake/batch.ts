@@ -36,7 +36,7 @@ export function progressRow(name: string): ProgressRow {
   };
 }
 
-/** Answers the files to send. Asks first if there are several, and says how many are left out and why. */
+/** Returns the files to send. Asks first if there are several, and says how many are left out and why. */
 export async function confirmBatch(
   ctx: ScreenContext,
   { files: given, unreadable }: GivenFiles,

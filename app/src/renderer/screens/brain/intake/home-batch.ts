@@ -49,7 +49,7 @@ export function homeBatches(brain: Brain, changes: Changes) {
     }
   };
 
-  /** Waits until the platform has processed the notebook's sources. Answers what went wrong, or an empty text. */
+  /** Waits until the platform has processed the notebook's sources. Returns what went wrong, or an empty text. */
   async function whenWorkedOn(notebook: string): Promise<string> {
     for (const begun = Date.now(); Date.now() < begun + LONGEST_WAIT_MS;) {
       const sources = await routes.readSources(notebook);

@@ -23,7 +23,7 @@ function linesOf(brain: Brain, notebook: string) {
   return lines;
 }
 
-/** Uploads files into a notebook. Answers whether all arrived. */
+/** Uploads files into a notebook. Returns whether all arrived. */
 export async function sendInto(brain: Brain, book: OpenNotebook, given: GivenFiles) {
   const { ctx } = brain;
   const files = await confirmBatch(ctx, given);

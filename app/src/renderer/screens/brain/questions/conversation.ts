@@ -89,7 +89,7 @@ export function conversation(brain: Brain, book: OpenNotebook) {
     tell();
   }
 
-  /** Answers whether the question has reached the platform, without waiting for its answer. */
+  /** Returns whether the question has reached the platform, without waiting for its answer. */
   const ask = (query: string) =>
     new Promise<boolean>((resolve) => {
       void follow(query, () => resolve(true)).then(() => resolve(false));

@@ -107,7 +107,7 @@ export const clockText = (ms: number) =>
     .map((part) => String(part).padStart(2, '0'))
     .join(':');
 
-/** Continues at the step that failed. Answers the notebook and the id of the new source. */
+/** Continues at the step that failed. Returns the notebook and the id of the new source. */
 export async function saveRecording({ ctx, routes }: Brain, recording: Recording, row: ProgressRow) {
   const title = asFileName(recording.title);
   row.set(0, t('uploading'));

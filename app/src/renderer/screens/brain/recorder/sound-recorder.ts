@@ -41,7 +41,7 @@ export function soundRecorder({ onState, onPiece, onEnd }: Listeners) {
     elapsed,
     level: () => microphone?.level() ?? 0,
     /**
-     * Fails without a microphone or the permission to use it. Answers nothing if `isWanted` is false once the
+     * Fails without a microphone or the permission to use it. Returns nothing if `isWanted` is false once the
      * microphone is open.
      */
     async start(isWanted: () => boolean): Promise<Sound | undefined> {

@@ -106,7 +106,7 @@ export function governanceRoutes({ api, get }: BrainCalls) {
       const path = route`/api/kb/notebooks/${notebook}/documents/${source}/redaction/apply`;
       return api('POST', path, { run_id: run, selected_finding_ids: chosen, keep_original });
     },
-    /** Answers the run's id. */
+    /** Returns the run's id. */
     async beginScan(notebook: string, source_ids: string[], search: Search, keep_original: boolean) {
       const path = route`/api/kb/notebooks/${notebook}/redaction/scan`;
       return asText(asRecord(await api('ASK', path, { source_ids, ...search, keep_original })).run_id);

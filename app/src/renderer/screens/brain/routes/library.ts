@@ -81,7 +81,7 @@ export function libraryRoutes({ api, get, recordAt }: BrainCalls) {
       return { notebooks, folders, bin };
     },
     /**
-     * Answers the new notebook's id. An empty `folder` is the top level. `held` are the known notebooks, which help to
+     * Returns the new notebook's id. An empty `folder` is the top level. `held` are the known notebooks, which help to
      * find the new one if the answer is lost.
      */
     async createNotebook(title: string, folder = '', held?: Notebook[]): Promise<string> {

@@ -7,7 +7,7 @@ import { t } from '../words.ts';
 
 const MOST = 8;
 
-/** `caption` answers the text in the message box. */
+/** `caption` returns the text in the message box. */
 export function attachments(
   { ctx, routes }: Room,
   { caption, onChange }: { caption(): string; onChange(): void },

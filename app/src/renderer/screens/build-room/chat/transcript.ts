@@ -33,7 +33,7 @@ const isLive = (card: WorkCard) => {
   );
 };
 
-/** `product` answers the path of the result beside the conversation, for a message that is sent again. */
+/** `product` returns the path of the result beside the conversation, for a message that is sent again. */
 export function transcript(
   room: Room,
   conversation: Conversation,

@@ -49,7 +49,7 @@ export interface Core {
   takeEvents(events: RoomEvent[]): void;
   changeCard(id: string, change: Partial<WorkCard>): void;
   takeMessages(messages: Message[]): void;
-  /** Reads the conversation again. Answers whether that worked. */
+  /** Reads the conversation again. Returns whether that worked. */
   read(): Promise<boolean>;
   /** Reads in a moment; further calls until then cause no other read. */
   readSoon(): void;

@@ -10,7 +10,7 @@ import type { RunFollower } from './runs.ts';
 export interface Outgoing {
   text: string;
   imageRefs?: string[];
-  /** Answers the path of the result beside the conversation, at the time of sending. */
+  /** Returns the path of the result beside the conversation, at the time of sending. */
   product(): string;
 }
 

@@ -64,7 +64,7 @@ export function runFollower(core: Core) {
 
     let failure: unknown;
     const goesOn = () => !own.isAbandoned && !isSettled(own.run) && !isRefused(failure);
-    /** Applies the next events. Answers how many there were. */
+    /** Applies the next events. Returns how many there were. */
     async function readNext() {
       const events = await core.whileOpen(room.routes.readRunEvents(runId, last, READ_AT_ONCE));
       for (const event of events) take('message', event);

@@ -49,7 +49,8 @@ export function openLibrary(account: string) {
     },
     onChange: changes.add,
     /**
-     * `change` edits the given library, or answers false to refuse. The answer is true only if the result was stored.
+     * `change` edits the given library, or returns false to refuse. `update` returns true only if the result was
+     * stored.
      */
     update(change: (library: Library) => unknown): boolean {
       hasFailed = true;

@@ -32,7 +32,7 @@ export interface LibraryWindow extends AroundLibrary {
   say(text: string): void;
   /** The owner is asked about unsaved changes in `copy` before the tab is left. */
   askBeforeLeaving(copy: Pick<WorkingCopy<object>, 'isBegun' | 'end' | 'leave'>): void;
-  /** Answers true if nothing is unsaved, or if the owner agrees to discard it. */
+  /** Returns true if nothing is unsaved, or if the owner agrees to discard it. */
   mayLeave(): Promise<boolean>;
   /** Puts a text into the message box and closes the window. */
   useText(text: string): Promise<void>;

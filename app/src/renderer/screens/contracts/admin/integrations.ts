@@ -167,7 +167,7 @@ function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
   });
   let submit: HTMLButtonElement | undefined;
   const lock = () => submit && saving.lock(submit);
-  /** Saves the webhook. The answer is its new secret, or empty if none was made. */
+  /** Saves the webhook. `done` gets its new secret, or an empty text if none was made. */
   const saving = openOrder<string>(life, `webhook ${wid}`, {
     isOnlyHere: true,
     changed: lock,

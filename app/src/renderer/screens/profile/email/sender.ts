@@ -118,7 +118,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
   };
 
   /**
-   * A save sends everything, so this first merges in changes made elsewhere. Answers false if the owner goes on
+   * A save sends everything, so this first merges in changes made elsewhere. Returns false if the owner goes on
    * editing.
    */
   async function isWhole(): Promise<boolean> {

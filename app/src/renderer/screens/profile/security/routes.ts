@@ -83,7 +83,7 @@ export async function startEnrollment(ctx: ScreenContext): Promise<MfaEnrollment
 const readCodes = (answer: unknown) => listIn(answer, 'recovery_codes').map(asText);
 
 /**
- * Like `newRecoveryCodes`, answers the recovery codes, which the platform tells only this once; empty if the answer was
+ * Like `newRecoveryCodes`, returns the recovery codes, which the platform tells only this once; empty if the answer was
  * lost.
  */
 export function confirmEnrollment(ctx: ScreenContext, code: string) {

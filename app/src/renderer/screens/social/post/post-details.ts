@@ -20,6 +20,7 @@ import { problemLine } from '../schedule/problems.ts';
 import { named, t } from '../words.ts';
 
 const METRICS = ['views', 'likes', 'comments', 'shares'] as const;
+/** By a post's status, as in `review/tabs/posts.ts`. The calendar's colors are in `calendar.css`. */
 const tones = { published: 'ok', failed: 'bad', publishing: 'accent' } as const;
 
 export function postSheet(hub: Hub, id: string): OpenDialog {

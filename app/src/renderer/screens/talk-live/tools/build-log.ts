@@ -28,7 +28,7 @@ export const newProgress = (phase = '', line = ''): BuildProgress => ({
   fileCount: 0,
 });
 
-/** Adds an event to the build. If the event says that the build has failed, answers the reason, which may be empty. */
+/** Adds an event to the build. If the event says that the build has failed, returns the reason, which may be empty. */
 export function takeEvent(build: BuildProgress, data: unknown): { failure: string } | undefined {
   const event = asRecord(data);
   const text = asText(event.text);

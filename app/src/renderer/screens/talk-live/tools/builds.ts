@@ -99,7 +99,7 @@ export function openBuilds(ctx: ScreenContext, calls: Calls, callId: () => strin
     calls.reportBuild(told).catch(() => {}); // if this fails, only the platform's log lacks the build
   }
 
-  /** Follows a build that an earlier opening of the screen has left running. Answers whether there is one. */
+  /** Follows a build that an earlier opening of the screen has left running. Returns whether there is one. */
   function resume(): boolean {
     const left = kept.read();
     if (!left) return false;

@@ -108,7 +108,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
     if (isReady) await plan(work);
   }
 
-  /** Sends the message. Answers whether the campaign can be planned now. */
+  /** Sends the message. Returns whether the campaign can be planned now. */
   async function sendMessage(work: Work) {
     const { text, files } = state;
     const { goal: before, messages } = work;

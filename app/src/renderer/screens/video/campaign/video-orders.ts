@@ -30,7 +30,7 @@ interface OrderSteps {
 }
 
 /**
- * Sends one order after the other. Answers false if there was nothing to order, or if the price or the choices had
+ * Sends one order after the other. Returns false if there was nothing to order, or if the price or the choices had
  * changed.
  */
 export async function orderApproved(

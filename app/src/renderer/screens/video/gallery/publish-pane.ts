@@ -108,7 +108,7 @@ export function publishPane(
   };
 
   const publish = () => kept()?.save(sendPost);
-  /** Answers whether the platform has accepted the post. */
+  /** Returns whether the platform has accepted the post. */
   async function sendPost() {
     const at = own.isScheduled ? new Date(time.value) : undefined;
     if (at && !(at.getTime() > Date.now() + 60_000)) {

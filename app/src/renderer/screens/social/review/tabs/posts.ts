@@ -10,6 +10,7 @@ import { postErrorText } from '../../rules/post-text.ts';
 import { named, t } from '../../words.ts';
 import type { OpenTab } from './tab.ts';
 
+/** By a post's status, as in `post/post-details.ts`. The calendar's colors are in `calendar.css`. */
 const tones = { published: 'ok', failed: 'bad', publishing: 'accent' } as const;
 
 export const postsTab: OpenTab = (_, { id, state, hub }) => {
