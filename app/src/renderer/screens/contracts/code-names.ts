@@ -1,4 +1,4 @@
-// What the platform's codes are called. The words are translated when they are shown, so a new one also needs its row in
+// What the platform's codes are called. The words are translated when they are shown, so a new one also needs a row in
 // `words/en.json` and `words/he.json`.
 import { LANGUAGES } from '../../../shared/languages.ts';
 import { t } from './words.ts';
@@ -96,8 +96,8 @@ export const MILESTONES: Table = {
 /**
  * What signers can fill in. What a type can do is in `editor/field-rules.ts`, how its answer shows in
  * `contract-facts.ts`, what a template's file can't fill in `templates/mapping.ts`, which conditions it can have in
- * `editor/inspector.ts`, and how large its box is at first in `pages/geometry.ts`. The practice platform has the signer's
- * side: `signer-page.ts`, `checks.ts`, and `signNow` in `area.ts`, which fills in every field.
+ * `editor/inspector.ts`, and how large its box is at first in `pages/geometry.ts`. The practice platform has the
+ * signer's side: `signer-page.ts`, `checks.ts`, and `signNow` in `area.ts`, which fills in every field.
  */
 export const FIELD_TYPES: Table = {
   signature: 'Signature',
