@@ -46,6 +46,7 @@ test('an app’s pages open signed in, its address opens and is copied, and a be
     .poll(() => page.evaluate(() => navigator.clipboard.readText()))
     .toBe('https://figures-4.apps.practice.example');
 
+  await panel.getByRole('searchbox').fill('Quote 10');
   const card = cardOf(app, 'Quote 10');
   for (const [within, name, path] of [
     [card, 'Preview', '/apps/app-garden-22/preview'],
@@ -62,6 +63,7 @@ test('an app’s pages open signed in, its address opens and is copied, and a be
   await expect.poll(() => page.locator('#input').inputValue()).toBe('About the app "Quote 10": ');
   platform.answer('GET /api/apps', { body: [{ id: 'odd', published: true, published_url: 'file:///etc' }] });
   await openPanel(app, 'btn-apps');
+  await press(panel, 'Clear filters');
   await press(panel, 'file:///etc');
   await app.text('.apps-failure').toBe('Couldn’t open the link in your browser.');
   await press(panel, 'Ask an agent');

@@ -10,6 +10,7 @@ import { panelSearch } from '../../../controls/panel-search.ts';
 import { appInfo } from '../../../shared/app-info.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
+import { grownList } from '../../../shared/long-list.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
@@ -56,10 +57,18 @@ export function openApps() {
   const list = h('ul.app-cards');
   const count = h('p', { role: 'status' });
   const noApps = noAppsNote();
-  const tools = appTools(paint);
+  const tools = appTools(() => paint({ anew: true }));
   let apps: AppRecord[] = [];
-  /** All cards, including those hidden by a search, so that no picture is loaded twice. */
-  let cards = new Map<string, AppCard>();
+  let appDomain = '';
+  /** All cards made so far, including those hidden by a search, so that no picture is loaded twice. */
+  const cards = new Map<string, AppCard>();
+  const rows = grownList<AppRecord>(list, (some) =>
+    replaceRows(
+      list,
+      some.map((app) => cardOf(app).node),
+      'card',
+    ),
+  );
 
   const act: CardAction = (control, work, fallback) =>
     whileBusy(control, async () => {
@@ -67,16 +76,19 @@ export function openApps() {
       await work().catch((why: unknown) => fill(failure, () => friendlyError(why, fallback)));
     });
 
-  function paint() {
+  function cardOf(app: AppRecord) {
+    const known = cards.get(app.id);
+    if (known && JSON.stringify(known.app) === JSON.stringify(app)) return known;
+    const card = appCard(app, { appDomain, act, watchPicture: pictures.watch });
+    cards.set(app.id, card);
+    return card;
+  }
+
+  function paint({ anew = false } = {}) {
     const shown = selectApps(apps, { ...appsPreferences, userId: state.user?.id, lang: lookupLanguage() });
-    const shownCards = shown.flatMap(({ id }) => cards.get(id) ?? []);
-    for (const card of shownCards) card.forgetCopied();
+    for (const card of cards.values()) card.forgetCopied();
     list.dataset.mode = appsPreferences.mode;
-    replaceRows(
-      list,
-      shownCards.map(({ node }) => node),
-      'card',
-    );
+    rows.show(shown, { anew });
     count.textContent = t('myApps.resultCount', { count: shown.length, total: apps.length });
     noApps.hidden = apps.length > 0;
     tools.show(apps, shown);
@@ -96,14 +108,9 @@ export function openApps() {
       failure,
     ],
     load: () => Promise.all([readApps(), appInfo()]),
-    paint([latest, { app_domain: appDomain }]) {
-      const cardOf = (app: AppRecord) => {
-        const known = cards.get(app.id);
-        const isSame = known && JSON.stringify(known.app) === JSON.stringify(app);
-        return isSame ? known : appCard(app, { appDomain, act, watchPicture: pictures.watch });
-      };
-      apps = latest;
-      cards = new Map(apps.map((app) => [app.id, cardOf(app)]));
+    paint([latest, { app_domain }]) {
+      if (app_domain !== appDomain) cards.clear();
+      [apps, appDomain] = [latest, app_domain];
       paint();
     },
   });
@@ -114,8 +121,9 @@ export function openApps() {
     button('primary', () => t('myApps.createNew'), createApp),
   );
   body.append(h('.my-apps', lead, reading.node));
-  window.addEventListener('desktop-language-change', paint);
-  untilPanelLeaves(pictures.stop, () => window.removeEventListener('desktop-language-change', paint));
+  const repaint = () => paint();
+  window.addEventListener('desktop-language-change', repaint);
+  untilPanelLeaves(pictures.stop, () => window.removeEventListener('desktop-language-change', repaint));
   refreshWith(reading.read);
   return reading.read();
 }
