@@ -4,7 +4,13 @@
  * surrogate, which no real text has. So the name is a string like any other, also in JSON, and leads back to the same
  * file.
  */
-import { createReadStream, existsSync as existsAt, lstatSync as lstatAt, statSync as statAt } from 'node:fs';
+import {
+  createReadStream,
+  existsSync as existsAt,
+  linkSync as linkAt,
+  lstatSync as lstatAt,
+  statSync as statAt,
+} from 'node:fs';
 import type { MakeDirectoryOptions, Mode, RmOptions, StatSyncOptions, Stats } from 'node:fs';
 import * as files from 'node:fs/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -101,7 +107,7 @@ export const writeFile = (
 export const copyFile = (from: string, to: string, mode?: number) =>
   files.copyFile(onDisk(from), onDisk(to), mode);
 export const rename = (from: string, to: string) => files.rename(onDisk(from), onDisk(to));
-export const link = (from: string, to: string) => files.link(onDisk(from), onDisk(to));
+export const link = (from: string, to: string) => inItsTurn(() => linkAt(onDisk(from), onDisk(to)));
 export const symlink = (target: string, path: string) => files.symlink(onDisk(target), onDisk(path));
 export const mkdir = (path: string, options?: MakeDirectoryOptions) => files.mkdir(onDisk(path), options);
 export const rmdir = (path: string) => files.rmdir(onDisk(path));

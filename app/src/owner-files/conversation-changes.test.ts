@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
+import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
 import { startCommandLine } from '../foundation/process-tree.ts';
@@ -175,6 +176,7 @@ test('what a command changed is told from what the owner did, and undoing it los
   const saved = { edited: 'old', grown: 'small', 'tools/run.sh': 'run' };
   const { folder, at, shell } = await makePlace({ ...saved, mine: 'a' });
   chmodSync(at('tools/run.sh'), 0o755);
+  chmodSync(at('tools'), 0o700);
   utimesSync(at('edited'), 1000, 1000);
   await agentRuns(folder, () => fillFolder(folder, { first: 'by Maya' }));
   fillFolder(folder, { mine: 'by the owner', photo: 'by the owner' });
@@ -189,7 +191,7 @@ test('what a command changed is told from what the owner did, and undoing it los
   for (const { path } of (await changes(talk)).files)
     expect(await undo(talk, path)).toMatchObject({ ok: true, saved_path: path });
   expect(readFolder(folder)).toEqual({ ...saved, mine: 'by the owner', photo: 'by the owner' });
-  expect(statSync(at('tools/run.sh')).mode & 0o777).toBe(0o755);
+  expect(['tools', 'tools/run.sh'].map((name) => statSync(at(name)).mode & 0o777)).toEqual([0o700, 0o755]);
   expect(statSync(at('edited')).mtimeMs).toBe(1_000_000);
   expect(shell.desktop.trashed).toEqual([at('grown'), at('made')]);
   fillFolder(folder, { edited: 'by the owner' });
@@ -271,17 +273,59 @@ test('what the owner wrote and an agent then deleted or moved comes back as the 
   expect(readFolder(folder)).toEqual(present);
 });
 
+test('what the owner did between two commands of a run can be restored after both', async () => {
+  const { folder, at } = await makePlace();
+  fillGitFolder(folder, { committed: { page: 'old', notes: 'old' } });
+  await agentRuns(folder, () => fillFolder(folder, { page: 'by Maya' }));
+  await agentWrites(at('notes'), 'by Maya');
+  await agentRuns(folder, () => git(folder, 'status'));
+  expect(await list()).toHaveLength(1);
+
+  const owners = { page: 'by Maya, and a day of my work', notes: 'by Maya', mine: 'my text' };
+  fillFolder(folder, owners);
+  git(folder, 'commit', '-q', '--all', '-m', 'Mine');
+  await agentRuns(folder, () => {
+    git(folder, 'reset', '-q', '--hard', 'HEAD~1');
+    rmSync(at('mine'));
+  });
+  const points = await list();
+  expect(points.map(({ again }) => again)).toEqual([true, undefined]);
+  expect(await restore(points[0]!.id)).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toMatchObject(owners);
+  expect(git(folder, 'log', '--format=%s')).toEqual(['Mine', 'Begin']);
+});
+
 test.runIf(process.platform === 'linux')(
-  'an order that comes in during a short command is not taken for the agent’s',
+  'an order that comes in during a short command is not taken for the agent’s, nor what an editor saves',
   async () => {
-    const { folder } = await makePlace({ page: 'old', orders: 'bread\n' });
-    const shop = 'exec >>orders 2>&-; while :; do echo rolls; sleep .02; done';
-    const pid = execFileSync('/bin/sh', ['-c', `(${shop}) & echo $!`], { cwd: folder, encoding: 'utf8' });
-    onTestFinished(() => void process.kill(Number(pid)));
-    await agentRuns(folder, () => fillFolder(folder, { page: 'by Maya' }));
+    const { folder, at } = await makePlace({
+      page: 'old',
+      notes: 'old',
+      orders: 'bread\n',
+      '.notes.swp': '',
+    });
+    for (const open of ['orders', '.notes.swp']) {
+      const writing = `exec >>${open} 2>&-; while :; do echo rolls; sleep .02; done`;
+      const pid = execFileSync('/bin/sh', ['-c', `(${writing}) & echo $!`], {
+        cwd: folder,
+        encoding: 'utf8',
+      });
+      onTestFinished(() => void process.kill(Number(pid)));
+    }
+    await agentRuns(folder, async () => {
+      const sizeNow = () => statSync(at('.notes.swp')).size;
+      const before = sizeNow();
+      fillFolder(folder, { page: 'by Maya', notes: 'my text' });
+      await expect.poll(sizeNow).toBeGreaterThan(before);
+    });
     const [point] = await list();
     await expect(preview(point!.id)).resolves.toMatchObject({
-      files: [{ rel: 'orders', yours: expect.anything() }, { rel: 'page' }],
+      files: [
+        { rel: '.notes.swp' },
+        { rel: 'notes', yours: 'maybe' },
+        { rel: 'orders', yours: expect.anything() },
+        { rel: 'page' },
+      ],
     });
     expect(await listed()).toContain('changed page');
     expect(await listed()).not.toContain('changed orders');

@@ -24,10 +24,11 @@ import * as log from './activity-log.ts';
 import { isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
 import { fileSetOf } from './file-sets.ts';
+import { bringBackFoldersAbove } from './folder-permissions.ts';
 import { writeAsOwner } from './owners-write.ts';
 import { inTurn, placeOf, workingFolder, type Whose } from './place-record.ts';
 import { isInClosedCopy } from './private-copy.ts';
-import { savedAt } from './point-store.ts';
+import { pointHolding, savedAt } from './point-store.ts';
 import { compareBytes, isSameDatabase, restorable } from './restore-plan.ts';
 import * as points from './restore-points.ts';
 import { changesSince, isSameState, noteChanges, stateNow, type FileState } from './step-changes.ts';
@@ -139,6 +140,9 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
   else {
     // what its program writes next would be lost; once it is closed, `before` has all of it
     if (!was) refuseWhileOpen(place, await ownersWriters([place], { isDeleted: true }));
+    const point = await pointHolding(before);
+    const rel = point && pathBelow(point.folder, place);
+    if (rel) await bringBackFoldersAbove({ point, folder: point.folder }, rel);
     const row = { owner_id: owner, answer: 'undo' };
     await writeAsOwner({ source: before, target: place, replaces, keepsTime: true, row });
   }

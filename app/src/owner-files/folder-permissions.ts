@@ -34,6 +34,15 @@ export async function bringBackFolder({ point, folder }: Saved, rel: string) {
   if (saved) await setPermissions(path, saved, point);
 }
 
+/** Makes the missing folders above a file with their saved permissions. Those that the point lacks stay missing. */
+export async function bringBackFoldersAbove(saved: Saved, rel: string) {
+  const missing: string[] = [];
+  for (let parent = dirname(rel); parent !== '.'; parent = dirname(parent))
+    if (!(await isThere(join(saved.folder, parent)))) missing.unshift(parent);
+  for (const parent of missing)
+    if (saved.point.folders?.some((folder) => folder.rel === parent)) await bringBackFolder(saved, parent);
+}
+
 /** Also makes the folders above. Until `settleFolders` sets their permissions, only this account may enter new ones. */
 export function makeFolder({ folders }: Checkpoint, path: string) {
   return mkdir(path, { recursive: true, ...(folders && { mode: 0o700 }) });

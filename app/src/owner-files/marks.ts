@@ -9,6 +9,7 @@ import { unlessMissing } from '../foundation/file-errors.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import { modeOf } from './folder-permissions.ts';
 import { repositoryAmong, type FolderSurvey } from './folder-survey.ts';
+import type { ChangedMark } from './step-changes.ts';
 import { checkoutMark, isOfCheckout, isPassing } from './repositories.ts';
 
 /** By path. Equal marks mean that nothing has changed. */
@@ -48,21 +49,46 @@ async function markFiles(folder: string, rel: string, marks: Marks) {
   for (const { name } of entries) await markFiles(folder, join(rel, name), marks);
 }
 
-/** The differences of two `marksOf`, each by the path under which a restore would list it, with the present `markAt`. */
-export async function marksChanged(folder: string, was: Marks, now: Marks): Promise<[string, string][]> {
+/** What is checked out in the repositories, by the path of each one's `HEAD`. */
+export async function checkoutsOf(folder: string, marks: Marks): Promise<Marks> {
+  const heads = [...marks.keys()].filter(
+    (rel) => basename(rel) === 'HEAD' && isRepository(dirname(rel), marks),
+  );
+  return new Map(await mapFewAtOnce(MOST_AT_ONCE, heads, async (rel) => [rel, await markAt(folder, rel)]));
+}
+
+/** Whether a repository's own files were written after that time, in milliseconds since 1970. */
+export const isRepositoryYounger = (marks: Marks, time: number) =>
+  [...marks.values()].some((mark) => Number(mark.split(' ')[2]) > time);
+
+/**
+ * The differences of two `marksOf`, each by the path under which a restore would list it, with the present `markAt`.
+ * `checkouts` are the last `checkoutsOf`, and are brought up to date.
+ */
+export async function marksChanged(
+  folder: string,
+  was: Marks,
+  now: Marks,
+  checkouts: Marks,
+): Promise<ChangedMark[]> {
   const changed = [...new Set([...was.keys(), ...now.keys()])].filter((rel) => was.get(rel) !== now.get(rel));
   const listed = new Set(changed.flatMap((rel) => listedAs(rel, was.has(rel) ? was : now)));
-  return mapFewAtOnce(MOST_AT_ONCE, [...listed], async (rel): Promise<[string, string]> => [
-    rel,
-    await markAt(folder, rel),
-  ]);
+  const found = await mapFewAtOnce(MOST_AT_ONCE, [...listed], async (rel): Promise<ChangedMark> => {
+    const mark = await markAt(folder, rel);
+    const earlier = checkouts.get(rel);
+    return earlier === undefined ? [rel, mark] : [rel, mark, earlier];
+  });
+  for (const [rel, mark] of found) if (basename(rel) === 'HEAD') checkouts.set(rel, mark);
+  return found.filter(([, mark, earlier]) => mark !== earlier); // `git status` also rewrites its files
 }
+
+const isRepository = (place: string, marks: Marks) =>
+  ['HEAD', 'config'].every((name) => marks.has(join(place, name)));
 
 /** A commit, merge or checkout counts as a change to the repository's `HEAD`. */
 function listedAs(rel: string, marks: Marks): string[] {
   let repository = dirname(rel);
-  const isOne = (place: string) => ['HEAD', 'config'].every((name) => marks.has(join(place, name)));
-  while (repository !== '.' && !isOne(repository)) {
+  while (repository !== '.' && !isRepository(repository, marks)) {
     if (OTHER_HISTORY.test(basename(repository))) return [repository];
     repository = dirname(repository);
   }

@@ -5,7 +5,14 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
-import { changesSince, isSameState, stateNow, type FileState } from './step-changes.ts';
+import {
+  changesSince,
+  isSameState,
+  stateNow,
+  type FileChange,
+  type FileState,
+  type StepChanges,
+} from './step-changes.ts';
 import type { SurveyedFile, SurveyedLink } from './folder-survey.ts';
 import { markAt } from './marks.ts';
 import { catchUp } from './step-watch.ts';
@@ -43,6 +50,20 @@ export async function repositoriesOfAgents(folder: string, since: number): Promi
   for (const { folder: place, repositories = [], beside } of await changesSince(since, () => true))
     for (const rel of beside ? [] : repositories) made.add(join(place, rel));
   return (rel) => made.has(join(folder, rel));
+}
+
+/** Whether somebody has changed one of these files since then other than by an agent's write. */
+export async function includesOthersWork(folder: string, files: FileChange[], since: number) {
+  const present = files.filter(({ now }) => now);
+  if (!present.length) return false;
+  const isWrite = (row: ActivityRow) => Date.parse(row.at) >= since && Boolean(row.resolved_path);
+  const rows = (await newestRows(MOST_ROWS, isWrite)).reverse();
+  const written = new Map(rows.map(({ resolved_path, sha256_after }) => [resolved_path, sha256_after]));
+  for (const { rel } of present) {
+    const digest = written.get(join(folder, rel));
+    if (!digest || (await sha256File(join(folder, rel))) !== digest) return true;
+  }
+  return false;
 }
 
 /** A version of a file, as far as the records describe it. */
@@ -107,22 +128,28 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
     note(resolved_path, { at: Date.parse(row.at), was, now: { digest: sha256_after }, ...how });
   }
 
-  const marks = new Map<string, { mark: string; beside: boolean }[]>();
+  const marks = new Map<string, { mark: string; was?: string | undefined; step: StepChanges }[]>();
   for (const step of steps) {
-    for (const [rel, mark] of step.marks ?? []) {
+    for (const [rel, mark, was] of step.marks ?? []) {
       const place = join(step.folder, rel);
-      marks.set(place, [...(marks.get(place) ?? []), { mark, beside: step.beside === true }]);
+      marks.set(place, [...(marks.get(place) ?? []), { mark, was, step }]);
     }
   }
 
   /** For links, folders, permissions and the repositories' own files. */
-  async function byMark(place: string): Promise<Version['yours']> {
+  async function byMark(place: string, saved: string): Promise<Version['yours']> {
     const digest = await sha256File(place);
     if (digest && changes.get(place)?.some(({ now }) => now.digest === digest)) return undefined;
+    const known = new Map<string, Version['yours']>();
+    const changed = marks.get(place) ?? [];
+    if (changed.some(({ was }) => was)) known.set(await markAt(dirname(saved), basename(saved)), undefined);
+    for (const { mark, was, step } of changed) {
+      const earlier = !was || known.has(was) ? known.get(was ?? '') : 'yes';
+      const yours = step.conversation_id ? (earlier ?? (step.beside && 'maybe')) : known.get(mark);
+      known.set(mark, yours);
+    }
     const present = await markAt(dirname(place), basename(place));
-    const last = marks.get(place)?.findLast(({ mark }) => mark === present);
-    if (!last) return 'yes';
-    return last.beside ? 'maybe' : undefined;
+    return known.has(present) ? known.get(present) : 'yes';
   }
 
   const inOrder = (place: string) => (changes.get(place) ?? []).sort((a, b) => a.at - b.at);
@@ -132,7 +159,7 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
     isMarked = false,
   ): Promise<Pick<Version, 'yours' | 'deleted'>> {
     const found = await lstat(place).catch(() => undefined); // its folder may no longer be readable
-    if (isMarked || (found && !found.isFile())) return { yours: await byMark(place) };
+    if (isMarked || (found && !found.isFile())) return { yours: await byMark(place, saved) };
     const known: Version[] = [saved ? { state: await stateNow(saved), copy: saved } : { state: null }];
     const replaced: Version[] = [];
     for (const { was, now, beside, isBack, wasOpen } of inOrder(place)) {

@@ -28,6 +28,8 @@ import type { Owned } from './other-owners.ts';
 import { namesOfFileSets, fileSetOf } from './file-sets.ts';
 
 const MOST_POINTS = 40;
+/** How many of them may be further points of a run. The first shows the folder as it was before the run. */
+const MOST_AGAIN = 10;
 /** How often a file is copied again when a program writes to it meanwhile. */
 const MOST_TRIES = 5;
 const PAUSE_MS = 50;
@@ -85,6 +87,7 @@ export interface PointRequest {
   agentName?: string;
   conversationId?: string;
   ownerId?: string;
+  again?: true;
 }
 
 let home = '';
@@ -106,6 +109,9 @@ export function savedAt(path: string): { id: string; rel: string } | undefined {
   const [id = '', files, ...names] = relative(home, path).split(sep);
   return POINT_ID.test(id) && files === 'files' ? { id, rel: names.join(sep) } : undefined;
 }
+
+/** The point that holds this copy, also of a younger version. */
+export const pointHolding = (copy: string) => readPoint(relative(home, copy).split(sep)[0] ?? '');
 
 /** A new path for a version that is younger than the point. It is deleted with the point. */
 export function laterCopy(id: string): string {
@@ -202,7 +208,8 @@ export const isRestoring = () => inUse.length > 0;
 export async function sweepPoints() {
   const points = await allPoints();
   const kept = await keptPoints(points);
-  const surplus = points.slice(kept).map(({ id }) => id);
+  const further = points.filter(({ again }) => again).slice(MOST_AGAIN);
+  const surplus = [...points.slice(kept), ...further].map(({ id }) => id);
   for (const id of await storedIds()) {
     const isOld = Date.now() - parseInt(id.slice('cp_'.length), 36) > KEPT_MS;
     if ((isOld || surplus.includes(id)) && !inUse.includes(id)) await removePoint(id);
@@ -279,6 +286,7 @@ async function newPoint(request: PointRequest): Promise<Checkpoint> {
     conversation_id: request.conversationId ?? '',
     owner_id: request.ownerId ?? '',
     reason: request.reason,
+    ...(request.again && { again: true }),
     covered: false,
     skipped: '',
     files: 0,

@@ -155,18 +155,19 @@ test("an owner's merge, settings, links and permissions since an agent's command
   );
   const id = await takePoint();
   const { at_ms } = (await points.list())[0]!;
-  const end = await watchStep(
-    folder,
-    { owner_id: talk.owner, conversation_id: talk.conversation },
-    { id, at_ms },
-  );
-  run('echo agent > a; git config user.name Agent; rm lost; chmod 700 d; git branch -D early');
-  await end();
+  const who = { owner_id: talk.owner, conversation_id: talk.conversation };
+  const agentRuns = async (command: string) => {
+    const end = await watchStep(folder, who, { id, at_ms });
+    run(command);
+    await end();
+  };
+  await agentRuns('echo agent > a; git config user.name Agent; rm lost; chmod 700 d; git branch -D early');
   run(`git merge -q --no-commit feature; echo mine >> b; git add b; ln -sf b link; chmod 600 b; mkdir new
     printf '#!/bin/sh' > .git/hooks/pre-push`);
   const look = () =>
     run('git rev-parse MERGE_HEAD; git diff --cached; readlink link; stat -c %a b; ls .git/hooks');
   const before = look();
+  await agentRuns('touch d; git status'); // writes the index again
   const plan = await points.preview(id);
   if (!plan.ok) expect.unreachable(plan.reason);
   const listed = (yours?: string) => plan.files.filter((file) => file.yours === yours).map(({ rel }) => rel);

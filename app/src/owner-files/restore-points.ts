@@ -40,8 +40,14 @@ export function openRestorePoints(profileFolder: string): Promise<void> {
 }
 
 /** Takes the point before an action in `changedFolder`. None outside the work folders. */
-export function saveWorkFolder(changedFolder: string, origin: ActionOrigin, { kind, place }: PolicyRequest) {
+export function saveWorkFolder(
+  changedFolder: string,
+  origin: ActionOrigin,
+  { kind, place }: PolicyRequest,
+  { again }: { again?: true } = {},
+) {
   return before({
+    ...(again && { again }),
     folder: workFolderFor(changedFolder, place),
     reason: kind,
     runId: origin.run_id,
@@ -66,8 +72,9 @@ export async function uncoveredBy(
 }
 
 /**
- * Takes a point, or returns a recent one of this run. Undefined while switched off or without such a folder. A folder
- * that can't be copied still gets a record that says why; this throws only if that can't be written.
+ * Takes a point, or returns a recent one of this run, unless `again` is set. Undefined while switched off or without
+ * such a folder. A folder that can't be copied still gets a record that says why; this throws only if that can't be
+ * written.
  */
 export async function before(request: store.PointRequest): Promise<CheckpointSummary | undefined> {
   const folder = await realFolder(request.folder);
@@ -75,7 +82,7 @@ export async function before(request: store.PointRequest): Promise<CheckpointSum
   return folderTurns.take([folder], async () => {
     if (!enabled('checkpoints')) return undefined;
     const point =
-      (await recentPoint(folder, request.runId)) ??
+      (!request.again && (await recentPoint(folder, request.runId))) ||
       store.summaryOf(await store.takePoint({ ...request, folder }));
     await store.sweepPoints();
     return point;
@@ -157,6 +164,7 @@ const foldersOf = ({ point }: Restorable) => (point.folders ?? []).map(({ rel })
 async function recentPoint(folder: string, runId = '') {
   const newest = runId ? (await store.allPoints()).slice(0, 20) : [];
   return newest.find(
-    (point) => point.run_id === runId && point.folder === folder && Date.now() - point.at_ms < REUSED_MS,
+    ({ run_id, at_ms, again, ...point }) =>
+      run_id === runId && point.folder === folder && !again && Date.now() - at_ms < REUSED_MS,
   );
 }

@@ -40,9 +40,14 @@ export interface StepChanges {
   repositories?: string[];
   /** New and changed links, each with its target. */
   links?: [rel: string, target: string][];
-  /** The links, folders and repositories' settings that changed, with their marks afterwards (`marks.ts`). */
-  marks?: [rel: string, mark: string][];
+  marks?: ChangedMark[];
 }
+
+/**
+ * A link, folder or repository's file that changed, with its mark afterwards (`marks.ts`), and for a repository's `HEAD`
+ * also the one before.
+ */
+export type ChangedMark = [rel: string, mark: string, was?: string];
 
 let record = openLineLog('', LARGEST_RECORD);
 

@@ -5,7 +5,7 @@
  * (`foundation/other-accounts.ts`). Before a command a restore point saves the folder (`coverage.ts`); a restore leaves
  * alone what others have changed since, or asks (`restore-plan.ts`).
  */
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
 import { link, lstat, mkdir, rm } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
@@ -20,7 +20,7 @@ import { besideJournal, isDatabase } from './databases.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
 import { fileSetOf } from './file-sets.ts';
 import { foldersAbove, isSince, survey, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
-import { marksChanged, marksOf, type Marks } from './marks.ts';
+import { checkoutsOf, isRepositoryYounger, marksChanged, marksOf, type Marks } from './marks.ts';
 import { copyDatabase, laterCopy, savedCopy } from './point-store.ts';
 import {
   hasLeftRunning,
@@ -50,6 +50,7 @@ const NOTED_MS = 1000;
 const VISIT_MS = 5000;
 /** How often to check whether processes left by a command have ended. */
 const LEFT_RUNNING_MS = 5000;
+const SWAP_FILE = /^\.(.+)\.(sw\w|kate-swp)$/;
 const MOST_KEPT_BYTES = 200 * 1024 * 1024;
 /** How many files are compared at once. The remaining file threads are for the windows. */
 const MOST_COMPARED = 3;
@@ -81,6 +82,7 @@ interface Watched {
   /** The targets of links, by path. */
   links: Map<string, string>;
   marks: Marks;
+  checkouts: Marks;
   running: Set<Step>;
   /** Copies of files newer than the restore point, which the next step may destroy. */
   kept: Map<string, { state: FileState; path: string }>;
@@ -99,6 +101,7 @@ interface NotedLook extends Pick<Watched, 'folder' | 'remade'> {
   repositories?: string[];
   links?: [string, string][];
   marks?: [string, string][];
+  checkouts?: [string, string][];
   seenAt?: number;
   files: [string, FileState][];
   running: Step[];
@@ -123,15 +126,18 @@ export const stepLooks = {
 
 /**
  * Call before a program runs in `folder`, which is a real path. Call the returned function when the program has ended.
+ * `saveAgain` gets what was changed since the point, or since the last program.
  */
 export async function watchStep(
   folder: string,
   who: Pick<Step, 'owner_id' | 'conversation_id'>,
   point?: { id: string; at_ms: number },
+  saveAgain?: (younger: Found) => Promise<unknown>,
 ): Promise<() => Promise<void>> {
   await stepLooks.clear();
   const step = { ...who, point: point?.id ?? '', beganAt: Date.now(), before: await writtenSoFar() };
-  await turns.take([folder], () => begin(folder, step, point?.at_ms));
+  const younger = await turns.take([folder], () => begin(folder, step, point?.at_ms));
+  await saveAgain?.(younger);
   const visits = setInterval(() => void lookForOthers(folder, step), VISIT_MS).unref();
   return async () => {
     clearInterval(visits);
@@ -178,18 +184,25 @@ export async function sawWrite(place: string) {
   }
 }
 
-async function begin(folder: string, step: Step, pointAt = Infinity) {
+/** Returns what is younger than the point, apart from what earlier steps did. */
+async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Found> {
   const known = watched.get(folder);
   clearTimeout(known?.forgetting);
   const it = known ?? (await listFolder(folder));
   watched.set(folder, it);
   const younger = known
     ? await findChanges(known)
-    : [...it.files].flatMap(([rel, now]) => (now && now.mtimeMs > pointAt ? { rel, now } : []));
-  if (step.point) await keepVersions(it, step.point, younger);
+    : {
+        files: [...it.files].flatMap(([rel, now]) =>
+          now && now.mtimeMs > pointAt ? { rel, was: null, now } : [],
+        ),
+        hasMore: isRepositoryYounger(it.marks, pointAt),
+      };
+  if (step.point) await keepVersions(it, step.point, younger.files);
   if (step.point) await holdOpenFiles(it, step.point);
   it.running.add(step);
   noteLook(it);
+  return younger;
 }
 
 function noteLook(it: Watched) {
@@ -203,6 +216,7 @@ function noteLook(it: Watched) {
     seenAt,
     links: [...it.links],
     marks: [...it.marks],
+    checkouts: [...it.checkouts],
     files: [...it.files],
     running: [...it.running],
     kept: [...it.kept],
@@ -224,7 +238,7 @@ function dropLook(it: Watched) {
 }
 
 /** Changes since the crash may be the owner's as well as the programs', and are marked so. */
-async function compareAfterKill({ files, links, marks, running, kept, held, ...look }: NotedLook) {
+async function compareAfterKill({ files, links, marks, checkouts, running, kept, held, ...look }: NotedLook) {
   await processGroups.clear();
   if (!isFolder(look.folder)) return;
   const last = {
@@ -234,6 +248,7 @@ async function compareAfterKill({ files, links, marks, running, kept, held, ...l
     files: new Map(files),
     links: new Map(links),
     marks: new Map(marks),
+    checkouts: new Map(checkouts),
     running: new Set(running),
     kept: new Map(kept),
     held: new Map(held),
@@ -265,6 +280,7 @@ async function listFolder(folder: string): Promise<Watched> {
   const seenAt = Date.now();
   const found = await survey(folder, { entersHistory: false });
   const { files, links, remade, repositories } = found;
+  const marks = await marksOf(folder, found);
   return {
     folder,
     files: await statesOf(folder, files),
@@ -272,7 +288,8 @@ async function listFolder(folder: string): Promise<Watched> {
     remade,
     repositories,
     links: targetsOf(links),
-    marks: await marksOf(folder, found),
+    marks,
+    checkouts: await checkoutsOf(folder, marks),
     running: new Set(),
     kept: new Map(),
     keptBytes: 0,
@@ -280,14 +297,20 @@ async function listFolder(folder: string): Promise<Watched> {
   };
 }
 
+interface Found {
+  files: FileChange[];
+  /** Permissions, links or a repository changed too. */
+  hasMore: boolean;
+}
+
 /** Returns what has changed since the last comparison, and records it for the running steps. */
-function findChanges(it: Watched): Promise<FileChange[]> {
+function findChanges(it: Watched): Promise<Found> {
   const known = ['', ...foldersAbove(it.files.keys())];
   return withFoldersOpen(it.folder, known, () => compareWithLast(it));
 }
 
-async function compareWithLast(it: Watched): Promise<FileChange[]> {
-  if (!isFolder(it.folder)) return [];
+async function compareWithLast(it: Watched): Promise<Found> {
+  if (!isFolder(it.folder)) return { files: [], hasMore: false };
   const earlier = { files: it.files.keys(), remade: it.remade, repositories: it.repositories };
   const seenAt = Date.now();
   const found = await survey(it.folder, { earlier, entersHistory: false });
@@ -305,7 +328,7 @@ async function compareWithLast(it: Watched): Promise<FileChange[]> {
   const links = targetsOf(found.links);
   const madeLinks = [...links].filter(([rel, target]) => it.links.get(rel) !== target);
   const marks = await marksOf(it.folder, found);
-  const madeMarks = found.complete ? await marksChanged(it.folder, it.marks, marks) : [];
+  const madeMarks = found.complete ? await marksChanged(it.folder, it.marks, marks, it.checkouts) : [];
   Object.assign(it, { files, links, marks, seenAt, remade: found.remade, repositories: found.repositories });
   const moved = await movedByPrograms(it, changes);
   if (changes.length || made.length || madeLinks.length || madeMarks.length || !found.complete)
@@ -323,7 +346,7 @@ async function compareWithLast(it: Watched): Promise<FileChange[]> {
     delete it.wasKilled;
     dropLook(it);
   } else if (changes.length + madeMarks.length && it.note) noteLookSoon(it);
-  return changes;
+  return { files: changes, hasMore: madeMarks.length > 0 };
 }
 
 const targetsOf = (links: SurveyedLink[]) => new Map(links.map(({ rel, target }) => [rel, target]));
@@ -374,13 +397,20 @@ async function noteFor(
   );
   const others = beside ? new Set<string>() : await writtenByOthers(written, before);
   // such as a shop's database: an order may have come in even during a short command
-  if (!beside) for (const path of (await ownersWriters(places, { before })).keys()) others.add(path);
+  const held = beside ? [] : [...(await ownersWriters(places, { before })).keys()];
+  for (const path of held) others.add(path).add(editedBeside(path));
   if (!beside) for (const path of moved) others.add(path);
   const isTheirs = ({ rel }: FileChange) => others.has(join(it.folder, rel));
   const who = { folder: it.folder, owner_id, conversation_id };
   if (others.size) await noteChanges({ ...who, beside: true, files: files.filter(isTheirs) });
   const own = files.filter((file) => !isTheirs(file));
   await noteChanges({ ...who, ...(beside && { beside }), ...more, files: own });
+}
+
+/** The file to which an editor's swap file belongs, such as Vim's. The editor itself doesn't keep the file open. */
+function editedBeside(path: string): string {
+  const name = SWAP_FILE.exec(basename(path))?.[1];
+  return name ? join(dirname(path), name) : path;
 }
 
 async function keptVersion(

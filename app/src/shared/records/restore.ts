@@ -23,6 +23,8 @@ export interface CheckpointSummary extends ActionOrigin {
   owner_id: string;
   /** The kind of the run's first action, "undo restore of " and a point's id, or "bring back a copy". */
   reason: string;
+  /** A further point of its run: the owner had worked since the first. */
+  again?: true;
   /** Whether the files were saved. */
   covered: boolean;
   /** Why they were not. */
