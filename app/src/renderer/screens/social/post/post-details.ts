@@ -13,6 +13,7 @@ import type { Hub } from '../hub.ts';
 import { commentList, commentRow } from '../inbox/comment-row.ts';
 import { numberText } from '../number-text.ts';
 import { isOpen, type PostDetails } from '../post-records.ts';
+import { postStatusBadge } from '../post-status.ts';
 import { postTime } from '../post-time.ts';
 import { postPreview } from '../preview/post-preview.ts';
 import { postErrorText } from '../rules/post-text.ts';
@@ -20,8 +21,6 @@ import { problemLine } from '../schedule/problems.ts';
 import { named, t } from '../words.ts';
 
 const METRICS = ['views', 'likes', 'comments', 'shares'] as const;
-/** By a post's status, as in `review/tabs/posts.ts`. The calendar's colors are in `calendar.css`. */
-const tones = { published: 'ok', failed: 'bad', publishing: 'accent' } as const;
 
 export function postSheet(hub: Hub, id: string): OpenDialog {
   const { ctx, leave } = partOf(hub.ctx);
@@ -145,7 +144,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
               : t('post.scheduledFor', { t: postTime(at, zone) }),
           ),
         ),
-        badge(named('post.status', status), tones[status as keyof typeof tones] ?? ''),
+        postStatusBadge(status),
       ),
       note && h('p', { role: 'status' }, note),
       isOut &&

@@ -1,17 +1,15 @@
 // The item's posts: when, and on which networks.
 import { button } from '../../../../shared/element.ts';
 import { keptRows } from '../../kept-rows.ts';
+import { postStatusBadge } from '../../post-status.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
-import { badge, fill, h } from '../../../host/index.ts';
+import { fill, h } from '../../../host/index.ts';
 import { networkLabel, networkTile } from '../../../kits/social/index.ts';
 import { postTime } from '../../post-time.ts';
 import type { Post } from '../../records.ts';
 import { postErrorText } from '../../rules/post-text.ts';
 import { named, t } from '../../words.ts';
 import type { OpenTab } from './tab.ts';
-
-/** By a post's status, as in `post/post-details.ts`. The calendar's colors are in `calendar.css`. */
-const tones = { published: 'ok', failed: 'bad', publishing: 'accent' } as const;
 
 export const postsTab: OpenTab = (_, { id, state, hub }) => {
   const plan = button('primary', t('review_slots.plan'), () => hub.openSheet('schedule', { item: id }));
@@ -48,6 +46,6 @@ function describe({ platform, format, at, status, error }: Post, zone: string) {
       h('span.sub', postTime(at, zone)),
       error && h('span.failure', postErrorText(error)),
     ),
-    badge(named('post.status', status), tones[status as keyof typeof tones] ?? ''),
+    postStatusBadge(status),
   ];
 }
