@@ -59,7 +59,7 @@ export interface PlannedFile {
 /** Files that can't be restored while a program has them open. */
 export interface InUse {
   programs: string[];
-  /** A few of them, as relative paths. */
+  /** The relative paths of a few of the files. */
   names: string[];
   count: number;
 }

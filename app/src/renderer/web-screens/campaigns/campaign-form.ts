@@ -30,9 +30,10 @@ export interface CampaignForm extends ScheduleForm {
   /** A workflow for replies that isn't approved yet. */
   reply_flow_draft?: unknown;
   /**
-   * When the messages go out. What changes here also changes in `scheduleSent` below, which is sent, in
-   * `messages/departure-times.ts`, which calculates the times, and in `pacingProblem` of `steps.ts`, which checks them.
-   * `outreach/sends/` reads the saved times in `campaign-records.ts` and shows them.
+   * When the messages go out. What changes here also changes in `timing.tsx`, where the owner sets it, in `scheduleSent`
+   * below, which is sent, in `messages/departure-times.ts`, which calculates the times, and in `pacingProblem` of
+   * `steps.ts`, which checks them. `preview.tsx` and `review.tsx` show them before they are confirmed; `outreach/sends/`
+   * reads the saved ones in `campaign-records.ts` and shows them.
    */
   send_strategy: string;
   send_window_timezone: string;

@@ -36,7 +36,8 @@ async function takeUpNew(id: string) {
   const one = (await qv2.messagesLeaving(account())).find((other) => other.id === id);
   if (!one) return;
   await hearRest(one, true);
-  await qv2.draftHasLeft(account(), id); // by now, messages queued behind it have moved to the new key
+  // the main process may forget the message now: what was queued behind it already has the new conversation's id
+  await qv2.draftHasLeft(account(), id);
 }
 
 /** Shows the messages of pages that are gone. The text of a message that didn't arrive becomes a draft again. */
