@@ -21,7 +21,7 @@ import type {
   WorkUndone,
 } from '../shared/records/work.ts';
 import * as log from './activity-log.ts';
-import { isDatabase } from './databases.ts';
+import { foldJournals, isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
 import { fileSetOf } from './file-sets.ts';
 import { bringBackFoldersAbove } from './folder-permissions.ts';
@@ -143,6 +143,7 @@ async function undoAtOnce(file: ChangedFile, whose: Whose, force: boolean): Prom
     const point = await pointHolding(before);
     const rel = point && pathBelow(point.folder, place);
     if (rel) await bringBackFoldersAbove({ point, folder: point.folder }, rel);
+    await foldJournals(before);
     const row = { owner_id: owner, answer: 'undo' };
     await writeAsOwner({ source: before, target: place, replaces, keepsTime: true, row });
   }

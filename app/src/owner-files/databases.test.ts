@@ -189,6 +189,44 @@ test.runIf(hasPython)('a private copy brings a database back with its journal, o
   expect(now()).toBe('ok 3'); // "cake" was only in the journal
 });
 
+test.runIf(hasPython).each(['restore', 'undo'])(
+  'orders that a shop takes after an agent has deleted its database come back (%s)',
+  async (way) => {
+    const { folder, at } = await makePlace({ page: 'old' });
+    const shop = `import sqlite3, signal, time
+shop = sqlite3.connect('shop.db', isolation_level=None)
+shop.execute('PRAGMA journal_mode=WAL')
+shop.execute('CREATE TABLE orders (name)')
+take = lambda *_: (shop.execute("INSERT INTO orders VALUES ('rolls')"), open('taken', 'w').close())
+shop.execute("INSERT INTO orders VALUES ('bread')")
+signal.signal(signal.SIGUSR1, take)
+open('open', 'w').close()
+while True: time.sleep(.05)`;
+    const run = ['-c', `/usr/bin/python3 -c "$1" >&- 2>&- & echo $!`, 'sh', shop];
+    const pid = Number(execFileSync('/bin/sh', run, { cwd: folder, encoding: 'utf8' }));
+    onTestFinished(() => {
+      if (existsSync(`/proc/${pid}`)) process.kill(pid, 'SIGKILL');
+    });
+    await expect.poll(() => existsSync(at('open'))).toBe(true);
+    const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+    for (const part of ['', '-wal', '-shm']) rmSync(at(`shop.db${part}`));
+    await end?.();
+    process.kill(pid, 'SIGUSR1');
+    await expect.poll(() => existsSync(at('taken'))).toBe(true);
+    const [point] = await points.list();
+    expect(await points.preview(point!.id)).toMatchObject({ in_use: { names: ['shop.db'] } });
+    process.kill(pid);
+    await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+
+    const result = way === 'undo' ? undo(talk, at('shop.db')) : points.restore(point!.id);
+    expect(await result).toMatchObject({ ok: true });
+    const read =
+      'import sqlite3; print(*[row[0] for row in sqlite3.connect("shop.db").execute("SELECT * FROM orders")])';
+    const orders = execFileSync('/usr/bin/python3', ['-c', read], { cwd: folder, encoding: 'utf8' });
+    expect(orders).toBe('bread rolls\n');
+  },
+);
+
 /** Databases of several files: one in a folder of its own, one with its journal beside it. */
 const severalFiles: { now: FolderMap; agents: FolderMap }[] = [
   { now: { 'db/CURRENT': '1', 'db/1': 'rows' }, agents: { 'db/CURRENT': '2', 'db/2': 'ROWS' } },

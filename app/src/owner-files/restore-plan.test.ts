@@ -139,19 +139,25 @@ test("what was brought back before the app was killed isn't the owner's own work
   const isLog = (file: unknown) => String(file).endsWith('activity-log.jsonl');
   const { open: openFile } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
   // stands for a kill after the file was written, and before the log was
+  let goOn = () => {};
+  const killed = new Promise<void>((resolve) => (goOn = resolve));
   vi.mocked(open).mockClear();
-  vi.mocked(open).mockImplementation((file, ...how) =>
-    isLog(file) ? new Promise(() => {}) : openFile(file, ...how),
-  );
+  vi.mocked(open).mockImplementation(async (file, ...how) => {
+    if (isLog(file)) await killed;
+    return openFile(file, ...how);
+  });
   onTestFinished(() => void vi.mocked(open).mockReset());
-  void bringBack(talk);
+  const bringing = bringBack(talk);
   await expect.poll(() => vi.mocked(open).mock.calls.some(([file]) => isLog(file))).toBe(true);
 
   vi.mocked(open).mockReset();
   openLeftovers(computer.at('profile'));
   await openActivityLog(computer.at('profile'));
   await unwrittenRows.clear();
-  expect(await planOf(await newest())).toEqual([{ rel: 'page', does: 'replace', seen: expect.any(String) }]);
+  const plan = await planOf(await newest());
+  goOn(); // the next test needs its turn
+  await bringing;
+  expect(plan).toEqual([{ rel: 'page', does: 'replace', seen: expect.any(String) }]);
 });
 
 test('a link comes back to where a folder with files stands, and photos get their dates back', async () => {

@@ -16,7 +16,7 @@ import { processGroups } from '../foundation/process-tree.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
-import { besideJournal, isDatabase } from './databases.ts';
+import { besideJournal, isDatabase, JOURNALS } from './databases.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
 import { fileSetOf } from './file-sets.ts';
 import { foldersAbove, isSince, survey, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
@@ -436,11 +436,14 @@ async function holdOpenFiles(it: Watched, point: string) {
       () => it.held.set(rel, path),
       () => {},
     );
+    // a database that was deleted gets no more of what its journal holds
+    if (await isDatabase(place)) await link(`${place}-wal`, `${path}-wal`).catch(() => {});
   }
 }
 
 async function releaseHeld({ held }: Watched) {
-  for (const path of held.values()) await rm(path, { force: true });
+  for (const path of held.values())
+    for (const part of ['', ...JOURNALS]) await rm(path + part, { force: true });
   held.clear();
 }
 
