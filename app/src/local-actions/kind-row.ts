@@ -24,7 +24,10 @@ export interface KindRow {
   ): Soon<Omit<PolicyRequest, 'kind' | 'agent_id' | 'agent_name' | 'place'>>;
   /** What is touched, in full and without translated words. By default the request's path. */
   subject?(asked: Asked): string;
-  /** Further details for the owner. Called only if there is a card. */
+  /**
+   * Further details for the owner. Called only if there is a card. What a new note needs is said at `note_keys` of
+   * `ApprovalView`.
+   */
   card?(
     asked: Asked,
   ): Soon<Pick<ApprovalView, 'detail' | 'change' | 'starts' | 'note_keys' | 'protected_run' | 'run'>>;

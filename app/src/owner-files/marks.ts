@@ -57,7 +57,7 @@ export async function checkoutsOf(folder: string, marks: Marks): Promise<Marks> 
   return new Map(await mapFewAtOnce(MOST_AT_ONCE, heads, async (rel) => [rel, await markAt(folder, rel)]));
 }
 
-/** Whether a repository's own files were written after that time, in milliseconds since 1970. */
+/** Whether any repository's own files were written after `time`, in milliseconds since 1970. */
 export const isRepositoryYounger = (marks: Marks, time: number) =>
   [...marks.values()].some((mark) => Number(mark.split(' ')[2]) > time);
 

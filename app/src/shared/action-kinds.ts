@@ -4,6 +4,11 @@
  * `perm_kind_…` in the window's table, and an example on the practice platform. `step_…` in the same table is shown in
  * the conversation while the action runs; without it the platform's own sentence is shown.
  * `detailCaptions` in `renderer/approval-card/text-blocks.ts` can name the `detail` on its card.
+ *
+ * The rules follow from the row's groups, with two exceptions. `FILE_GROUPS` in `permissions/kind-groups.ts` names
+ * kinds that do more with files than their groups say. `rememberOptions` in `permissions/remember-offers.ts` has the
+ * choices for "always allow", and `renderer/approval-card/offers.ts` their words: a kind that is neither about a file
+ * nor in the group `whole` has no such choice until it is added there.
  */
 
 /** Properties of a kind that the owner's rules depend on. */

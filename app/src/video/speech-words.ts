@@ -17,7 +17,7 @@ export interface VideoWords {
 }
 
 export interface SpeechOptions {
-  /** The spoken text if it is known; then only the times are searched for. */
+  /** The spoken text, if it is known. The service then only finds out when each word is said. */
   text?: string;
   language?: string;
   agentId?: string;

@@ -18,7 +18,7 @@ export const isHandedOver = () => desktop !== undefined && !convLocal();
 /** By agent: id of the last message in its queue that is still being sent. */
 const underway = new Map<string, string>();
 const ends = new Map<string, (outcome: TeamOutcome) => void>();
-/** Ids of messages that may still come back, also those to other businesses. */
+/** Ids of messages, also of those to other businesses, that may still come back unsent. */
 const unsent = new Set<string>();
 
 /** True while a message may still come back unsent. */

@@ -21,8 +21,10 @@ const STATUS_ALIASES: Record<string, string> = {
 };
 
 /**
- * By the platform's own names, not the aliases above. Any other status is gray. Calling campaigns have tones of their own
- * in `phone-agents/campaigns/run-view.tsx`, phone numbers in `phone-agents/numbers/numbers-panel.tsx`.
+ * By the platform's own names, not the aliases above. Any other status is gray. These have tones of their own: the
+ * conversations and messages of the inbox in `outreach/inbox/inbox-records.ts`, consent in `outreach/consent/`, and
+ * under `phone-agents/` campaigns in `campaigns/run-view.tsx`, leads in `leads/lead-list.tsx`, phone numbers in
+ * `numbers/numbers-panel.tsx`.
  */
 const tones: [Tone, string[]][] = [
   ['green', ['sent', 'delivered', 'read', 'approved', 'active', 'completed']],

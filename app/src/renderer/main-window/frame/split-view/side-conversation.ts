@@ -156,7 +156,7 @@ export function visitSideConversation(
     hearEvent,
     settle,
     hearCards,
-    /** If the check fails, the next call repeats it. */
+    /** Checks whether the owner has answered the agent elsewhere. If that fails, the next call repeats it. */
     hearBeat: () => void lookAgain().catch(() => {}),
     /** Shows a text until the next one replaces it. */
     say: (aside: Words) => say(aside),

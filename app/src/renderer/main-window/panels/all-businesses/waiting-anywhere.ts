@@ -1,4 +1,4 @@
-// The things that wait in all businesses, and those that the owner has settled since the last answer. Has no view.
+// The things that wait in all businesses, and those that the owner has settled since that list was read. Has no view.
 import type { BusinessWaitingItem } from '../../../../shared/records/business.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';

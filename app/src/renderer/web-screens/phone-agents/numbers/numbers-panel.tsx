@@ -31,7 +31,7 @@ const tones: Record<string, Tone> = { active: 'green', paused: 'amber', buying: 
 
 interface Props {
   wallet?: CallWallet;
-  /** Changes when the balance may have grown. */
+  /** The numbers are read again whenever this changes. It does when the balance may have grown. */
   readCount: number;
   onWalletChanged(): unknown;
   onAddBalance(): void;

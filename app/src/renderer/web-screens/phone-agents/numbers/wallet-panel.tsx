@@ -31,7 +31,7 @@ interface Props {
   hasFailed: boolean;
   /** About a payment that continues in the browser, or has led back here. */
   notice: string;
-  /** Changes when the history may have grown. */
+  /** The history is read again whenever this changes. */
   readCount: number;
   /** Reads the wallet again. */
   onChanged(): Promise<unknown>;

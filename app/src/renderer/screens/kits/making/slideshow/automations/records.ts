@@ -50,7 +50,10 @@ export function readReadiness(answer: unknown): Readiness {
   };
 }
 
-/** When nothing is published; the platform's sleep mode. `form-view.ts` edits it, and `saved-view.ts` sums it up. */
+/**
+ * When nothing is published; the platform's sleep mode. `form-view.ts` edits it, and `saved-view.ts` sums it up. What
+ * it did to a run is in `Run.quiet`.
+ */
 export interface QuietHours {
   enabled: boolean;
   start_time: string;
