@@ -7,6 +7,7 @@ import { startIcons } from '../look/icons.ts';
 import { startErrorReports } from '../shared/error-reports.ts';
 import { loadWhileIdle } from '../shared/late.ts';
 import { startOutdated } from '../shared/outdated.ts';
+import { followEndKey } from '../shared/long-list.ts';
 import { startClickGuard } from '../shared/presses.ts';
 import { startDateFields } from '../controls/date-fields.ts';
 import { toastVanishingErrors } from '../controls/vanishing-errors.ts';
@@ -77,6 +78,7 @@ import { openChanges, openPlaceMenu, startWorkPlace } from './chat/work-place/in
 
 startErrorReports();
 startClickGuard();
+followEndKey();
 startOutdated(toastVanishingErrors);
 startSheets();
 startLostFocus();

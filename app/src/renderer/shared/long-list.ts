@@ -30,10 +30,8 @@ let goesToEndUntil = 0;
 const goesToEnd = () => performance.now() < goesToEndUntil;
 const goOnToEnd = () => void (goesToEndUntil = performance.now() + GROWS_WITHIN_MS);
 
-let hearsKeys = false;
-function hearKeys() {
-  if (hearsKeys) return;
-  hearsKeys = true;
+/** Called once by each window that has such lists. */
+export function followEndKey() {
   const onInput = (event: Event) => {
     const isEnd = event instanceof KeyboardEvent && event.key === 'End';
     if (isEnd && !(event.target as Element).closest('input, textarea, select, [contenteditable]'))
@@ -52,7 +50,6 @@ export function nearEnd(grow: (steps: number) => void, near = BELOW) {
   const goesDown = near === BELOW;
   let last: Element | undefined;
   let goesOn = false;
-  hearKeys();
 
   function onChange(changes: IntersectionObserverEntry[]) {
     const { isIntersecting, target } = changes.at(-1)!;
