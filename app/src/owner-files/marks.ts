@@ -8,9 +8,10 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { mapFewAtOnce } from '../shared/few-at-once.ts';
 import { modeOf } from './folder-permissions.ts';
-import { repositoryAmong, type FolderSurvey } from './folder-survey.ts';
+import { isSameTime, repositoryAmong, type FolderSurvey } from './folder-survey.ts';
+import { savedCopy } from './point-store.ts';
 import type { ChangedMark } from './step-changes.ts';
-import { checkoutMark, isOfCheckout, isPassing } from './repositories.ts';
+import { checkoutMark, isOfCheckout, isPassing, makeWhole } from './repositories.ts';
 
 /** By path. Equal marks mean that nothing has changed. */
 export type Marks = Map<string, string>;
@@ -49,37 +50,48 @@ async function markFiles(folder: string, rel: string, marks: Marks) {
   for (const { name } of entries) await markFiles(folder, join(rel, name), marks);
 }
 
-/** What is checked out in the repositories, by the path of each one's `HEAD`. */
-export async function checkoutsOf(folder: string, marks: Marks): Promise<Marks> {
-  const heads = [...marks.keys()].filter(
-    (rel) => basename(rel) === 'HEAD' && isRepository(dirname(rel), marks),
-  );
-  return new Map(await mapFewAtOnce(MOST_AT_ONCE, heads, async (rel) => [rel, await markAt(folder, rel)]));
-}
-
 /** Whether any repository's own files were written after `time`, in milliseconds since 1970. */
 export const isRepositoryYounger = (marks: Marks, time: number) =>
   [...marks.values()].some((mark) => Number(mark.split(' ')[2]) > time);
 
 /**
  * The differences of two `marksOf`, each by the path under which a restore would list it, with the present `markAt`.
- * `checkouts` are the last `checkoutsOf`, and are brought up to date.
+ * `checkouts` are the known marks of repositories' `HEAD`s, and are brought up to date. One that is missing is read from
+ * a restore point: asking git about every repository beforehand would take seconds. `points` are their ids.
  */
 export async function marksChanged(
   folder: string,
   was: Marks,
   now: Marks,
   checkouts: Marks,
+  points: string[],
 ): Promise<ChangedMark[]> {
   const changed = [...new Set([...was.keys(), ...now.keys()])].filter((rel) => was.get(rel) !== now.get(rel));
   const listed = new Set(changed.flatMap((rel) => listedAs(rel, was.has(rel) ? was : now)));
   const found = await mapFewAtOnce(MOST_AT_ONCE, [...listed], async (rel): Promise<ChangedMark> => {
     const mark = await markAt(folder, rel);
-    const earlier = checkouts.get(rel);
+    const earlier = checkouts.get(rel) ?? (await savedCheckout(rel, was, points));
     return earlier === undefined ? [rel, mark] : [rel, mark, earlier];
   });
   for (const [rel, mark] of found) if (basename(rel) === 'HEAD') checkouts.set(rel, mark);
   return found.filter(([, mark, earlier]) => mark !== earlier); // `git status` also rewrites its files
+}
+
+/** The mark that a `HEAD` had at the time of `was`; undefined for other files, and if no point holds that state. */
+async function savedCheckout(rel: string, was: Marks, points: string[]): Promise<string | undefined> {
+  const repository = dirname(rel);
+  if (basename(rel) !== 'HEAD' || !isRepository(repository, was)) return undefined;
+  for (const saved of points.map((id) => savedCopy(id, repository))) {
+    const isAsWas = (name: string) => {
+      const [, size, time = NaN] = (was.get(join(repository, name)) ?? '').split(' ').map(Number);
+      const copy = lstatSync(join(saved, name), { throwIfNoEntry: false });
+      return copy?.size === size && (!copy || isSameTime(copy, { mtimeMs: time }));
+    };
+    if (!isAsWas('HEAD') || !isAsWas('index')) continue;
+    await makeWhole(saved);
+    return checkoutMark(saved);
+  }
+  return undefined;
 }
 
 const isRepository = (place: string, marks: Marks) =>

@@ -205,7 +205,7 @@ async function isAlive(repository: Repository): Promise<boolean> {
   const found = await Promise.all(vital.map((name) => isThere(join(present, name))));
   if (!found.includes(true)) return false;
   if (!canAsk(repository)) return true;
-  await makeWhole(repository);
+  await makeWhole(saved);
   const commits = (await commitsOf(saved).catch(() => undefined)) ?? [];
   const others = (await commitsOf(present).catch(() => undefined)) ?? [];
   if (!commits.length || others.some((commit) => commits.includes(commit))) return true;
@@ -217,7 +217,7 @@ async function isAlive(repository: Repository): Promise<boolean> {
 }
 
 /** Adds the two folders without which git sees no repository: points keep no empty ones. */
-async function makeWhole({ saved }: Repository) {
+export async function makeWhole(saved: string) {
   for (const name of ['objects', 'refs']) await mkdir(join(saved, name), { recursive: true });
 }
 

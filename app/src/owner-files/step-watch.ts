@@ -20,7 +20,7 @@ import { besideJournal, isDatabase, JOURNALS } from './databases.ts';
 import { withFoldersOpen } from './folder-permissions.ts';
 import { fileSetOf } from './file-sets.ts';
 import { foldersAbove, isSince, survey, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
-import { checkoutsOf, isRepositoryYounger, marksChanged, marksOf, type Marks } from './marks.ts';
+import { isRepositoryYounger, marksChanged, marksOf, type Marks } from './marks.ts';
 import { copyDatabase, laterCopy, savedCopy } from './point-store.ts';
 import {
   hasLeftRunning,
@@ -83,6 +83,8 @@ interface Watched {
   links: Map<string, string>;
   marks: Marks;
   checkouts: Marks;
+  /** The ids of the restore points before its steps, the newest first. */
+  points: string[];
   running: Set<Step>;
   /** Copies of files newer than the restore point, which the next step may destroy. */
   kept: Map<string, { state: FileState; path: string }>;
@@ -102,6 +104,7 @@ interface NotedLook extends Pick<Watched, 'folder' | 'remade'> {
   links?: [string, string][];
   marks?: [string, string][];
   checkouts?: [string, string][];
+  points?: string[];
   seenAt?: number;
   files: [string, FileState][];
   running: Step[];
@@ -190,6 +193,7 @@ async function begin(folder: string, step: Step, pointAt = Infinity): Promise<Fo
   clearTimeout(known?.forgetting);
   const it = known ?? (await listFolder(folder));
   watched.set(folder, it);
+  if (step.point && !it.points.includes(step.point)) it.points.unshift(step.point);
   const younger = known
     ? await findChanges(known)
     : {
@@ -217,6 +221,7 @@ function noteLook(it: Watched) {
     links: [...it.links],
     marks: [...it.marks],
     checkouts: [...it.checkouts],
+    points: it.points,
     files: [...it.files],
     running: [...it.running],
     kept: [...it.kept],
@@ -244,6 +249,7 @@ async function compareAfterKill({ files, links, marks, checkouts, running, kept,
   const last = {
     repositories: [],
     seenAt: Infinity,
+    points: [],
     ...look,
     files: new Map(files),
     links: new Map(links),
@@ -289,7 +295,8 @@ async function listFolder(folder: string): Promise<Watched> {
     repositories,
     links: targetsOf(links),
     marks,
-    checkouts: await checkoutsOf(folder, marks),
+    checkouts: new Map(),
+    points: [],
     running: new Set(),
     kept: new Map(),
     keptBytes: 0,
@@ -328,7 +335,9 @@ async function compareWithLast(it: Watched): Promise<Found> {
   const links = targetsOf(found.links);
   const madeLinks = [...links].filter(([rel, target]) => it.links.get(rel) !== target);
   const marks = await marksOf(it.folder, found);
-  const madeMarks = found.complete ? await marksChanged(it.folder, it.marks, marks, it.checkouts) : [];
+  const madeMarks = found.complete
+    ? await marksChanged(it.folder, it.marks, marks, it.checkouts, it.points)
+    : [];
   Object.assign(it, { files, links, marks, seenAt, remade: found.remade, repositories: found.repositories });
   const moved = await movedByPrograms(it, changes);
   if (changes.length || made.length || madeLinks.length || madeMarks.length || !found.complete)
