@@ -273,6 +273,18 @@ test('what the owner wrote and an agent then deleted or moved comes back as the 
   expect(readFolder(folder)).toEqual(present);
 });
 
+test('what an agent writes and then changes by a command stays its own while a server of it runs', async () => {
+  const { folder, at } = await makePlace({ page: 'old', mine: 'old' });
+  const end = await watchStep(folder, { owner_id: talk.owner, conversation_id: talk.conversation });
+  await agentRuns(folder, () => {});
+  await agentWrites(at('page'), 'by Maya');
+  await agentRuns(folder, () => fillFolder(folder, { page: 'by Maya again' }));
+  const [point] = await list();
+  const plan = await preview(point!.id);
+  expect(plan.ok && plan.files).toEqual([{ rel: 'page', does: 'replace', seen: expect.anything() }]);
+  await end();
+});
+
 test('what the owner did between two commands of a run can be restored after both', async () => {
   const { folder, at } = await makePlace();
   fillGitFolder(folder, { committed: { page: 'old', notes: 'old' } });

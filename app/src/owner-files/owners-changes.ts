@@ -89,6 +89,8 @@ interface Change {
   isBack: boolean;
   /** It was deleted while a program had it open; see `FileChange`. */
   wasOpen?: true | undefined;
+  /** The app itself had written the version before; see `FileChange`. */
+  wasWritten?: true | undefined;
 }
 
 interface OwnersChanges {
@@ -115,9 +117,9 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
   const changes = new Map<string, Change[]>();
   const note = (place: string, change: Change) => changes.set(place, [...(changes.get(place) ?? []), change]);
   for (const { folder: place, at, beside = false, conversation_id, files } of steps) {
-    for (const { rel, was, now, earlier, wasOpen } of files) {
+    for (const { rel, was, now, earlier, ...how } of files) {
       const versions = { was: { state: was, copy: earlier }, now: { state: now } };
-      note(join(place, rel), { at, ...versions, beside, isBack: !conversation_id, wasOpen });
+      note(join(place, rel), { at, ...versions, beside, isBack: !conversation_id, ...how });
     }
   }
   const isWrite = (row: ActivityRow) => Date.parse(row.at) >= since && isBelow(row.resolved_path ?? '');
@@ -162,8 +164,8 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
     if (isMarked || (found && !found.isFile())) return { yours: await byMark(place, saved) };
     const known: Version[] = [saved ? { state: await stateNow(saved), copy: saved } : { state: null }];
     const replaced: Version[] = [];
-    for (const { was, now, beside, isBack, wasOpen } of inOrder(place)) {
-      let before = await versionAmong(known, was);
+    for (const { was, now, beside, isBack, wasOpen, wasWritten } of inOrder(place)) {
+      let before = (await versionAmong(known, was)) ?? (wasWritten && known.findLast(({ digest }) => digest));
       if (isBack) {
         if (!before) replaced.push(was);
         const isKnown = (await versionAmong(known, now)) ?? (await versionAmong(replaced, now));

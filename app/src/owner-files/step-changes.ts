@@ -19,6 +19,8 @@ export interface FileChange {
   earlier?: string;
   /** It was deleted while a program had it open. `earlier` also has what that program wrote afterwards. */
   wasOpen?: true;
+  /** The app itself had written the version before, so there is no copy of it. */
+  wasWritten?: true;
   /** The owner undid all changes of a conversation in it. */
   undone?: true;
 }

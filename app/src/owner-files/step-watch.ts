@@ -86,6 +86,8 @@ interface Watched {
   /** The ids of the restore points before its steps, the newest first. */
   points: string[];
   running: Set<Step>;
+  /** The versions that the app itself wrote while programs ran. */
+  written: Map<string, FileState>;
   /** Copies of files newer than the restore point, which the next step may destroy. */
   kept: Map<string, { state: FileState; path: string }>;
   keptBytes: number;
@@ -182,7 +184,9 @@ export async function sawWrite(place: string) {
   for (const it of watched.values()) {
     const rel = it.running.size ? pathBelow(it.folder, place) : '';
     if (!rel) continue;
-    setState(it.files, rel, await stateNow(place));
+    const state = await stateNow(place);
+    setState(it.files, rel, state);
+    it.written.set(rel, state);
     noteLookSoon(it);
   }
 }
@@ -256,6 +260,7 @@ async function compareAfterKill({ files, links, marks, checkouts, running, kept,
     marks: new Map(marks),
     checkouts: new Map(checkouts),
     running: new Set(running),
+    written: new Map(),
     kept: new Map(kept),
     held: new Map(held),
   };
@@ -298,6 +303,7 @@ async function listFolder(folder: string): Promise<Watched> {
     checkouts: new Map(),
     points: [],
     running: new Set(),
+    written: new Map(),
     kept: new Map(),
     keptBytes: 0,
     held: new Map(),
@@ -391,7 +397,13 @@ async function noteFor(
   for (const change of changes) {
     const held = change.now || moved.has(join(it.folder, change.rel)) ? undefined : it.held.get(change.rel);
     const earlier = held ?? (await keptVersion(it, point, change));
-    files.push({ ...change, ...(earlier && { earlier }), ...(held && ({ wasOpen: true } as const)) });
+    const written = change.was && isSameState(it.written.get(change.rel) ?? null, change.was);
+    files.push({
+      ...change,
+      ...(earlier && { earlier }),
+      ...(held && ({ wasOpen: true } as const)),
+      ...(written && ({ wasWritten: true } as const)),
+    });
   }
   const isOthers = (step: Step) => step.conversation_id !== conversation_id;
   const places = changes.map(({ rel }) => join(it.folder, rel));
