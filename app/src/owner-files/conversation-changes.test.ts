@@ -409,6 +409,32 @@ test('what changes while a program runs for long may be the owner’s, and is as
   expect(readFolder(folder)).toEqual({ page: 'old', notes: 'old' });
 });
 
+test('a run without a conversation is an agent’s too', async () => {
+  const { folder, at } = await makePlace({ page: 'old' });
+  const run = { ...origin, conversation_id: '' };
+  const end = await beforeStep(folder, run, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  openEditor(folder);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  fillFolder(folder, { page: 'maybe by the owner' });
+  await end?.();
+  const endUnpacking = await beforeStep(folder, run, {
+    kind: 'run_command',
+    agent_id: 'maya',
+    place: [folder],
+  });
+  fillFolder(folder, { unpacked: 'with an old time' });
+  utimesSync(at('unpacked'), 1000, 1000);
+  await endUnpacking?.();
+  const [point] = await list();
+  expect(await preview(point!.id)).toMatchObject({
+    files: [
+      { rel: 'page', yours: 'maybe' },
+      { rel: 'unpacked', does: 'remove' },
+    ],
+  });
+});
+
 test('a long command is undone without asking when no other program works in its folder', async () => {
   const { folder, at } = await makePlace({ page: 'old' });
   const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });

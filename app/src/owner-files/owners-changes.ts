@@ -19,6 +19,9 @@ import { catchUp } from './step-watch.ts';
 
 const MOST_ROWS = 5000;
 
+/** An undo or a restore. An agent's step may have an empty conversation, as when a trigger started it. */
+const isByOwner = ({ conversation_id }: StepChanges) => conversation_id === undefined;
+
 /**
  * Files that agents' programs made and that are unchanged since. The files' times don't show this, because unpacked and
  * moved files keep old ones.
@@ -35,8 +38,8 @@ export async function madeByAgents(
       links.set(pathBelow(folder, join(step.folder, rel)), target);
     for (const { rel, was, now } of step.files) {
       const place = pathBelow(folder, join(step.folder, rel));
-      if (!was && step.conversation_id && !step.beside) made.set(place, now);
-      else if (!step.conversation_id || !now) made.delete(place);
+      if (!was && !isByOwner(step) && !step.beside) made.set(place, now);
+      else if (isByOwner(step) || !now) made.delete(place);
       else if (made.has(place)) made.set(place, now);
     }
   }
@@ -116,10 +119,11 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
 
   const changes = new Map<string, Change[]>();
   const note = (place: string, change: Change) => changes.set(place, [...(changes.get(place) ?? []), change]);
-  for (const { folder: place, at, beside = false, conversation_id, files } of steps) {
+  for (const step of steps) {
+    const { folder: place, at, beside = false, files } = step;
     for (const { rel, was, now, earlier, ...how } of files) {
       const versions = { was: { state: was, copy: earlier }, now: { state: now } };
-      note(join(place, rel), { at, ...versions, beside, isBack: !conversation_id, ...how });
+      note(join(place, rel), { at, ...versions, beside, isBack: isByOwner(step), ...how });
     }
   }
   const isWrite = (row: ActivityRow) => Date.parse(row.at) >= since && isBelow(row.resolved_path ?? '');
@@ -147,7 +151,7 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
     if (changed.some(({ was }) => was)) known.set(await markAt(dirname(saved), basename(saved)), undefined);
     for (const { mark, was, step } of changed) {
       const earlier = !was || known.has(was) ? known.get(was ?? '') : 'yes';
-      const yours = step.conversation_id ? (earlier ?? (step.beside && 'maybe')) : known.get(mark);
+      const yours = isByOwner(step) ? known.get(mark) : (earlier ?? (step.beside && 'maybe'));
       known.set(mark, yours);
     }
     const present = await markAt(dirname(place), basename(place));
