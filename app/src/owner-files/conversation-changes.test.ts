@@ -512,6 +512,19 @@ test('a restore takes changes off the list until it is undone, and a closed copy
   expect(await listed()).toEqual([...changed, 'changed written']);
 });
 
+test('undoing a restore takes permissions and times back too, without a question', async () => {
+  const { folder, at } = await makePlace({ page: 'old' });
+  utimesSync(at('page'), 1000, 1000);
+  await agentRuns(folder, () => {
+    chmodSync(at('page'), 0o755);
+    utimesSync(at('page'), 2000, 2000);
+  });
+  const [point] = await list();
+  const { undo_point = '' } = { undo_point: '', ...(await restore(point!.id)) };
+  const plan = await preview(undo_point);
+  expect(plan.ok && plan.files).toEqual([{ rel: 'page', does: 'replace', seen: expect.anything() }]);
+});
+
 test('undo writes nothing through a link that a command left', async () => {
   const { computer, folder, at } = await makePlace({ 'sub/file': 'saved' });
   await agentRuns(folder, () => {

@@ -26,7 +26,7 @@ import { markAt } from './marks.ts';
 import { makeRoom } from './make-room.ts';
 import { giveTo, isOwnedSo, modeBack } from './other-owners.ts';
 import { compareBytes, liesBehindLink, planRestore, versionMark, type Restorable } from './restore-plan.ts';
-import { isSameState, noteChanges, stateNow, type FileChange } from './step-changes.ts';
+import { noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { isCheckout } from './repositories.ts';
 import { sawWrite } from './step-watch.ts';
 import { fileSetOf } from './file-sets.ts';
@@ -202,7 +202,7 @@ export async function putBack(
     marked.filter(
       (rel) =>
         besides.some((other) => other.rel === rel) ||
-        !touched.some((file) => file.rel === rel && !isSameState(file.was, file.now)),
+        !touched.some((file) => file.rel === rel && file.was?.size !== file.now?.size),
     ),
     async (rel): Promise<[string, string]> => [rel, await markAt(folder, rel)],
   );
