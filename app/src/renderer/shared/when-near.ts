@@ -8,7 +8,7 @@ export const nearnessObserver = (notice: IntersectionObserverCallback, near: str
   new IntersectionObserver(notice, { rootMargin: near, scrollMargin: near } as IntersectionObserverInit);
 
 export function whenNear(near: string) {
-  const waiting = new Map<Element, () => unknown>();
+  let waiting = new WeakMap<Element, () => unknown>();
   const observer = nearnessObserver((changes) => {
     for (const { target, isIntersecting } of changes) {
       const work = isIntersecting && waiting.get(target);
@@ -33,7 +33,7 @@ export function whenNear(near: string) {
     /** Forgets all elements. Others may be watched afterwards. */
     forgetAll() {
       observer.disconnect();
-      waiting.clear();
+      waiting = new WeakMap();
     },
   };
 }

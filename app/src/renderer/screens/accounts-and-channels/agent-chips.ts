@@ -4,6 +4,7 @@
 import { busyButton } from '../../controls/busy-button.ts';
 import { firstRows, grownList } from '../../shared/long-list.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
+import { whenNear } from '../../shared/when-near.ts';
 import { fill, h, readFailure, type ScreenContext } from '../host/index.ts';
 import type { Named } from '../kits/account/index.ts';
 import { t } from './words.ts';
@@ -21,25 +22,8 @@ interface Access {
   onGone?(): void;
 }
 
-/** What to read once an element is in sight or close to it. */
-const unread = new WeakMap<Element, () => unknown>();
-let sight: IntersectionObserver | undefined;
-
-function readInSight(row: Element, read: () => unknown) {
-  sight ??= new IntersectionObserver(
-    (changes) => {
-      for (const { target, isIntersecting } of changes) {
-        if (!isIntersecting) continue;
-        sight!.unobserve(target);
-        unread.get(target)?.();
-      }
-    },
-    { scrollMargin: '300px' } as IntersectionObserverInit,
-  );
-  unread.set(row, read);
-  sight.unobserve(row); // observing anew also reports a row that is in sight already
-  sight.observe(row);
-}
+/** Made with the first row. */
+let rows: ReturnType<typeof whenNear> | undefined;
 
 export function agentChips(ctx: ScreenContext, access: Access) {
   const chips = h('.conn-chips', { role: 'group' });
@@ -132,7 +116,7 @@ export function agentChips(ctx: ScreenContext, access: Access) {
   }
 
   const node = h('.conn-access', chips, trouble);
-  const load = () => readInSight(node, read);
+  const load = () => (rows ??= whenNear('300px')).watch(node, read);
   access.agents().then(showUnread, () => {}); // `read` reports a failure
   load();
   return {
