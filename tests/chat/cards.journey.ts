@@ -200,16 +200,16 @@ test('a click on one approval never decides the one that takes its place, and a 
 
 test('a reply that still grows when an approval is given shows only once', async () => {
   const app = await sharedApp();
-  const replies = app.page.locator('.msg.agent', { hasText: 'Week 1' });
+  const replies = app.page.locator('.msg.agent', { hasText: 'Piece 1.' });
   await order(app, ben, '#approval');
   await app.page.locator('.platform-approval .primary').waitFor();
-  await write(app, '#long');
+  await write(app, '#slow 15');
   await replies.waitFor();
   await press(app.page.locator('.platform-approval'), 'Approve');
   await expect.poll(() => app.platform.requests(DECIDE).length).toBe(1);
   await replies.and(app.page.locator('.pending')).waitFor(); // the reply is still growing
   await answered(app);
-  await app.page.locator('.msg.newest-answer[data-message-id]', { hasText: 'Week 1' }).waitFor();
+  await app.page.locator('.msg.newest-answer[data-message-id]', { hasText: 'Piece 15.' }).waitFor();
   await expect.poll(() => replies.count()).toBe(1);
 });
 

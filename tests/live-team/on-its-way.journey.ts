@@ -87,7 +87,7 @@ test('a task to the whole team reaches each agent once, in its own business, wha
   expect([sent(first, 'Three'), sent(first, 'Then three').length]).toEqual([onceEach, 1]);
   await allIsSent(canvas);
 
-  platform.answer(START, { delay: 8000 });
+  platform.answer(START, { delay: 20_000 }); // a busy machine needs some seconds until the app is killed
   await sendToAll(canvas, 'Four', 'Then four');
   await expect.poll(() => sent(first, 'Four')).toEqual(onceEach);
   await second.kill();
@@ -97,7 +97,7 @@ test('a task to the whole team reaches each agent once, in its own business, wha
   await expect
     .poll(() => drafts(canvas), { timeout: 30_000 })
     .toBe(JSON.stringify([[leadOfLine, 'Then four']]));
-  await pause(9000);
+  await pause(20_000);
   expect([sent(first, 'Four'), sent(first, 'Then four')]).toEqual([onceEach, []]);
   expect(await drafts(canvas)).toBe(JSON.stringify([[leadOfLine, 'Then four']]));
 }, 240_000);

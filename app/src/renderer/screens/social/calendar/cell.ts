@@ -64,7 +64,7 @@ export function calendarCell(
   let chips = new Map<string, Chip>();
 
   function chipsOf(slots: readonly Slot[]) {
-    chips = new Map(slots.map(({ id }) => [id, chips.get(id) ?? postChip(hub, id, ways.drag)]));
+    chips = new Map(slots.map(({ id }) => [id, chips.get(id) ?? postChip(hub, id, dayName, ways.drag)]));
     return slots.map((slot) => {
       const chip = chips.get(slot.id)!;
       chip.show(slot, ways.isMoving(slot.id));

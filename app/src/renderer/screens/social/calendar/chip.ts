@@ -24,7 +24,8 @@ export interface Chip {
   show(slot: Slot, isMoving: boolean): void;
 }
 
-export function postChip(hub: Hub, id: string, drag: ChipDrag): Chip {
+/** Screen readers are also told the network and the day, which others see by the post's row and column. */
+export function postChip(hub: Hub, id: string, dayName: string, drag: ChipDrag): Chip {
   let shown: Slot | undefined;
   const node = h('button.gantt-chip', {
     type: 'button',
@@ -73,6 +74,7 @@ export function postChip(hub: Hub, id: string, drag: ChipDrag): Chip {
           ),
           h('span.gantt-title', { dir: 'auto' }, title),
           standing && h('span.gantt-word', { class: isWaiting && 'not-ready' }, standing),
+          h('span.gantt-told', ` ${joined(networkLabel(platform), who, dayName)}`),
         );
       });
     },
