@@ -132,12 +132,22 @@ test('a secret is hidden completely, however its quotes are written, and the tex
     ['text', '--x\r\nContent-Disposition: form-data; name="user[password]"\r\n\r\n', '\r\n--x--'],
     ['scripts', `if(a.token===b.token)a.password=b.value,c("?x="+d);e={password:'`, `'}`],
     ['scripts', `get({ Authorization: 'Basic `, `' })`],
+    ['scripts', `$('#smtp_pass').val('`, `'); $('#smtp_host').val('mail-12')`],
+    ['scripts', `document.login.password.value = "`, `"; login.password.title = "Has 8 letters"`],
+    ['scripts', `document.getElementById('smtp_pass').value='`, `'`],
+    ['scripts', `request.setRequestHeader("Authorization", "`, `")`],
+    ['html', `<a onclick="setPassword('`, `')">`],
+    ['text', '<Password>\n  <Value>', '</Value>\n</Password>'],
+    ['text', 'key: "-----BEGIN PRIVATE KEY-----', '-----END PRIVATE KEY-----"'],
+    ['text', 'DB_HOST=mail 12\nDB_PASSWORD=', '\nDB_NAME=two words'],
+    ['text', 'Password for the till: ', ' until Monday'],
     ['scripts', '//# sourceMappingURL=data:application/json;base64,', ''],
     ['styles', '.password:hover{background:url("/x?key=', '")}'],
   ] as const;
   for (const [part, before, after] of cases) {
     expect(evidence(part, `${before}5ecre7${after}`)).toBe(`${before}[redacted]${after}`);
   }
+  expect(scrub('{"a":1,"password":{"rules":[],"value":"5ecre7')).toBe('{"a":1,"password":"[redacted]"}');
   expect(JSON.parse(String(scrub(body)))).toEqual({ password: '[redacted]', user: 1 });
   expect(JSON.parse(String(scrub(JSON.stringify({ field }))))).toEqual({
     field: '<input name="a" value="[redacted]">',
@@ -148,6 +158,7 @@ test('one judgement says what a name calls a secret, in all our languages, and h
   const secrets = [
     'smtp_pass mailserver_pass smtpPass SMTPPass psw pass1 pass1-text dbpass PASSWORD_ADMIN pwd db_pw _wpnonce nonce apiKey',
     'csrfmiddlewaretoken __RequestVerificationToken client_secret licenseKey column-smtp_pass refreshToken mot_de_passe',
+    'passw passwordOld bindpw wpa_psk preSharedKey Paßwort Kennwörter paswoord ססמה 비번 ŞİFRE Şifrem پسورد SMTP授权码',
     'Passwort SMTP-Kennwort הסיסמה パスワード SMTP密码 비밀번호 گذرواژه पासवर्ड Hasło Şifreniz Wachtwoord API-Schlüssel',
   ].flatMap((names) => names.split(' '));
   const phrases = [
@@ -169,6 +180,10 @@ test('one judgement says what a name calls a secret, in all our languages, and h
     ...[
       'Wi-Fi parolası',
       'الرمز السري',
+      'الرقم السري',
+      'WiFi key',
+      'Clave del WiFi',
+      'Mot passe',
       'رمز الوصول',
       'Clé secrète',
       'Geheimer Schlüssel',
@@ -180,6 +195,17 @@ test('one judgement says what a name calls a secret, in all our languages, and h
     'passenger keyboard compass bypass passwordPolicy password_length passwordMinLength max_tokens token_type annonce',
     'Secretary Секретарь design_tokens screen_key passed password-toggle passwordRequired יסוד tokenExpiresAt monkey',
   ].flatMap((names) => names.split(' '));
+  others.push(
+    'Reisepass',
+    'Kompass',
+    'Impfpass-Nr.',
+    'ski_pass',
+    'pass_rate',
+    'token_no',
+    'Gate pass',
+    'Yoga pass',
+  );
+  others.push('Token Ring cable', 'Secret Garden', 'Low pass filter', 'Passau');
   others.push('Key account', 'Password policy', 'Password reset', 'Parola chiave', 'key');
   expect([...secrets, ...phrases].filter((name) => !isSecretKey(name))).toEqual([]);
   expect(others.filter(isSecretKey)).toEqual([]);

@@ -16,6 +16,7 @@ test('a secret that is named beside it is hidden, in data and however a text wri
     { label: 'SMTP password', current: [secret, 'no'], fields: [{ name: 'smtp_host', value: 'mail-1' }] },
     { setting: 'admin_pass', saved: 'Password2024!' },
     { setting: 'door_pass', saved: 482913 },
+    { n: 'smtp_pass', v: secret },
     [
       ['smtp_host', 'mail-1'],
       ['smtp_pass', 'sunshine'],
@@ -57,6 +58,14 @@ test('a secret that is named beside it is hidden, in data and however a text wri
     ['<setting name="db_password">', '</setting><setting name="db_host">mail-1</setting>'],
     ['<add key="DbPassword" value="', '" /><add key="DbHost" value="mail-12" />'],
     ['<tr><td>SMTP password</td><td><code>', '</code></td></tr><tr><td>Host</td><td>mail-12</td></tr>'],
+    ['<tr><td>Password:</td><td>', '</td></tr><tr><td>Host:</td><td>mail-12</td></tr>'],
+    ['<td class="l">Passwort:&nbsp;</td>\n<td>', '</td>'],
+    ['<b>Password:</b> ', '<br>Host: mail-12'],
+    ['<li><strong>Password</strong>: ', '</li>'],
+    [
+      "f.append('label', 'SMTP password'); f.append('current', '",
+      "'); f.append('help', 'Choose 8 letters');",
+    ],
     ["send('label=SMTP+password&current=", "&b=2'); n=draw('nav-12'); f=n.isOpen"],
     ['action=save&label=SMTP+password&current=', '&b=2'],
     ['options%5B0%5D%5Bname%5D=smtp_pass&options%5B0%5D%5Bvalue%5D=', '&options%5B1%5D%5Bvalue%5D=mail-12'],
@@ -88,6 +97,10 @@ test('texts beside the name of a secret stay', () => {
     '<h2>Password</h2><p>Choose one with 12 letters.</p><a href="/a12-b">Sign-in</a>',
     '<tr><th>Name<th>Smtp pass<th>Host<tr><td>Till<td>none<td>mail-12-b',
     '<nav><a>Passwords</a><a>OAuth2-keys</a></nav>',
+    '<ul><li>Passwords</li><li>Orders-2026</li></ul>',
+    '{"title":"New password for Omar","number":"T-2026-17","project":"IT-support-2"}',
+    '{"name":"Token Ring cable","sku":"TR-2044-b","current":"14.50"}',
+    '{"name":"Yoga pass","content":"10 classes"}',
     "if (type === 'password' && key === 'F12-x') open('Password', '/users/12');",
     'tab=password&page=settings-2',
     'Forgot your password?\nWrite to us: dana-2 knows',
@@ -96,6 +109,30 @@ test('texts beside the name of a secret stay', () => {
   for (const text of texts) expect(evidence('scripts', text)).toBe(text);
   const field = { label: 'Password', type: 'text', selector: '#mail-12', options: ['Password', 'OAuth2'] };
   expect(scrub(field)).toEqual(field);
+});
+
+test('a column called a password is hidden, however its heading and its rows are written', () => {
+  const tables = [
+    { columns: [{ title: 'Login' }, { title: 'Password' }], data: [['till', secret]] },
+    { columns: [{ field: 'c7', title: 'Password' }], rows: [{ c1: 'mail-12', c7: secret }] },
+    { metaData: { fields: [{ name: 'f3', header: 'Password' }] }, rows: [{ f3: secret }] },
+    { colNames: ['Login', 'Password'], rows: [{ id: 'row-12', cell: ['mail-12', secret] }] },
+    {
+      cols: [{ label: 'Login' }, { label: 'Password' }],
+      rows: [{ c: [{ v: 'mail-12' }, { v: secret, f: null }] }],
+    },
+    { labels: ['Host', 'Password'], values: ['mail-12', secret] },
+    [
+      ['Login', 'Password'],
+      ['mail-12', secret],
+    ],
+  ];
+  for (const table of tables) {
+    const given = JSON.stringify(table);
+    const expected = given.replace(/\{"v":"hunter2-rye","f":null\}|"hunter2-rye"/, `"${hidden}"`);
+    expect(JSON.stringify(scrub({ json: table }))).toBe(`{"json":${expected}}`);
+    expect(scrub(given)).toBe(expected);
+  }
 });
 
 test('where one row of an answer has a secret that the page shows, the rows that it doesn’t show are hidden too', () => {
@@ -114,6 +151,13 @@ test('where one row of an answer has a secret that the page shows, the rows that
       ],
     },
   });
+  const cells = rows.map((cell, id) => ({ id, cell }));
+  expect(JSON.stringify(scrub({ json: cells }))).not.toMatch(/rye/);
+  const settings = [
+    { name: 'smtp_host', value: 'mail-1' },
+    { name: 'smtp_pass', value: 'shown-1a-rye' },
+  ];
+  expect(scrub({ json: settings })).toEqual({ json: [settings[0], { name: 'smtp_pass', value: hidden }] });
   const records = rows.map(([c1, c7]) => ({ c1, c7 }));
   expect(scrub({ json: records })).toEqual({
     json: [

@@ -18,12 +18,12 @@ interface Written extends Field {
 export const QUOTE = String.raw`(?:\\*["'\x60]|\\+u002[27]|&(?:quot|apos|#34|#39);|%2[27])`;
 
 const NAMES =
-  /(?:^|[_.-])(?:name|id|key|label|title|caption|field|code|slug|option|setting|property|param(?:eter)?|variable|header)$/i;
+  /(?:^|[_.-])(?:name|id|n|key|k|label|title|caption|field|code|slug|option|setting|property|param(?:eter)?|variable|header)$/i;
 const VALUES =
-  /(?:^|[_.-])(?:value(?:_sample)?|val|current|default|initial|old|new|saved|stored|content|data|text|string)$/i;
+  /(?:^|[_.-])(?:value(?:_sample)?|val|v|current|default|initial|old|new|saved|stored|content|data|text|string)$/i;
 /** Keys of what looks like a secret and only says how something works, looks or is found. */
 const DESCRIBES =
-  /(?:selector|signature|scope|ref|cls|class(?:es|name)?|ur[il]|href|for|link|src|icon|image|colou?r|type|kind|widget|component|id|target|controls|version|date|time|_at|e-?mail|phone|script|style)$/i;
+  /(?:selector|signature|scope|ref|cls|class(?:es|name)?|ur[il]|href|for|link|src|icon|image|colou?r|type|kind|widget|component|id|target|controls|version|date|time|_at|e-?mail|phone|script|style|sku|number|price|due|status|pattern|format|owner|assignee|project|category|group)$/i;
 const isOneOf = (keys: RegExp, key: string) => keys.test(splitJoined(key));
 
 const MOST_WORDS = 8;
@@ -34,7 +34,7 @@ const isKeyFile = (text: string) => /^\s*-----BEGIN/.test(text);
 const isName = (text: string) => text.length < 80 && isShort(text) && isNameAlone(text);
 
 /** Whether people or programs may have made it up as a secret. A word with a digit, such as "address2", may be a name. */
-const isMadeUp = (text: string) => isDistinctive(text) && /\d|[^\p{L}\d_.-]/u.test(text);
+export const isMadeUp = (text: string) => isDistinctive(text) && /\d|[^\p{L}\d_.-]/u.test(text);
 const isWord = (text: string) => /^[\p{L}_]+\d{0,2}$/u.test(text);
 
 /**
@@ -148,6 +148,8 @@ function inBrackets(text: string, index: number): Written[] {
 
 const ELEMENT = /<(\\?\/)?([\w:.-]+)([^<>]*)>([^<]*)/g;
 
+/** Side by side these are entries of a list, not a label and its value. */
+const ENTRY = /^(?:li|th|dt|option)$/i;
 const PAGE_ELEMENT = /^(?:td|dd|dt|th|div|p|span|li|b|strong|small|code|pre)$/i;
 
 /** The names of a page's elements say nothing of what is in them, but the cell behind a label is its value. */
@@ -166,13 +168,41 @@ function inElements(text: string, index: number): Written[] {
   for (const element of text.slice(start, start + FARTHEST).matchAll(ELEMENT)) {
     const { 0: whole, index: at, 1: isEnd, 2: tag = '', 3: attributes = '', 4: value = '' } = element;
     depth += isEnd ? -1 : /\/\s*$/.test(attributes) ? 0 : 1;
-    if (depth < 0 || (!isEnd && (/^tr$/i.test(tag) || (tag === first && fields.length > 1)))) break;
+    const isNext = tag === first && (fields.length > 1 || ENTRY.test(tag));
+    if (depth < 0 || (!isEnd && (/^tr$/i.test(tag) || isNext))) break;
     const to = start + at + whole.length;
-    if (isEnd || !value.trim()) continue;
-    fields.push({ key: keyOf(tag, !first), value, from: to - value.length, to });
+    // as in <b>Password:</b> 5ecre7
+    const isBehind =
+      isEnd &&
+      fields.length === 1 &&
+      /[:：]\s*$/.test(fields[0]!.value.replace(/&nbsp;/g, ' ') + /^\s*[:：]?/.exec(value)![0]);
+    if ((isEnd && !isBehind) || !value.trim()) continue;
+    const own = isBehind ? value.replace(/^[\s:：]+/, '') : value;
+    fields.push({ key: isBehind ? 'other' : keyOf(tag, !first), value: own, from: to - own.length, to });
     first ||= tag;
   }
   return fields;
+}
+
+/** As in `form.append('label', 'SMTP password')`. */
+const IN_CALLS = new RegExp(
+  String.raw`([\w$.]+\.(?:append|set|put|add)\(\s*${QUOTE})([^\s"'\x60]{1,80})${QUOTE}\s*,\s*(${QUOTE})((?:(?!\3)[^\n]){1,200})\3`,
+  'gi',
+);
+
+/** In calls that fill the same form, those around it. Sentences are no secrets of a program. */
+function inCalls(text: string, index: number): Written[] {
+  const start = Math.max(0, index - NEAR);
+  const calls = [...text.slice(start, index + NEAR).matchAll(IN_CALLS)].map(
+    ({ 0: whole, index: at, 1: call = '', 2: key = '', 3: quote = '', 4: value = '' }) => {
+      const to = start + at + whole.length - quote.length;
+      return { call, key, value, from: to - value.length, to };
+    },
+  );
+  const own = calls.find(({ from, to }) => from <= index && index < to);
+  return own
+    ? calls.filter(({ call, value }) => call === own.call && (!/\s/.test(value) || isName(value)))
+    : [];
 }
 
 const IN_PARTS = /\bname="([^"\n]*)"\r?\n(?:[^\r\n]+\r?\n)*\r?\n([^\r\n]*)/g;
@@ -223,7 +253,7 @@ const IN_LIST = /(?:\[|\]\s*,)\s*\[[^[\]']*$/;
 
 /** A secret's name that ends a value, with what follows it: a quote, an element, another field or a new line. */
 const EACH_NAME = new RegExp(
-  String.raw`(?:${SECRET_NAME}|authorization|cookie)[^"'\x60<>&%\\{}:=\n]{0,40}(?=(${QUOTE})(?!\]?\s*[:=])|(<)|&|\s*[\r\n]|$)`,
+  String.raw`(?:${SECRET_NAME}|authorization|cookie)[^"'\x60<>&%\\{}:=\n]{0,40}[:：]?(?=(${QUOTE})(?!\]?\s*[:=])|(?:\s|&nbsp;)*(<)|&|\s*[\r\n]|$)`,
   'giu',
 );
 
@@ -233,7 +263,7 @@ export function namedValues(text: string): { from: number; to: number }[] {
   for (const { 0: name, index, 1: isQuoted, 2: isElement } of text.matchAll(EACH_NAME)) {
     const [before] = /[^"'`<>&;:=\n\\]*$/.exec(text.slice(Math.max(0, index - 80), index))!;
     if (!isName(sent(before + name))) continue;
-    const readers = isQuoted ? [inBrackets, inLines] : isElement ? [inElements] : [inForm, inLines];
+    const readers = isQuoted ? [inCalls, inBrackets, inLines] : isElement ? [inElements] : [inForm, inLines];
     for (const read of readers) {
       const fields = read(text, index);
       const start = fields[0]?.from ?? 0;

@@ -22,6 +22,8 @@ export interface CapturedScreen {
   key: string;
   id: string;
   meta: ScreenMeta;
+  /** The links to follow. A page that shows the password "admin" has no "/admin" in its record any more. */
+  links: Pick<ScreenMeta, 'nav' | 'interactive'>;
   /** Links in the page's frames. */
   frameLinks: string[];
   content: ContentFrame | null;
@@ -67,7 +69,7 @@ export function makeScreenCapture(
     const { via, depth } = item;
     const screen = await collectAndUpload({ url, norm, state: 'page', parentId, via, depth });
     crawl.now.visited[norm] = true;
-    const added = queue.enqueueFrom(screen, item);
+    const added = queue.enqueueFrom({ ...screen, meta: { ...screen.meta, ...screen.links } }, item);
     if (added) report.say('queue', `נמצאו ${added} קישורים חדשים (${crawl.now.queue.length} בתור)`);
     crawl.now.budgets = {};
     await crawl.save();
@@ -146,10 +148,17 @@ export function makeScreenCapture(
     await network.drain(id);
     if (isPage) await code.harvestAssets(meta);
     const content = isPage ? await settling.contentFrame(record, frames).catch(() => null) : null;
-    const links = others.flatMap(({ result }) =>
-      result.interactive.filter(({ kind, high_stakes }) => kind !== 'action' && !high_stakes),
+    const shown = answers[frames.indexOf(top)]!.result;
+    const inFrames = answers.flatMap(({ result }) =>
+      result && result !== shown
+        ? result.interactive.filter(({ kind, high_stakes }) => kind !== 'action' && !high_stakes)
+        : [],
     );
-    return { key, id, meta, frameLinks: links.map(({ href }) => href).filter(Boolean), content };
+    return {
+      ...{ key, id, meta, content },
+      links: { nav: shown.nav, interactive: shown.interactive },
+      frameLinks: inFrames.map(({ href }) => href).filter(Boolean),
+    };
   }
 
   async function wholePicture() {

@@ -2,41 +2,51 @@
 // of the app. Fields, lists, markup, answers, scripts and pictures are all judged by this. Only values are hidden,
 // never the names themselves.
 
+/** What stands before "pass" where it is no password: "bypass", "Reisepass", "boarding pass". */
+const OTHER_PASS =
+  'by|[ck]om|over|under|sur|tres|reise|eng|impf|' +
+  '(?:ski|day|week|month|season|year|annual|bus|train|rail|travel|city|museum|boarding|parking|gate|yoga|gym|class)[ _-]?|' +
+  '(?:first|second|low|high|band)[ _-]';
+
 /** Endings of names: "smtp_pass" and "Mailpasswort" match; "bypass", "passenger" and "passwordPolicy" don't. */
 const ENDINGS = [
-  String.raw`pass(?:word|wd|phrase|code)s?|pswd?|pwd|(?<![\p{L}\d])pw|(?<!by|com|over|under|sur|tres)pass`,
-  String.raw`secrets?|token|(?<!an)nonce|[cx]srf`,
-  'passwort|passwörter|kennwort|geheimnis', // German
-  'wachtwoord(?:en)?|geheim', // Dutch
+  String.raw`pass[ _-]?(?:word|phrase|code)s?|pass?w(?:o?r?d)?s?|pswd?|pwd|pass(?<!(?:${OTHER_PASS})pass)`,
+  String.raw`(?:pw|psk)(?<=(?<![\p{L}\d])(?:bind|root|user|admin|login|mail|smtp|ftp|db|wpa)?p(?:w|sk))`,
+  String.raw`secrets?|token|nonce(?<!annonce)|[cx]srf`,
+  '(?:pa(?:ss|ß)|kenn)w(?:ort(?:e?s)?|örter)|geheimnis', // German
+  'wachtwoord(?:en)?|paswoord|geheim', // Dutch
   String.raw`contrase[nñ]as?|clave[ _](?:secreta|de[ _]acceso)|secreto`, // Spanish
-  String.raw`mots?[ _-]?de[ _-]?passe|(?<!\p{L})mdp|jeton`, // French
+  String.raw`mots?[ _-]?(?:de[ _-]?)?passe|mdp(?<!\p{L}mdp)|jeton`, // French
   'senhas?|palavra[ _-]passe|segredo', // Portuguese
-  'parola(?! chiave)(?:s[ıi]|n[ıi]z)?|segreto|[sş]ifre(?:si|niz)?|belirte(?:[cç]|ci)', // Italian, Turkish
+  'parola(?! chiave)(?:s[ıi]|n[ıi]z)?|segreto|[sş][iİ]fre(?:m|s[iİ]|n[iİ]z)?|belirte(?:[cç]|ci)', // Italian, Turkish
   'has[lł][oa]|sekret', // Polish
   String.raw`парол\p{L}*|секрет|токен`, // Russian
-  String.raw`סיסמ\p{L}*|טוקן|אסימון|(?<![ימ])סוד`, // Hebrew
-  String.raw`كلم(?:ة|ه|ات) ?(?:ال)?(?:مرور|سر)|رمز ?(?:ال)?(?:مرور|مميز|سري|دخول|وصول)|توكن`, // Arabic
-  'رمز ?(?:عبور|ورود)|گذرواژه|کلمه ?عبور|توکن|پاس ?ورڈ|ٹوکن', // Persian, Urdu
+  String.raw`סי?סמ\p{L}*|טוקן|אסימון|סוד(?<![ימ]סוד)`, // Hebrew
+  String.raw`كلم(?:ة|ه|ات) ?(?:ال)?(?:مرور|سر)|رمز ?(?:ال)?(?:مرور|مميز|سري|دخول|وصول)|رقم ?(?:ال)?سري|باسوو?رد|توكن`, // Arabic
+  'رمز ?(?:عبور|ورود)|گذر[ \u200c]?واژه|پسوو?رد|کلمه ?عبور|توکن|پاس ?ورڈ|ٹوکن', // Persian, Urdu
   'पासवर्ड|कूटशब्द|टोकन', // Hindi
 ].join('|');
 /** For languages written without spaces, where a name may continue after these. */
 const INSIDE = [
-  'パスワード(?!ポリシー)|パスフレーズ|暗証番号|秘密鍵|シークレット|トークン', // Japanese
-  '비밀번호(?! ?정책)|암호(?!화)|패스워드|시크릿|토큰', // Korean
-  '密[码碼钥鑰](?!策略|长度)|私[钥鑰]|口令|令牌', // Chinese
+  'パスワード(?!ポリシー)|パスフレーズ|パスコード|暗証番号|秘密鍵|シークレット|トークン', // Japanese
+  '비밀 ?번호(?! ?정책)|비번|암호(?!화)|패스워드|시크릿|토큰', // Korean
+  '密[码碼钥鑰匙](?!策略|长度)|私[钥鑰]|口令|令牌|授[权權][码碼]', // Chinese
 ].join('|');
 
 /** A plain "key" may also be the name of a record or a stored file, so its value must look random. */
 const KEY =
-  'keys?|schl[uü]ssel|sleutel|clave|cl[eé]|chiave|chave|klucz|ключ|anahtar[ıi]?|מפתח|مفتاح|کلید|کنجی|कुंजी|キー|鍵|키';
+  'keys?|schl[uü]ssel|sleutel|clave|cl[eé]f?|chiave|chave|klucz|ключ|anahtar[ıi]?|מפתח|مفتاح|کلید|کنجی|कुंजी|キー|鍵|키';
 const KINDS =
   'api|private|secret|licen[cs]e|consumer|auth(?:entication)?|encryption|signing|security|activation|master|webhook|ssh|' +
+  'pre[ _-]?shared|wi[ _-]?fi|wlan|wpa2?|wep|' +
   'geheimer?|gizli|tajny|секретный|خفیہ|गुप्त|एपीआई|비밀';
-const KINDS_BEHIND = "(?:d[eai'’] ?)?api|secr[eè]t[ae]|segreta|סודי|(?:ال)?سري|مخفی";
+const KINDS_BEHIND =
+  "(?:d(?:[ai'’]|el?) ?)?(?:api|wi[ _-]?fi|wlan|wpa2?|wep)|secr[eè]t[ae]|segreta|סודי|(?:ال)?سري|مخفی";
 const SURE_KEY = `(?:${KINDS}|access(?=[ _-]))[ _-]?(?:${KEY})|(?:${KEY}) (?:${KINDS_BEHIND})`;
 
+const WHICH = String.raw`\d{1,2}|text|value|hash|md5|salt|plain|clear|old|new|current|admin|confirm\w*|repeat|again`;
 /** Matches a secret's name directly before its value in a text. */
-export const SECRET_NAME = String.raw`(?:(?:${ENDINGS}|${SURE_KEY})(?!\p{L})(?:[ _-]?(?:\d{1,2}|text|value|hash|confirm\w*|repeat|again))?|${INSIDE})`;
+export const SECRET_NAME = String.raw`(?:(?:${ENDINGS}|${SURE_KEY})(?:[ _-]?(?:${WHICH}))?(?!\p{L})|${INSIDE})`;
 
 export const KEY_NAME = `(?:${KEY})`;
 
@@ -44,8 +54,8 @@ export const KEY_NAME = `(?:${KEY})`;
 const ABOUT =
   'polic(?:y|ies)|length|size|count|age|expir|valid|strength|reset|recovery|setting|option|rule|requir|protect|hint|' +
   'question|ur[il]|link|page|path|type|label|title|name|ids?|date|time|at|on|by|ttl|status|state|level|score|enabled|' +
-  'disabled|min|max|limit|holder|manager|attempt|chang|updated|created|used|format|pattern|algorithm|provider|issuer|' +
-  'endpoint|generat|visib|toggle|show|hide|meter|wrap|button|btn|icon|menu|nav|section|tab|list|santa|ingredient';
+  'disabled|min|max|no|nr|num|number|limit|holder|manager|attempt|chang|updated|created|used|format|pattern|algorithm|provider|issuer|' +
+  'endpoint|generat|visib|toggle|show|hide|meter|wrap|button|btn|icon|menu|nav|section|tab|list|through|fail|rate|yield|ring|santa|garden|recipe|ingredient';
 const STEMS =
   'expir|valid|reset|setting|option|rule|requir|protect|attempt|chang|generat|visib|wrap|min|max|limit';
 
@@ -64,9 +74,10 @@ export const isSecretName = (name: string) => CALLED.test(splitJoined(name));
 const SIGNS_IN = /^(?:(?:proxy-)?authorization|(?:set-)?cookie)$/i;
 /** In a name with brackets, such as `settings[api_key][]`, the last part names the value. */
 export const isSecretKey = (key: string) => SIGNS_IN.test(key) || isSecretName(key);
-/** For classes and ids, where "token" also marks coloured code and "pass" a passed test. */
-export const isSecretMark = (name: string) =>
-  isSecretName(name) && !/^(?:(?!api|auth|access|csrf|refresh|session)[a-z]+-)?(?:token|pass)$/i.test(name);
+/** For classes and ids, where "token" also marks coloured code or a chosen tag, and "pass" a passed test. */
+const OTHER_MARK =
+  /^(?:(?!.*(?:api|auth|access|csrf|refresh|session))(?:[a-z]+-)*token|(?:(?:tests?|status|state|result|check|badge|label|icon|text|is|has)-)?pass)$/i;
+export const isSecretMark = (name: string) => isSecretName(name) && !OTHER_MARK.test(name);
 /** Values with such a name are hidden if they look random. */
 export const isKeyName = (name: string) => CALLED_KEY.test(splitJoined(name)) || isSecretName(name);
 

@@ -10,6 +10,7 @@ import {
   KEY_NAME,
   SECRET_NAME,
 } from './secret-names.ts';
+import { textOf, withoutColumnsBelow, withoutSecretColumns, withoutSecretPlaces } from './secret-columns.ts';
 
 export const REDACTED = '[redacted]';
 
@@ -43,13 +44,13 @@ const IN_FEED =
 /** A password in an address, as in "smtp://till:word@mail.example". */
 const IN_ADDRESS = /(:(?:\\*\/){2}[^\s:/?#@"'<>\\]{0,200}:)[^\s/?#@"'<>\\]+(?=@)/g;
 const CREDENTIALS = /(bearer\s+|authorization.{1,16}?basic\s+)[\w.~+/=-]+/gi;
-const ANY_NAME = new RegExp(SECRET_NAME, 'iu');
+const ANY_NAME = new RegExp(`${SECRET_NAME}|authorization`, 'iu');
 /** What may stand between a field's name and its value. Brackets in a name are %5B and %5D in an address. */
 const IS =
   String.raw`(?:\]|%5d)?(?:\[\]|%5b%5d)?${QUOTE}?` +
-  String.raw`(?:;s:\d+:|(?:\]?(?<=[\]'";])\s*=(?:>|&gt;)|\s*(?:[:=]{1,3}|%3[ad]))\s*(?:\w+\(\d+\)\s*)?)`;
+  String.raw`(?:;s:\d+:|(?:\]?(?<=[\]'";])\s*=(?:>|&gt;)|\s*(?:[:：=]{1,3}|%(?:25)?3[ad]))\s*(?:\w+\(\d+\)\s*)?)`;
 const NAME = SECRET_NAME + IS;
-const BARE = String.raw`(?!\[redacted\])[^\s"'\\&,;<>}]+`;
+const BARE = String.raw`(?!\[redacted\]|[[{])[^\s"'\\&,;<>}]+`;
 
 /** "name": "value", up to the closing quote. A quote after a text such as "Password:" may be a closing one. */
 const QUOTED_FIELD = new RegExp(
@@ -58,17 +59,34 @@ const QUOTED_FIELD = new RegExp(
 );
 /** "name=value" of a sent form. */
 const BARE_FIELD = new RegExp(`(${NAME})${BARE}`, 'giu');
+/** A whole line, as settings write it: "DB_PASSWORD=two words". */
+const IN_LINE = new RegExp(
+  String.raw`((?:^|\n)[ \t]*[\w.[\]-]{0,80}${SECRET_NAME}[ \t]*=[ \t]*)(?![^\n]*(?:[;{}<>()"'\\]|&[\w.%[\]-]+=))[^\s][^\n]*`,
+  'giu',
+);
 /** In code, a name without quotes is followed by more code, so only numbers and values inside texts count. */
 const BARE_FIELD_IN_CODE = new RegExp(String.raw`(${NAME})(?:(?=\d)|(?<=["'\x60?&][\w-]*=))${BARE}`, 'giu');
-/** As in `define('DB_PASSWORD', '…')`. Mostly another name follows there, a sentence or an address: these stay. */
+/**
+ * As in `define('DB_PASSWORD', '…')` and `setPassword('…')`. Mostly another name follows there, a sentence or an address:
+ * these stay.
+ */
 const IN_PAIR = new RegExp(
-  String.raw`(${SECRET_NAME}${QUOTE}\s*,\s*(${QUOTE}))(?![/#.]|https?:|[\p{L}_]+\d{0,2}\2)` +
+  String.raw`(${SECRET_NAME}(?:${QUOTE}\s*,|\()\s*(${QUOTE}))(?![/#.]|https?:|[\p{L}_]+\d{0,2}\2)` +
     String.raw`(?=(?:(?!\2)\S){0,200}\d)(?=(?:(?!\2)\S){0,200}\p{L})(?:(?!\2)\S){5,200}(?=\2)`,
   'giu',
 );
-/** In sentences such as "Your password is 5ecre7", only values with letters and digits count. */
+/** What a program writes into a field, as in `$('#smtp_pass').val('…')` or `form.password.value = '…'`. */
+const IN_FIELD = new RegExp(
+  String.raw`(${SECRET_NAME}["'\])\s]{0,6}\.\s*(?:value\s*=|(?:val|set(?:Raw)?Value)\s*\()\s*(${QUOTE}))((?:(?!(?<!\\)\2)[^\n])+)`,
+  'giu',
+);
+const PRIVATE_KEY = /(-----BEGIN [A-Z ]*PRIVATE KEY[A-Z ]*-----)(?:(?!-----END)[^"'<>])+/g;
+/**
+ * In sentences such as "Your password is 5ecre7" or "Password for the till: 5ecre7", only values with letters and digits
+ * count.
+ */
 const IN_SENTENCE = new RegExp(
-  String.raw`(${SECRET_NAME}\s*(?:(?<!\p{L})(?:is|ist|lautet|est|es|è|é|jest|הוא|היא|هو|هي)(?!\p{L})|[–—は는은是为])\s*:?\s*${QUOTE}?)` +
+  String.raw`(${SECRET_NAME}(?:\s[^\n:：="'<>]{1,30}?)?\s*(?:(?<!\p{L})(?:is|ist|lautet|est|es|è|é|jest|הוא|היא|هو|هي)(?!\p{L})|[:：](?!\d\d\b)|[–—は는은是为])\s*:?\s*${QUOTE}?)` +
     String.raw`(?=\S*\d)(?=\S*\p{L})[^\s"'<>]{4,}[\p{L}\d]`,
   'giu',
 );
@@ -78,7 +96,7 @@ export const namedIn = (text: string): string[] =>
     ? [
         ...[
           IN_ADDRESS,
-          ...(ANY_NAME.test(text) ? [QUOTED_FIELD, BARE_FIELD, IN_PAIR, IN_SENTENCE] : []),
+          ...(ANY_NAME.test(text) ? [QUOTED_FIELD, IN_LINE, BARE_FIELD, IN_PAIR, IN_SENTENCE] : []),
         ].flatMap((field) =>
           [...text.matchAll(field)].map(({ 0: whole, 1: name = '' }) => whole.slice(name.length)),
         ),
@@ -87,7 +105,7 @@ export const namedIn = (text: string): string[] =>
     : [];
 /** The text of an XML element whose name stands for a secret, and the value of such a field in a multipart form. */
 const IN_ELEMENT = new RegExp(
-  String.raw`(<[\w:.-]{0,80}${SECRET_NAME}(?:\s[^<>]*)?>(?:<!\[CDATA\[)?)[^<]+`,
+  String.raw`(<[\w:.-]{0,80}${SECRET_NAME}(?:\s[^<>]*)?>\s*(?:<(?:\w+:)?(?:value|string|text)>\s*)?(?:<!\[CDATA\[)?)[^<\s][^<]*`,
   'giu',
 );
 const IN_PART = new RegExp(String.raw`(\bname="[^"\n]{0,80}${SECRET_NAME}\]?"\r?\n\r?\n)[^\r\n]+`, 'giu');
@@ -112,7 +130,7 @@ const MARKED = new RegExp(String.raw`(${SECRET_NAME})(?=\s|\\*["']|&quot;)[^<>]{
 /** Elements that name a value or link to its settings instead of showing it. */
 const NAMING = /^<(?:a|button|label|legend|th|dt|h\d|option|summary|script|style|title)\b/i;
 const SAYS_WHAT =
-  /\s(class|id|name|headers|data-[\w-]+)\s*=\s*(?:\\*["']|&quot;)?(?:[^"'=<>{]*\s)?([^"'=<>{\s]*)$/i;
+  /\s(class|id|name|key|headers|aria-label|data-[\w-]+)\s*=\s*(?:\\*["']|&quot;)?(?:[^"'=<>{]*\s)?([^"'=<>{\s]*)$/i;
 
 /** Hides values that are named by another one beside them. */
 function withoutNamedValues(text: string): string {
@@ -196,35 +214,19 @@ const scrubText = (given: string, bareField = BARE_FIELD) => {
 };
 
 const scrubNamed = (text: string, bareField: RegExp) =>
-  [IN_QUERY, IN_FEED, IN_ADDRESS, CREDENTIALS, IN_ELEMENT, IN_PART, QUOTED_FIELD, IN_PAIR, bareField]
+  [
+    ...[IN_QUERY, IN_FEED, IN_ADDRESS, CREDENTIALS, PRIVATE_KEY, IN_ELEMENT, IN_PART, QUOTED_FIELD, IN_PAIR],
+    ...(bareField === BARE_FIELD ? [IN_LINE, BARE_FIELD, IN_SENTENCE] : [bareField]),
+  ]
     .reduce((rest, secret) => rest.replace(secret, `$1${REDACTED}`), withoutNamedValues(text))
+    .replace(IN_FIELD, (whole: string, field: string, _: string, value: string) =>
+      isValue(value) ? field + REDACTED : whole,
+    )
     .replace(KEY_FIELD, (whole: string, name: string, value: string) =>
       isKey(value) ? name + REDACTED : whole,
     );
 
-const nameOf = (head: unknown): string =>
-  typeof head === 'string' ? head : String((head as Record<string, unknown> | null)?.['name'] ?? '');
-
-/** Hides columns named like a secret, as in { columns: ["name", "smtp_pass"], rows: [["Orders", "…"]] }. */
-function withoutSecretColumns(fields: [string, unknown][]): [string, unknown][] {
-  const isRows = (own: unknown): own is unknown[][] =>
-    Array.isArray(own) && own.length > 0 && own.every(Array.isArray);
-  const rows = fields.find(([, own]) => isRows(own))?.[1] as unknown[][] | undefined;
-  const heads =
-    rows && fields.find(([, own]) => Array.isArray(own) && !isRows(own) && own.length === rows[0]!.length);
-  const secret = ((heads?.[1] ?? []) as unknown[]).map((head) => isSecretName(nameOf(head)));
-  if (!secret.includes(true)) return fields;
-  const hide = (cell: unknown, at: number) => (secret[at] && isValue(String(cell)) ? REDACTED : cell);
-  return fields.map(([key, own]) => [key, own === rows ? rows!.map((row) => row.map(hide)) : own]);
-}
-
-/** A value as text, also if it is alone in a record or list of its own. */
-function textOf(value: unknown): string {
-  if (typeof value !== 'object' || value === null)
-    return typeof value === 'boolean' ? '' : String(value ?? '');
-  const [only, ...others] = Object.values(value);
-  return others.length ? '' : textOf(only);
-}
+const hide = (cell: unknown) => (isValue(textOf(cell)) ? REDACTED : cell);
 
 /** What is known of the place of a value. */
 interface Place {
@@ -237,7 +239,7 @@ interface Place {
 const SECRET = { key: 'name', value: 'password' };
 
 function scrubFields(value: object, { isForeign, below }: Place): object {
-  const fields = withoutSecretColumns(Object.entries(value));
+  const fields = withoutSecretColumns(Object.entries(value), { isForeign, hide });
   const texts = fields.map(([key, own]) => ({ key, value: textOf(own) }));
   const isBelow = below !== undefined && !hasName(texts);
   const areSecret = areNamedSecret(isBelow ? [...texts, SECRET] : texts, { isForeign });
@@ -253,22 +255,6 @@ function scrubFields(value: object, { isForeign, below }: Place): object {
 const isKnownSecret = (value: unknown) =>
   typeof value === 'string' && anyShown !== undefined && value.replace(anyShown, REDACTED) === REDACTED;
 
-/** An answer may have more rows than the page shows. Where one of them has a known secret, the others do too. */
-function withoutSecretPlaces(rows: unknown[]): unknown[] {
-  const isRow = (row: unknown): row is Record<string, unknown> => typeof row === 'object' && row !== null;
-  const places = new Set(
-    rows.flatMap((row) => (isRow(row) ? Object.keys(row).filter((key) => isKnownSecret(row[key])) : [])),
-  );
-  if (!places.size) return rows;
-  const hide = (cell: unknown, key: string) => (places.has(key) && isValue(textOf(cell)) ? REDACTED : cell);
-  return rows.map((row) => {
-    if (Array.isArray(row)) return row.map((cell, at) => hide(cell, String(at)));
-    return isRow(row)
-      ? Object.fromEntries(Object.entries(row).map(([key, cell]) => [key, hide(cell, key)]))
-      : row;
-  });
-}
-
 function scrubList(list: unknown[], { isForeign, below }: Place, isRow = false): unknown[] {
   const texts = list.map((own) => ({ key: below ?? '', value: textOf(own) }));
   const areSecret = areNamedSecret(below ? [...texts, SECRET] : texts, { isForeign, isRow });
@@ -278,11 +264,42 @@ function scrubList(list: unknown[], { isForeign, below }: Place, isRow = false):
   });
 }
 
+const IN_JSON = /"(?:[^"\\]|\\.)*(?:"|$)|[[\]{}]/g;
+
+/** What is missing at the end of JSON that was cut: the quote of its last text, and its brackets. */
+function missingIn(json: string): string {
+  const open: string[] = [];
+  for (const [part] of json.matchAll(IN_JSON)) {
+    if (/^[[{]/.test(part)) open.unshift(part === '[' ? ']' : '}');
+    else if (/^[\]}]/.test(part)) open.shift();
+    else if (part.length === 1 || !part.endsWith('"')) open.unshift('"');
+  }
+  return open.join('');
+}
+
+/** Data that is written as a text is judged like data, also if it was cut. Undefined if it is no data. */
+function scrubJson(text: string): string | undefined {
+  if (!/^\s*[[{]\s*["[{\d]/.test(text)) return undefined;
+  const missing = missingIn(text);
+  try {
+    const data = JSON.parse(text + missing) as unknown;
+    const safe = JSON.stringify(scrub(data, '', { isForeign: true }));
+    if (safe === JSON.stringify(data)) return text;
+    return safe.endsWith(missing) ? safe.slice(0, safe.length - missing.length) : safe;
+  } catch {
+    return undefined;
+  }
+}
+
 export function scrub(value: unknown, key = '', place: Place = { isForeign: false }): unknown {
   if (isSecretKey(key) || isKeyValue(key, value)) return REDACTED;
-  if (typeof value === 'string') return scrubText(withoutMarkedTexts(withoutFieldValues(value)));
+  if (typeof value === 'string')
+    return scrubJson(value) ?? scrubText(withoutMarkedTexts(withoutFieldValues(value)));
   const inside = key === 'json' ? { ...place, isForeign: true } : place;
-  if (Array.isArray(value)) return scrubList(inside.isForeign ? withoutSecretPlaces(value) : value, inside);
+  if (Array.isArray(value)) {
+    const rows = inside.isForeign ? withoutSecretPlaces(value, isKnownSecret, hide) : value;
+    return scrubList(withoutColumnsBelow(rows, hide), inside);
+  }
   return typeof value === 'object' && value !== null ? scrubFields(value, inside) : value;
 }
 

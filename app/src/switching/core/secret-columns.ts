@@ -1,0 +1,119 @@
+// Finds columns of secrets in the data of a captured application: by their headings, or because the page shows the secret
+// of one row.
+import { areNamedSecret, isMadeUp, namesSecret, type Field } from './named-values.ts';
+import { isSecretName } from './secret-names.ts';
+
+export type Hide = (cell: unknown) => unknown;
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** A value as text, also if it is alone in a record or list of its own. */
+export function textOf(value: unknown): string {
+  if (typeof value !== 'object' || value === null)
+    return typeof value === 'boolean' ? '' : String(value ?? '');
+  const [only, ...others] = Object.values(value).filter((one) => one !== null);
+  return others.length ? '' : textOf(only);
+}
+
+const textsOf = (row: object): Field[] =>
+  Object.entries(row).map(([key, own]) => ({ key: Array.isArray(row) ? '' : key, value: textOf(own) }));
+
+const isSecretHead = (head: unknown) =>
+  isRecord(head) ? namesSecret(textsOf(head)) : typeof head === 'string' && isSecretName(head);
+/** How a heading says where its column is in the rows, as in { title: "Password", field: "c7" }. */
+const LEADS_TO = /^(?:data(?:_?index)?|field|name|id|key|prop|accessor(?:_?key)?|mapping|index)$/i;
+const keysOf = (head: unknown) =>
+  isRecord(head) ? Object.keys(head).flatMap((key) => (LEADS_TO.test(key) ? String(head[key]) : [])) : [];
+
+const MOST_COLUMNS = 200;
+const areHeads = (list: unknown): list is unknown[] =>
+  Array.isArray(list) && list.length <= MOST_COLUMNS && !list.some(Array.isArray) && list.some(isSecretHead);
+
+/** Hides the cells under these headings. */
+function under(heads: unknown[], hide: Hide) {
+  const isSecret = heads.map(isSecretHead);
+  const keys = heads.filter(isSecretHead).flatMap(keysOf);
+  const isRow = (own: unknown): own is unknown[] => Array.isArray(own) && own.length === heads.length;
+  const hideIn = (row: unknown[]) => row.map((cell, at) => (isSecret[at] ? hide(cell) : cell));
+  return (rows: unknown): unknown => {
+    if (rows === heads || !Array.isArray(rows)) return rows;
+    if (rows.every(isRow)) return rows.map(hideIn);
+    if (!rows.every(isRecord))
+      return isRow(rows) ? rows.map((cell, at) => (isMadeUp(textOf(cell)) ? hideIn(rows)[at] : cell)) : rows;
+    // as in { id: 7, cell: ["Orders", "…"] }
+    const below = Object.keys(rows[0] ?? {}).find((name) => rows.every((row) => isRow(row[name])));
+    const hideOne = ([key, own]: [string, unknown]) => [
+      key,
+      key === below ? hideIn(own as unknown[]) : keys.includes(key) ? hide(own) : own,
+    ];
+    return rows.map((row) => Object.fromEntries(Object.entries(row).map(hideOne)));
+  };
+}
+
+/**
+ * Hides columns named like a secret, as in { columns: ["name", "smtp_pass"], rows: [["Orders", "…"]] }. The headings may
+ * also be in a record of their own.
+ */
+export function withoutSecretColumns(
+  fields: [string, unknown][],
+  { isForeign, hide }: { isForeign: boolean; hide: Hide },
+): [string, unknown][] {
+  const lists = fields.flatMap(([, own]) => (isRecord(own) ? Object.values(own) : [own])).filter(areHeads);
+  const heads = lists.find((list) => isForeign || !list.some(isRecord)); // the crawler's own lists describe controls
+  if (!heads) return fields;
+  const hideCells = under(heads, hide);
+  return fields.map(([key, own]) => [
+    key,
+    isRecord(own)
+      ? Object.fromEntries(Object.entries(own).map(([name, below]) => [name, hideCells(below)]))
+      : hideCells(own),
+  ]);
+}
+
+/** The same for rows of which the first has the headings. A list of names and values looks alike. */
+export function withoutColumnsBelow(rows: unknown[], hide: Hide): unknown[] {
+  const [heads, ...others] = rows;
+  const areBelow =
+    areHeads(heads) &&
+    !isSecretHead(heads[0]) &&
+    heads.every((head) => typeof head === 'string' && !isMadeUp(head)) &&
+    others.every((row) => Array.isArray(row) && row.length === heads.length);
+  if (!areBelow) return rows;
+  return [
+    heads,
+    ...(under(heads, (cell) => (isMadeUp(textOf(cell)) ? hide(cell) : cell))(others) as unknown[]),
+  ];
+}
+
+const DEEPEST = 3;
+
+/** Where a row has known secrets, such as "cell 2". Those that are named beside them say nothing of other rows. */
+function placesIn(row: unknown, isKnown: (value: unknown) => boolean, depth = 0): string[] {
+  if (typeof row !== 'object' || row === null || depth === DEEPEST) return [];
+  const texts = textsOf(row);
+  if (!Array.isArray(row) && namesSecret(texts)) return [];
+  const isNamed = Array.isArray(row) ? areNamedSecret(texts, { isRow: true, isForeign: true }) : [];
+  return Object.entries(row).flatMap(([key, own], at) =>
+    isKnown(own) && !isNamed[at] ? key : placesIn(own, isKnown, depth + 1).map((below) => `${key} ${below}`),
+  );
+}
+
+function withoutPlaces(row: unknown, places: Set<string>, hide: Hide, above = ''): unknown {
+  if (typeof row !== 'object' || row === null) return row;
+  const cells = Object.entries(row).map(([key, own]): [string, unknown] => {
+    const place = above + key;
+    return [key, places.has(place) ? hide(own) : withoutPlaces(own, places, hide, `${place} `)];
+  });
+  return Array.isArray(row) ? cells.map(([, own]) => own) : Object.fromEntries(cells);
+}
+
+/** An answer may have more rows than the page shows. Where one of them has a known secret, the others do too. */
+export function withoutSecretPlaces(
+  rows: unknown[],
+  isKnown: (value: unknown) => boolean,
+  hide: Hide,
+): unknown[] {
+  const places = new Set(rows.flatMap((row) => placesIn(row, isKnown)));
+  return places.size ? rows.map((row) => withoutPlaces(row, places, hide)) : rows;
+}
