@@ -58,6 +58,12 @@ function partsOf(address: string) {
 }
 
 /**
+ * Pages of WordPress that are named after an action. Without a query they only show a list or a form. Other applications
+ * may import or update something as soon as such an address is opened.
+ */
+const KNOWN_PAGES = /\/wp-admin\/(?:import|plugin-install|theme-install|update-core)\.php$/;
+
+/**
  * The last part of a path that names an action, skipping ids. A long word looks like an id; it still counts if it has
  * no digit and contains a word for writing.
  */
@@ -101,7 +107,8 @@ export function requestGuard(
     }
     return refused(`method:${real}`);
   }
-  if (hasWriteWord(last) && !isStaticResource(request) && !isOwnScript(request, path))
+  const isKnownPage = !/[?#]/.test(url) && KNOWN_PAGES.test(path);
+  if (hasWriteWord(last) && !isStaticResource(request) && !isOwnScript(request, path) && !isKnownPage)
     return refused(`get-action-path:${last.slice(0, 40)}`);
   for (const [, value = ''] of query.matchAll(ACTION)) {
     if (isWriteAction(value)) return refused(`get-action-param:${value.slice(0, 40)}`);
