@@ -29,14 +29,14 @@ export const cutRestores = leftovers<CutRestore>('restore', async (begun) => {
     if (isSameState(await stateNow(join(folder, change.rel)), change.now)) files.push(change);
   // otherwise they would count as the owner's own work
   if (files.length) await noteChanges({ folder, owner_id, files });
-  await restoreForOwner(id, confirmed);
+  await restoreForOwner(id, confirmed, owner_id);
 });
 
 export async function restoreForOwner(
   id: string,
   confirmed?: ConfirmedFile[],
+  owner_id = loadConfig().owner_id ?? '',
 ): Promise<RestoreResult | RestoreRefusal> {
-  const { owner_id = '' } = loadConfig();
   let note: Note<CutRestore> | undefined;
   try {
     const result = await restore(id, confirmed, (folder, planned) => {
