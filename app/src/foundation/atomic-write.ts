@@ -50,18 +50,20 @@ export async function atomicWrite(
  * followed. `whenReady` is called when the copy is complete, just before the replacing. It may return the path of a
  * copy of the version to replace, or "" if nothing may be there; if another version is found, this fails with
  * `ChangedSince`. With `flushes` false, the caller calls `flushFile` after the last of many files, which takes a tenth
- * of the time.
+ * of the time. With `keepsMode`, the file that is replaced keeps its own mode.
  */
 export async function atomicCopy(
   source: string,
   place: string,
   whenReady?: () => Promise<string | undefined | void>,
-  { flushes = true } = {},
+  { flushes = true, keepsMode = false } = {},
 ) {
   await withFileBeside(place, async (temporary) => {
     await copyWithTime(source, temporary);
     const replaced = await unlessMissing(lstat(place));
     if (replaced?.isFile()) await ownLike(replaced, (uid, gid) => lchown(temporary, uid, gid));
+    if (keepsMode && replaced?.isFile())
+      await chmod(temporary, replaced.mode & 0o777).catch(whereUnsupported);
     if (flushes) await flushFile(temporary);
     await replace(temporary, place, await whenReady?.());
   });

@@ -7,12 +7,12 @@ import { unlessMissing } from '../foundation/file-errors.ts';
 import type { Note } from '../foundation/leftovers.ts';
 import { refuseIfOpen } from '../foundation/programs-there.ts';
 import { exactPlace } from '../foundation/real-path.ts';
-import type { KeptVersion, LocalFacts } from '../shared/records/action.ts';
+import type { LocalFacts } from '../shared/records/action.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { shell } from '../shell/index.ts';
 import { newStamp, record, unwrittenRows } from './activity-log.ts';
 import { backupBeforeOverwrite, LARGEST_BACKUP } from './backups.ts';
-import { writeUndoably } from './undoable-write.ts';
+import { writeUndoably, type WrittenFile } from './undoable-write.ts';
 
 export const CHANGED_MEANWHILE = 'it was changed just now';
 
@@ -29,29 +29,29 @@ interface OwnersWrite {
 }
 
 export async function writeAsOwner({ source, digest, target, replaces, keepsTime, row }: OwnersWrite) {
-  const { mode, size, mtime } = await stat(source);
-  if (size > LARGEST_BACKUP || !isTextName(target)) return copyAsFile(source, target, row);
-  const bytes = await readFile(source);
-  if (digest !== undefined && sha256(bytes) !== digest) throw new Error(CHANGED_MEANWHILE);
-  const isRecycled = await recycleWhatNoBackupHolds(target);
   const stamp = newStamp();
   let note: Note<ActivityRow> | undefined;
+  // without a row, the file would count as the owner's own work after a kill
+  function beforeWrite(planned: WrittenFile) {
+    const entry = entryOf(target, { ...row, ...planned });
+    note = unwrittenRows.note({ ...stamp, ...entry, outcome_unknown: true });
+  }
   try {
-    const written = await writeUndoably(target, bytes, {
-      overwrite: true,
-      madeFrom: isRecycled ? undefined : replaces,
-      time: keepsTime ? mtime : undefined,
-      // without a row, the file would count as the owner's own work after a kill
-      beforeWrite(planned) {
-        note = unwrittenRows.note({
-          ...stamp,
-          ...entryOf(target, { ...row, ...planned }),
-          outcome_unknown: true,
-        });
-      },
-    });
-    // a new script stays executable; memory sticks know no modes
-    if (written.created_new) await chmod(written.resolved_path, mode & 0o777).catch(() => {});
+    const { mode, size, mtime } = await stat(source);
+    let written: WrittenFile;
+    if (size > LARGEST_BACKUP || !isTextName(target)) written = await copyAsFile(source, target, beforeWrite);
+    else {
+      const bytes = await readFile(source);
+      if (digest !== undefined && sha256(bytes) !== digest) throw new Error(CHANGED_MEANWHILE);
+      written = await writeUndoably(target, bytes, {
+        overwrite: true,
+        madeFrom: (await recycleWhatNoBackupHolds(target)) ? undefined : replaces,
+        time: keepsTime ? mtime : undefined,
+        beforeWrite,
+      });
+      // a new script stays executable; memory sticks know no modes
+      if (written.created_new) await chmod(written.resolved_path, mode & 0o777).catch(() => {});
+    }
     await record({ ...stamp, ...entryOf(target, { ...row, ...written }) });
   } finally {
     note?.drop();
@@ -62,18 +62,25 @@ export async function writeAsOwner({ source, digest, target, replaces, keepsTime
  * For files too large for memory or with a name that isn't valid text. Keeps the file's time, by which large files are
  * compared.
  */
-async function copyAsFile(source: string, target: string, row: OwnersWrite['row']) {
+async function copyAsFile(
+  source: string,
+  target: string,
+  beforeWrite: (planned: WrittenFile) => void,
+): Promise<WrittenFile> {
   const place = exactPlace(target);
-  let kept: KeptVersion = {};
+  const sha256_after = await sha256File(source);
   const created_new = !(await unlessMissing(stat(place)));
+  let written: WrittenFile = { saved_path: target, resolved_path: place, created_new, sha256_after };
   await mkdir(dirname(place), { recursive: true });
-  await atomicCopy(source, place, async () => {
+  async function keepPresent() {
     await recycleWhatNoBackupHolds(place);
-    kept = await backupBeforeOverwrite(place);
+    const kept = await backupBeforeOverwrite(place);
+    written = { ...written, ...kept };
+    beforeWrite(written);
     return kept.backup_path;
-  });
-  const facts = { saved_path: target, resolved_path: place, created_new, ...kept };
-  await record(entryOf(target, { ...row, ...facts, sha256_after: await sha256File(place) }));
+  }
+  await atomicCopy(source, place, keepPresent, { keepsMode: true });
+  return written;
 }
 
 function entryOf(subject: string, row: OwnersWrite['row'] & LocalFacts) {

@@ -129,8 +129,11 @@ async function putBack(
     const present = seen ? await backupBeforeOverwrite(place) : {};
     try {
       if (seen && present.sha256_before !== seen && !present.backup_skipped) throw new ChangedSince(place);
-      await atomicCopy(backup_path, place, async () =>
-        !seen || (await isRecycled()) ? '' : present.backup_path,
+      await atomicCopy(
+        backup_path,
+        place,
+        async () => (!seen || (await isRecycled()) ? '' : present.backup_path),
+        { keepsMode: true },
       );
     } finally {
       await dropBackup(present);
