@@ -8,6 +8,12 @@ const NETWORK =
 /** Disks without file owners, such as memory sticks: all their files have the same owner and the same mode. */
 const OWNERLESS = /^(vfat|msdos|exfat|ntfs3?|hfsplus|fuse(blk|\.(ntfs|exfat).*)?)$/;
 
+/**
+ * File systems on which Linux counts what a program writes (`write_bytes`). It doesn't for disks in memory, nor for those
+ * that another program drives.
+ */
+const COUNTS_BYTES = /^(ext[234]|xfs|btrfs|f2fs|jfs|vfat|msdos|exfat|ntfs3|overlay)$/;
+
 /** How long the table is reused, since reading it is slow. */
 const TABLE_TRUSTED_MS = 1000;
 
@@ -38,6 +44,11 @@ export function diskAt(real: string): string {
 const typeAt = (real: string, mounts: MountTable) => mounts.get(mountAbove(real, mounts))?.type ?? '';
 
 export const isOnNetwork = (real: string, mounts = presentMounts()) => NETWORK.test(typeAt(real, mounts));
+/** Whether the times of files are this computer's own and not rounded. Only known on Linux. */
+export const hasExactTimes = (real: string, mounts = presentMounts()) =>
+  mounts.size > 0 && !isOnNetwork(real, mounts) && knowsOwners(real, mounts);
+export const countsWrittenBytes = (real: string, mounts = presentMounts()) =>
+  COUNTS_BYTES.test(typeAt(real, mounts));
 export const knowsOwners = (real: string, mounts = presentMounts()) => !OWNERLESS.test(typeAt(real, mounts));
 
 function presentMounts(): MountTable {

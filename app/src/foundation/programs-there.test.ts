@@ -3,6 +3,7 @@ import { closeSync, existsSync, openSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { makeFolder } from '../../../tests/support/folders.ts';
+import { countsWrittenBytes } from './mounts.ts';
 import { GROUP_MARK } from './process-identity.ts';
 import { holdersOf, isOpenAnywhere, othersAreIn, ownersWriters, writtenSoFar } from './programs-there.ts';
 
@@ -28,9 +29,31 @@ test.runIf(process.platform === 'linux').each([
   startAside(command, join(home, cwd));
   const site = join(home, 'site');
   const look = (before = new Map()) =>
-    othersAreIn(site, [join(site, 'pages/a.html')], { since: Date.now(), before });
+    othersAreIn(site, [join(site, 'pages/a.html')], {
+      since: Date.now(),
+      before,
+      wasMoved: async () => true,
+    });
   if (isThere) await expect.poll(() => look(), { timeout: 5000 }).toBe(true);
   else expect(await look()).toBe(false);
+});
+
+test.runIf(process.platform === 'linux')('a file manager that shows the folder isn’t an editor', async () => {
+  const site = makeFolder({ 'a.html': '' });
+  const home = makeFolder();
+  // one process watches, another one of the same program saves
+  const saving = `while kill -0 $$; do [ -e save ] && echo a > b; sleep .02; done`;
+  startAside(
+    `setsid sh -c '(${saving}) & exec "${process.execPath}" -e "fs.watch(process.argv[1])" "${site}"'`,
+    home,
+  );
+  const before = await writtenSoFar();
+  const isThere = (moved = false) =>
+    othersAreIn(site, [], { since: Date.now(), before, wasMoved: async () => moved });
+  await expect.poll(() => isThere(true), { timeout: 5000 }).toBe(true);
+  expect(await isThere()).toBe(!countsWrittenBytes(site)); // in memory nobody can tell
+  writeFileSync(join(home, 'save'), '');
+  await expect.poll(() => isThere(), { timeout: 5000 }).toBe(true);
 });
 
 test('what agents have left running is nobody else', async () => {

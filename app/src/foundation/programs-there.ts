@@ -2,7 +2,7 @@
 import { lstatSync, readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs';
 import { dirname, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { diskAt, isOnNetwork } from './mounts.ts';
+import { countsWrittenBytes, diskAt, isOnNetwork } from './mounts.ts';
 import { openForWriting } from './open-elsewhere.ts';
 import { GROUP_MARK } from './process-identity.ts';
 
@@ -155,22 +155,37 @@ const nameOf = (pid: string) => readQuietly(`/proc/${pid}/comm`).trim();
 
 /**
  * Whether anybody but this app and its agents may be changing files in the folder. True also on other systems and for
- * network folders. A program counts if it watches one of the `changed` files, as editors do; or if it uses the folder
- * and has written anything since `before`, which an idle web server hasn't. A terminal counts if somebody typed in it
- * `since`.
+ * network folders. A program counts if it uses the folder and has written anything since `before`, which an idle web
+ * server hasn't; or if it watches one of the `changed` files, as editors do, and has saved any file. A file manager that
+ * shows the folder saves none, but it may have moved a file there: `wasMoved` is asked then. A terminal counts if somebody
+ * typed in it `since`.
  */
 export async function othersAreIn(
   folder: string,
   changed: string[],
-  { since, before }: { since: number; before: WrittenSoFar },
+  {
+    since,
+    before,
+    wasMoved = async () => false,
+  }: { since: number; before: WrittenSoFar; wasMoved?: () => Promise<boolean> },
 ): Promise<boolean> {
   if (process.platform !== 'linux' || isOnNetwork(folder)) return true;
   const watched = new Set([folder, ...changed, ...changed.map((path) => dirname(path))].map(inodeOf));
   const hasWritten = (pid: string) => !before.has(pid) || before.get(pid) !== writtenBy(pid);
+  const hasSaved = (pid: string) => bytesOf(before.get(pid)) !== bytesOf(writtenBy(pid));
+  const watching: string[] = [];
   for await (const pid of runningPrograms()) {
-    if (isIn(pid, folder, { watched, since, hasWritten }) && !isOurs(pid)) return true;
+    const found = isIn(pid, folder, { watched, since, hasWritten });
+    if (!found || isOurs(pid)) continue;
+    if (found !== 'watches') return true;
+    watching.push(appOf(pid));
   }
-  return false;
+  if (!watching.length) return false;
+  if (![folder, ...new Set(changed.map((path) => dirname(path)))].every((place) => countsWrittenBytes(place)))
+    return true;
+  // an editor often watches in one process and saves in another
+  for await (const pid of runningPrograms()) if (watching.includes(appOf(pid)) && hasSaved(pid)) return true;
+  return wasMoved();
 }
 
 /** Whether a program that an agent has started since `before` still uses the folder. False on other systems. */
@@ -208,6 +223,12 @@ const writtenBy = (pid: string) =>
       readQuietly(`/proc/${pid}/schedstat`),
     ]
   ).join();
+
+/** Only what went to a disk, not to a window. */
+const bytesOf = (written = 'write_bytes: 0') => /write_bytes: \d+/.exec(written)?.[0] ?? written;
+
+/** The same for all processes of an app that was started once. */
+const appOf = (pid: string) => `${readQuietly(`/proc/${pid}/cgroup`)} ${statOf(pid)[2]}`;
 
 /** The ids of programs that have written since, or for other accounts' programs: that have run. */
 export async function activeSince(before: WrittenSoFar): Promise<string[]> {
@@ -252,7 +273,8 @@ interface Signs {
   hasWritten(pid: string): boolean;
 }
 
-function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs): boolean {
+/** `watches`: it may only show the folder. */
+function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs): boolean | 'watches' {
   const isBelow = (path: string) => path === folder || path.startsWith(folder + sep);
   const watches = ({ path, facts }: OpenFile) =>
     path === 'anon_inode:inotify' &&
@@ -266,7 +288,10 @@ function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs
 
   const terminal = open.find(({ path }) => TERMINAL.test(path))?.path;
   const hasOtherInput = open.some(({ path }) => path.startsWith('socket:'));
-  if (!terminal || hasOtherInput) return isWatching || hasWritten(pid);
+  if (!terminal || hasOtherInput)
+    return (stands || open.some(({ path }) => isBelow(path))) && hasWritten(pid)
+      ? true
+      : isWatching && 'watches';
   return quietly(() => statSync(terminal).atimeMs, Infinity) > since - TERMINAL_STEP_MS;
 }
 
@@ -282,10 +307,12 @@ function isOurs(pid: string): boolean {
 }
 
 /** Read after the program's name, which may itself contain blanks and brackets. */
-function parentOf(pid: string): string {
+function statOf(pid: string): string[] {
   const stat = readQuietly(`/proc/${pid}/stat`);
-  return stat.slice(stat.lastIndexOf(')') + 2).split(' ')[1] ?? '';
+  return stat.slice(stat.lastIndexOf(')') + 2).split(' ');
 }
+
+const parentOf = (pid: string) => statOf(pid)[1] ?? '';
 
 /** The file's number and its disk's, in the format in which the system lists watched files. */
 function inodeOf(path: string): string {

@@ -15,6 +15,8 @@ export interface FileChange {
   rel: string;
   was: FileState;
   now: FileState;
+  /** The mode of a deleted file, unless it was a usual one. */
+  mode?: number;
   /** Where the earlier version is kept. */
   earlier?: string;
   /** It was deleted while a program had it open. `earlier` also has what that program wrote afterwards. */

@@ -11,6 +11,7 @@ import { link, lstat, mkdir, rm } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isFolder } from '../foundation/file-errors.ts';
 import { leftovers, type Note } from '../foundation/leftovers.ts';
+import { hasExactTimes } from '../foundation/mounts.ts';
 import { writtenByOthers } from '../foundation/other-accounts.ts';
 import { processGroups } from '../foundation/process-tree.ts';
 import { pathBelow } from '../foundation/real-path.ts';
@@ -50,6 +51,8 @@ const NOTED_MS = 1000;
 const VISIT_MS = 5000;
 /** How often to check whether processes left by a command have ended. */
 const LEFT_RUNNING_MS = 5000;
+/** The system notes a file's change with a clock that may be a little behind. */
+const CLOCK_STEP_MS = 20;
 const SWAP_FILE = /^\.(.+)\.(sw\w|kate-swp)$/;
 const MOST_KEPT_BYTES = 200 * 1024 * 1024;
 /** How many files are compared at once. The remaining file threads are for the windows. */
@@ -63,6 +66,8 @@ interface Step {
   beganAt: number;
   /** What processes had written when the step began. Useless after a crash, when those processes are unknown. */
   before: WrittenSoFar;
+  /** Between these times the program ran, in milliseconds since 1970. */
+  ran?: { from: number; until: number };
   /** Another program used the folder during the step. */
   sawOthers?: true;
   /** The command has ended, but processes that it started still run. */
@@ -140,12 +145,15 @@ export async function watchStep(
   saveAgain?: (younger: Found) => Promise<unknown>,
 ): Promise<() => Promise<void>> {
   await stepLooks.clear();
-  const step = { ...who, point: point?.id ?? '', beganAt: Date.now(), before: await writtenSoFar() };
+  const step: Step = { ...who, point: point?.id ?? '', beganAt: Date.now(), before: await writtenSoFar() };
+  step.ran = { from: Infinity, until: Infinity };
   const younger = await turns.take([folder], () => begin(folder, step, point?.at_ms));
   await saveAgain?.(younger);
   const visits = setInterval(() => void lookForOthers(folder, step), VISIT_MS).unref();
+  step.ran.from = Date.now();
   return async () => {
     clearInterval(visits);
+    if (step.ran) step.ran.until = Date.now();
     // while this step still counts as running, so that its changes aren't taken for those of the others
     await Promise.all(
       overlapping(folder).map((it) =>
@@ -274,6 +282,7 @@ async function end(folder: string, step: Step) {
   if (!step.hasEnded) await findChanges(it);
   if (await hasLeftRunning(folder, step.before)) {
     step.hasEnded = true;
+    delete step.ran;
     const again = () => turns.take([folder], () => end(folder, step)).catch(console.error);
     setTimeout(() => void again(), LEFT_RUNNING_MS).unref();
     return;
@@ -329,14 +338,17 @@ async function compareWithLast(it: Watched): Promise<Found> {
   const found = await survey(it.folder, { earlier, entersHistory: false });
   const files = await statesOf(it.folder, found.files);
   const changes: FileChange[] = [];
+  const mayBeTheirs = changedWhileRunning(it, found.files);
   for (const [rel, now] of files) {
     const was = it.files.get(rel) ?? null;
-    if (!isSameState(was, now)) changes.push({ rel, was, now });
+    if (isSameState(was, now)) continue;
+    if (mayBeTheirs(rel)) changes.push({ rel, was, now });
+    else setState(files, rel, was); // the next step finds it, and keeps a copy
   }
   changes.push(...(await rewrittenAmong(found.files, it)));
   // with too many files only part of the folder was read, so a missing one may still exist
   for (const [rel, was] of found.complete ? it.files : [])
-    if (!files.has(rel)) changes.push({ rel, was, now: null });
+    if (!files.has(rel)) changes.push({ rel, was, now: null, ...modeIn(it.marks, rel) });
   const made = found.repositories.filter((rel) => !it.repositories.includes(rel));
   const links = targetsOf(found.links);
   const madeLinks = [...links].filter(([rel, target]) => it.links.get(rel) !== target);
@@ -362,6 +374,30 @@ async function compareWithLast(it: Watched): Promise<Found> {
     dropLook(it);
   } else if (changes.length + madeMarks.length && it.note) noteLookSoon(it);
   return { files: changes, hasMore: madeMarks.length > 0 };
+}
+
+function modeIn(marks: Marks, rel: string): Pick<FileChange, 'mode'> {
+  const mode = parseInt(marks.get(rel) ?? '');
+  return isNaN(mode) ? {} : { mode };
+}
+
+/**
+ * Returns whether a changed file may have been changed by the running programs. What was saved between the last look and
+ * their start, or after their end, is certainly the work of somebody else. Times from before the look say nothing: the
+ * files of a renamed folder keep theirs.
+ */
+function changedWhileRunning({ folder, running, wasKilled, seenAt }: Watched, files: SurveyedFile[]) {
+  const steps = [...running, ...overlapping(folder).flatMap((other) => [...other.running])];
+  const isKnown = steps.every(({ ran }) => ran) && !wasKilled && hasExactTimes(folder);
+  if (!steps.length || !isKnown) return () => true;
+  const changedAt = new Map(files.map(({ rel, ctimeMs }) => [rel, ctimeMs]));
+  return (rel: string) => {
+    const at = Math.max(...['', ...JOURNALS].map((ending) => changedAt.get(rel + ending) ?? 0));
+    const isLater = (time: number) => at > time + CLOCK_STEP_MS;
+    return !steps.every(
+      ({ ran }) => isLater(ran!.until) || (isLater(seenAt) && at < ran!.from - CLOCK_STEP_MS),
+    );
+  };
 }
 
 const targetsOf = (links: SurveyedLink[]) => new Map(links.map(({ rel, target }) => [rel, target]));
@@ -412,7 +448,12 @@ async function noteFor(
     hasEnded ||
     sawOthers ||
     overlapping(it.folder).some(({ running }) => [...running].some(isOthers)) ||
-    (Date.now() - beganAt > MOMENT_MS && (await othersAreIn(it.folder, places, { since: beganAt, before })));
+    (Date.now() - beganAt > MOMENT_MS &&
+      (await othersAreIn(it.folder, places, {
+        since: beganAt,
+        before,
+        wasMoved: () => isOlderThan(beganAt, it.folder, changes),
+      })));
   const written = files.flatMap(({ rel, was, now }) =>
     now ? { path: join(it.folder, rel), isNew: !was } : [],
   );
@@ -426,6 +467,15 @@ async function noteFor(
   if (others.size) await noteChanges({ ...who, beside: true, files: files.filter(isTheirs) });
   const own = files.filter((file) => !isTheirs(file));
   await noteChanges({ ...who, ...(beside && { beside }), ...more, files: own });
+}
+
+/** Whether any of the new files existed before that time, and so was only moved or renamed. */
+async function isOlderThan(time: number, folder: string, changes: FileChange[]): Promise<boolean> {
+  for (const { rel, was, now } of changes) {
+    const made = !was && now ? await lstat(join(folder, rel)).catch(() => undefined) : undefined;
+    if (made && made.birthtimeMs < time) return true;
+  }
+  return false;
 }
 
 /** The file to which an editor's swap file belongs, such as Vim's. The editor itself doesn't keep the file open. */
