@@ -2,6 +2,7 @@
 import { basename, dirname, join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
+import { isFolder } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
@@ -18,13 +19,15 @@ import { markAt } from './marks.ts';
 import { catchUp } from './step-watch.ts';
 
 const MOST_ROWS = 5000;
+const MODE = 0o7777;
+const PERMISSIONS = 0o777;
 
 /** An undo or a restore. An agent's step may have an empty conversation, as when a trigger started it. */
 const isByOwner = ({ conversation_id }: StepChanges) => conversation_id === undefined;
 
 /**
- * Files that agents' programs made and that are unchanged since. The files' times don't show this, because unpacked and
- * moved files keep old ones.
+ * Files that agents' programs made, or that a restore brought back, and that are unchanged since. The files' times don't
+ * show this, because unpacked, moved and restored files keep old ones.
  */
 export async function madeByAgents(
   folder: string,
@@ -33,12 +36,20 @@ export async function madeByAgents(
   await catchUp();
   const made = new Map<string, FileState>();
   const links = new Map<string, string>();
+  /** What a restore only put back where it had been is as old as it looks. */
+  const known = new Set<string>();
+  const isFirst = (place: string) => !known.has(place) && Boolean(known.add(place));
   for (const step of await changesSince(since, () => true)) {
+    for (const [rel, mark] of step.marks ?? []) {
+      const place = pathBelow(folder, join(step.folder, rel));
+      if (isFirst(place) && isByOwner(step)) links.set(place, mark);
+    }
     for (const [rel, target] of step.beside ? [] : (step.links ?? []))
       links.set(pathBelow(folder, join(step.folder, rel)), target);
-    for (const { rel, was, now } of step.files) {
+    for (const { rel, was, now, undone } of step.files) {
       const place = pathBelow(folder, join(step.folder, rel));
-      if (!was && !isByOwner(step) && !step.beside) made.set(place, now);
+      const isNew = isFirst(place) && !undone;
+      if (!was && (isByOwner(step) ? isNew : !step.beside)) made.set(place, now);
       else if (isByOwner(step) || !now) made.delete(place);
       else if (made.has(place)) made.set(place, now);
     }
@@ -90,6 +101,8 @@ interface Change {
   beside: boolean;
   /** The owner restored the file or undid a change to it. */
   isBack: boolean;
+  /** The mode before; see `FileChange`. */
+  mode?: number | undefined;
   /** It was deleted while a program had it open; see `FileChange`. */
   wasOpen?: true | undefined;
   /** The app itself had written the version before; see `FileChange`. */
@@ -103,11 +116,19 @@ interface OwnersChanges {
    * `isMarked` is for what `marks.ts` tells apart.
    */
   of(place: string, saved: string, isMarked?: boolean): Promise<Pick<Version, 'yours' | 'deleted'>>;
+  /**
+   * The narrower mode that the owner has given a file since it was saved with `mode`, so that others can't read it.
+   * Undefined if an agent has set the present one, or if nothing is known.
+   */
+  narrowed(place: string, mode: number): Promise<number | undefined>;
   /** Files that were last seen when somebody deleted them. */
   gone: string[];
 }
 
-/** `folder` is a real path. If some program's changes weren't seen, nothing counts as the owner's. */
+/**
+ * `folder` is a real path. If some program's changes weren't seen, or the whole folder is gone, nothing counts as the
+ * owner's.
+ */
 export async function ownersChanges(folder: string, since: number): Promise<OwnersChanges> {
   await catchUp();
   const isBelow = (path: string) => Boolean(pathBelow(folder, path));
@@ -115,7 +136,8 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
     since,
     (step) => step.folder === folder || isBelow(step.folder) || Boolean(pathBelow(step.folder, folder)),
   );
-  if (steps.some(({ unseen }) => unseen)) return { of: async () => ({}), gone: [] };
+  if (steps.some(({ unseen }) => unseen) || !isFolder(folder))
+    return { of: async () => ({}), narrowed: async () => undefined, gone: [] };
 
   const changes = new Map<string, Change[]>();
   const note = (place: string, change: Change) => changes.set(place, [...(changes.get(place) ?? []), change]);
@@ -187,7 +209,28 @@ export async function ownersChanges(folder: string, since: number): Promise<Owne
     const version = await versionAmong(known, present);
     return version ?? { yours: 'yes' };
   }
-  return { of, gone: [...changes.keys()].filter((place) => inOrder(place).at(-1)?.now.state === null) };
+
+  async function narrowed(place: string, mode: number): Promise<number | undefined> {
+    const known = inOrder(place);
+    if (!steps.length && !known.length) return undefined;
+    const ofSteps = (marks.get(place) ?? []).filter(({ step }) => !isByOwner(step));
+    const byAgents = new Set(ofSteps.map(({ mark }) => parseInt(mark)));
+    let last = mode & PERMISSIONS;
+    // copies of earlier versions have the modes that the file had
+    for (const { was, mode: noted } of [...known, { was: { copy: place }, mode: undefined }]) {
+      const found = was.copy ? await lstat(was.copy).catch(() => undefined) : undefined;
+      const had = noted ?? (found?.isFile() ? found.mode : undefined);
+      if (had !== undefined && !byAgents.has(had & MODE)) last = had & PERMISSIONS;
+    }
+    const isNarrower = last !== (mode & PERMISSIONS) && (last & mode) === last;
+    return isNarrower ? last : undefined;
+  }
+
+  return {
+    of,
+    narrowed,
+    gone: [...changes.keys()].filter((place) => inOrder(place).at(-1)?.now.state === null),
+  };
 }
 
 /** A file that was too large for a backup left neither digest nor copy. */

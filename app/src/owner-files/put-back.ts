@@ -24,7 +24,7 @@ import {
 } from './point-store.ts';
 import { markAt } from './marks.ts';
 import { makeRoom } from './make-room.ts';
-import { giveTo, isOwnedSo, modeBack } from './other-owners.ts';
+import { giveTo, isOwnedSo, modeBack, type Owned } from './other-owners.ts';
 import { compareBytes, liesBehindLink, planRestore, versionMark, type Restorable } from './restore-plan.ts';
 import { noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { isCheckout } from './repositories.ts';
@@ -68,7 +68,7 @@ export async function putBack(
     done[does === 'remove' ? 'removed' : 'came_back']++;
   }
   const untilNow = await takeUndoPoint(target).catch(tell('the undo point of a restore was not taken'));
-  const { files, databases, newer, ...plan } = await planRestore(target);
+  const { files, databases, newer, narrowed, ...plan } = await planRestore(target);
   const undoPoint = untilNow && (await withBroughtBack(untilNow, newer.keys()));
   const copyOf = (rel: string) => newer.get(rel) ?? savedCopy(point.id, rel);
   if (begins) {
@@ -144,9 +144,9 @@ export async function putBack(
     const undoCopy = undoPoint && savedCopy(undoPoint.id, rel);
     const way = ways.get(rel);
     refuseClosable(way);
-    if (way)
-      await restoreBelowProgram(target, rel, { copy: copyOf(rel), isDatabase: way === 'database', undoCopy });
-    const hasComeBack = way || (await restoreFile(target, rel, { copy: copyOf(rel), undoCopy }));
+    const how = { copy: copyOf(rel), undoCopy, mode: narrowed.get(rel) };
+    if (way) await restoreBelowProgram(target, rel, { ...how, isDatabase: way === 'database' });
+    const hasComeBack = way || (await restoreFile(target, rel, how));
     if (hasComeBack || differs.has(rel)) done.came_back++;
     done.restored++;
   }
@@ -201,8 +201,9 @@ export async function putBack(
     MOST_AT_ONCE,
     marked.filter(
       (rel) =>
-        besides.some((other) => other.rel === rel) ||
-        !touched.some((file) => file.rel === rel && file.was?.size !== file.now?.size),
+        !narrowed.has(rel) &&
+        (besides.some((other) => other.rel === rel) ||
+          !touched.some((file) => file.rel === rel && file.was?.size !== file.now?.size)),
     ),
     async (rel): Promise<[string, string]> => [rel, await markAt(folder, rel)],
   );
@@ -257,21 +258,26 @@ async function isAsSaved({ point, folder }: Restorable, rel: string): Promise<bo
   return isSameTime(present, saved) && !(await liesBehindLink(folder, rel));
 }
 
+interface HowBack {
+  copy: string;
+  undoCopy: string | undefined;
+  /** Instead of the saved mode. */
+  mode: number | undefined;
+}
+
+const ownedWith = (owned: Owned, mode = owned.mode): Owned => ({ ...owned, mode });
+
 /**
  * Returns whether anything but the time was restored. A file that is as saved isn't touched, so that programs that have
  * it open and its hard links notice nothing.
  */
-async function restoreFile(
-  { point, folder }: Restorable,
-  rel: string,
-  { copy, undoCopy }: { copy: string; undoCopy: string | undefined },
-) {
+async function restoreFile({ point, folder }: Restorable, rel: string, { copy, undoCopy, mode }: HowBack) {
   const path = join(folder, rel);
   const saved = await stat(copy);
   const present = await unlessMissing(lstat(path));
   const hasSameBytes =
     present?.isFile() && present.size === saved.size && (await compareBytes(path, copy)) === 'same';
-  const owned = ownedAs(point, rel, saved);
+  const owned = ownedWith(ownedAs(point, rel, saved), mode);
   const hasSamePermissions = present !== undefined && isOwnedSo(owned, present);
   if (hasSameBytes && hasSamePermissions && isSameTime(present, saved)) return false;
   // a new repository may stand where a submodule's `.git` file was; any other folder must be empty
@@ -289,14 +295,14 @@ async function restoreFile(
 async function restoreBelowProgram(
   { point, folder }: Restorable,
   rel: string,
-  { copy, isDatabase, undoCopy }: { copy: string; isDatabase: boolean; undoCopy: string | undefined },
+  { copy, isDatabase, undoCopy, mode }: HowBack & { isDatabase: boolean },
 ) {
   const path = join(folder, rel);
   if (!undoCopy || !(await isThere(undoCopy))) throw new Error('its present version could not be kept');
   if (isDatabase) await restoreInUse(copy, path, laterCopy(point.id));
   else await writeInPlace(copy, path);
   const [present, saved] = [await lstat(path), await stat(copy)];
-  const owned = ownedAs(point, rel, saved);
+  const owned = ownedWith(ownedAs(point, rel, saved), mode);
   if (!isOwnedSo(owned, present)) await chmod(path, modeBack(owned, present)); // only the file's owner may change its mode
 }
 

@@ -1,15 +1,29 @@
-import { linkSync, lutimesSync, renameSync, rmSync, statSync, symlinkSync, utimesSync } from 'node:fs';
+import {
+  chmodSync,
+  linkSync,
+  lutimesSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+} from 'node:fs';
 import { open } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { openLeftovers } from '../foundation/leftovers.ts';
+import { saveConfig } from '../settings/settings-record.ts';
+import * as log from './activity-log.ts';
 import { openActivityLog, record, unwrittenRows } from './activity-log.ts';
+import { LARGEST_BACKUP } from './backups.ts';
 import { beforeStep } from './before-step.ts';
 import { bringBack } from './bring-back.ts';
 import { openCopy } from './private-copy.ts';
 import { cutRestores, restoreForOwner } from './owners-restore.ts';
-import { list, preview, restore } from './restore-points.ts';
+import { before, list, preview, restore } from './restore-points.ts';
 import { writeUndoably } from './undoable-write.ts';
 
 vi.mock('node:fs/promises', { spy: true });
@@ -125,17 +139,26 @@ test('the next start ends a restore that was cut off, but for what the owner has
   renameSync(agents, at('page'));
   fillFolder(folder, { list: 'my list' });
   openLeftovers(computer.at('profile'));
+  saveConfig({ owner_id: 'ben' });
   await cutRestores.clear();
+  expect((await log.list()).map(({ kind, owner_id }) => [kind, owner_id])).toEqual([
+    ['checkpoint_restore', 'dana'],
+    ['checkpoint_restore', 'dana'],
+  ]);
   expect(readFolder(folder)).toEqual({ page: 'old', gone: 'old', list: 'my list' });
   const yours = (await planOf(undoPoint)).filter((file) => file.yours);
   expect(yours.map(({ rel }) => rel)).toEqual(['list']);
 });
 
-test("what was brought back before the app was killed isn't the owner's own work", async () => {
+test.each([
+  ['a page', 0],
+  ['a film', LARGEST_BACKUP + 1],
+])("%s that was brought back before the app was killed isn't the owner's own work", async (_, size) => {
   const { computer, planOf, newest } = await setUp({ page: 'old' });
   openLeftovers(computer.at('profile'));
   const { path } = await openCopy(talk);
   fillFolder(path, { page: 'by Maya' });
+  if (size) truncateSync(join(path, 'page'), size);
   const isLog = (file: unknown) => String(file).endsWith('activity-log.jsonl');
   const { open: openFile } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
   // stands for a kill after the file was written, and before the log was
@@ -158,6 +181,55 @@ test("what was brought back before the app was killed isn't the owner's own work
   goOn(); // the next test needs its turn
   await bringing;
   expect(plan).toEqual([{ rel: 'page', does: 'replace', seen: expect.any(String) }]);
+});
+
+test('what an older point brought back goes again with a newer one that lacks it', async () => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({ gone: 'old', kept: 'old', moved: 'old' });
+  symlinkSync('kept', at('link'));
+  for (const name of ['gone', 'moved', 'link']) lutimesSync(at(name), 1000, 1000);
+  renameSync(at('moved'), `${folder}-moved`);
+  await agentRuns(() => ['gone', 'link'].forEach((name) => rmSync(at(name))));
+  const older = await newest();
+  const newer = await before({ folder, reason: 'run_command' });
+  await restore(older);
+  expect(readFolder(folder)).toMatchObject({ gone: 'old' });
+  renameSync(`${folder}-moved`, at('moved')); // the owner's, with its old time
+  expect(await planOf(newer!.id)).toEqual([
+    { rel: 'gone', does: 'remove', seen: expect.any(String) },
+    { rel: 'link', does: 'remove', seen: expect.any(String) },
+  ]);
+});
+
+test.skipIf(process.platform === 'win32')('what the owner has closed to others stays closed', async () => {
+  const { folder, at, agentRuns, planOf, newest } = await setUp({ wages: 'old', gone: 'old', web: 'old' });
+  const modes = () => ['wages', 'gone', 'web'].map((name) => (statSync(at(name)).mode & 0o777).toString(8));
+  await agentRuns(() => {});
+  const id = await newest();
+  for (const name of ['wages', 'gone']) chmodSync(at(name), 0o600);
+  await agentRuns(() => {
+    fillFolder(folder, { wages: 'by Maya', web: 'by Maya' });
+    chmodSync(at('web'), 0o600);
+    rmSync(at('gone'));
+  });
+  await restore(id);
+  expect(readFolder(folder)).toEqual({ wages: 'old', gone: 'old', web: 'old' });
+  expect(modes()).toEqual(['600', '600', '644']);
+  expect(await planOf(id)).toMatchObject([
+    { rel: 'gone', yours: 'yes' },
+    { rel: 'wages', yours: 'yes' },
+  ]);
+
+  const written = await writeUndoably(at('web'), 'by Maya', { overwrite: true });
+  const row = await record({
+    type: 'action',
+    kind: 'write_file',
+    owner_id: 'dana',
+    status: 'completed',
+    ...written,
+  });
+  chmodSync(at('web'), 0o600);
+  expect(await log.undo(row.id)).toMatchObject({ ok: true });
+  expect(modes()).toEqual(['600', '600', '600']);
 });
 
 test('a link comes back to where a folder with files stands, and photos get their dates back', async () => {

@@ -71,7 +71,8 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
 
 /**
  * Every file that a restore would change, marked where the owner may have changed it. What the owner had written since
- * the point and an agent then deleted comes back as the owner had it: `newer` says where the copies are.
+ * the point and an agent then deleted comes back as the owner had it: `newer` says where the copies are. `narrowed` has
+ * the modes of files that the owner has closed to others since.
  */
 export async function planRestore(target: Restorable) {
   const { point, folder } = target;
@@ -126,6 +127,7 @@ export async function planRestore(target: Restorable) {
   differing.push(...besides, ...behindLinks);
   const newer = new Map<string, string>();
   const incomplete = new Set<string | undefined>();
+  const narrowed = new Map<string, number>();
   const marked = new Set(besides.map(({ rel }) => rel));
   const files = await mapFewAtOnce(MOST_AT_ONCE, differing, async ({ rel, does }): Promise<PlannedFile> => {
     const place = join(folder, rel);
@@ -137,6 +139,9 @@ export async function planRestore(target: Restorable) {
       : await owners.of(link ? join(folder, link) : place, saved, marked.has(rel));
     if (deleted && (await isThere(deleted))) newer.set(rel, deleted);
     else if (deleted !== undefined) incomplete.add(belongsTo(rel));
+    const copy = isSaved.has(rel) && !marked.has(rel) && (await stat(saved).catch(() => undefined));
+    const mode = copy ? await owners.narrowed(place, copy.mode) : undefined;
+    if (mode !== undefined) narrowed.set(rel, mode);
     return { rel, does, seen, ...(yours && { yours }) };
   });
   files.push(...(await asNewRepositories(repositories, files, target)));
@@ -152,7 +157,7 @@ export async function planRestore(target: Restorable) {
     if (copy) planned.push({ ...file, does: does === 'remove' ? 'replace' : does });
     else if (!newlyGone.has(rel)) planned.push(file);
   }
-  return { ...plan, files: planned, databases, newer };
+  return { ...plan, files: planned, databases, newer, narrowed };
 }
 
 /** New repositories. Agents' commits can't be told from the owner's, so the owner is asked if they worked beside it. */
