@@ -115,6 +115,24 @@ test('with more approvals than are listed at once, an old one that moves up is n
   expect(notices()).toHaveLength(1);
 });
 
+test('with more approvals than are listed, one that came while a slow list was on its way is news', async () => {
+  const addEarlier = (text: string, ms: number) =>
+    platform.addWaiting({
+      type: 'approval',
+      text,
+      agentId: 'agent-maya',
+      more: { created_at: new Date(Date.now() - ms).toISOString() },
+    });
+  const old = Array.from({ length: 100 }, (_, at) => addEarlier(`old ${at}`, 7_200_000));
+  const sent = performance.now() - 60_000;
+  vi.spyOn(performance, 'now').mockReturnValueOnce(sent);
+  await start();
+  await client.api('POST', route`/api/agents/approvals/${old[0]!}/reject`);
+  addEarlier('Send the offer', 30_000);
+  await beats(1);
+  expect(notices()).toEqual(['Maya — approval needed: Send the offer']);
+});
+
 test('with the window hidden every need is announced once, that of another business under its name', async () => {
   await start();
   main().blur();

@@ -23,15 +23,17 @@ const LOOK_MS = 10_000;
 
 /** The watcher's state from a sign-in to the sign-out. Items found by the first checks are old and get no notice. */
 interface Watch {
-  /** When the approvals were last read, by the platform's clock. 0 before the first time. */
-  lookedAt: number;
+  /** When the last list of approvals was asked for, by `performance.now()`. Undefined before the first answer. */
+  lookedAt?: number;
   attentionPrimed: boolean;
   elsewherePrimed: boolean;
   elsewhereBusy: boolean;
   /** Keys of items that waited in the open business at the last check of all businesses. */
   waitedHere: Set<string>;
-  /** The business whose items the tray counts, with its last lists. */
-  counted: Attention & { business: string; approvals: PendingApproval[] };
+  /** The business whose items the tray counts, with its last lists and when they were asked for. */
+  counted: Attention & { business: string; approvals: PendingApproval[]; began: number };
+  /** Whether the last list of approvals was as long as it can be. */
+  wasFull: boolean;
   /** By id: when the owner settled an item. A check that started earlier may still list it. */
   settled: Map<string, number>;
   stop(): void;
@@ -57,12 +59,12 @@ export function startApprovalsWatcher(everyMs = watchEveryMs()) {
     countServerWaiting(stillWaiting(run));
   });
   const run: Watch = {
-    lookedAt: 0,
     attentionPrimed: false,
     elsewherePrimed: false,
     elsewhereBusy: false,
     waitedHere: new Set(),
     counted: nothingCounted(openBusiness()),
+    wasFull: false,
     settled: new Map(),
     stop() {
       timers.forEach(clearInterval);
@@ -82,7 +84,13 @@ export function stopApprovalsWatcher() {
   countServerWaiting(0);
 }
 
-const nothingCounted = (business: string) => ({ business, approvals: [], requests: [], questions: [] });
+const nothingCounted = (business: string) => ({
+  business,
+  began: -Infinity,
+  approvals: [],
+  requests: [],
+  questions: [],
+});
 
 function stillWaiting({ counted: { approvals, requests, questions }, settled }: Watch): number {
   return [...approvals, ...requests, ...questions].filter(({ id }) => !settled.has(id)).length;
@@ -105,6 +113,7 @@ async function watchOpenBusiness(run: Watch) {
   const isWanted = () => isSameOwner() && openBusiness() === business;
   if (run.counted.business !== business) {
     run.counted = nothingCounted(business);
+    run.wasFull = false;
     countServerWaiting(0);
   }
 
@@ -113,18 +122,19 @@ async function watchOpenBusiness(run: Watch) {
   const path = route`/api/agents/approvals?status=pending&limit=${MOST_LISTED}&lang=${language || undefined}`;
   const { approvals = [] } = await api<{ approvals?: PendingApproval[] }>('GET', path);
   if (!isWanted()) return;
-  // if the list was full, older approvals may appear on it that aren't new
-  const wasFull = run.counted.approvals.length >= MOST_LISTED;
+  const { lookedAt, wasFull } = run; // if the list was full, older approvals may appear on it that aren't new
   const isSince = ({ created_at }: PendingApproval) =>
-    !wasFull || !(Date.parse(created_at ?? '') < run.lookedAt - LOOK_MS);
+    lookedAt !== undefined &&
+    !(wasFull && Date.parse(created_at ?? '') < platformNow() - (performance.now() - lookedAt) - LOOK_MS);
   for (const approval of approvals) {
-    if (isNews(approval.id) && run.lookedAt && isSince(approval)) announceApproval(approval);
+    if (isNews(approval.id) && isSince(approval)) announceApproval(approval);
   }
-  run.lookedAt = platformNow();
+  run.wasFull = approvals.length >= MOST_LISTED;
+  run.lookedAt = began; // not the time of the answer: while it was on its way, others may have come
 
   const attention = await readAttention();
-  if (!isWanted()) return;
-  Object.assign(run.counted, attention, { approvals });
+  if (!isWanted() || began < run.counted.began) return; // a later check may have been answered first
+  Object.assign(run.counted, attention, { approvals, began });
   if (attention) for (const [id, at] of run.settled) if (at < began) run.settled.delete(id);
   const total = stillWaiting(run);
   countServerWaiting(total);
