@@ -49,7 +49,7 @@ function answerOf(
   init: { status: number; statusText: string; headers: HeaderValues },
 ): PlatformAnswer {
   const headers = new Headers(init.headers);
-  const text = async () => new TextDecoder().decode(bytes);
+  const text = async () => decoded(bytes);
   return {
     ...init,
     ok: init.status >= 200 && init.status < 300,
@@ -58,6 +58,17 @@ function answerOf(
     json: async () => JSON.parse(await text()) as unknown,
     blob: async () => new Blob([bytes as BlobPart], { type: headers.get('content-type') ?? '' }),
   };
+}
+
+const DECODED_AT_ONCE = 256 * 1024;
+
+/** Decoded piece by piece: getting the memory for megabytes of text at once takes ten times as long as decoding them. */
+function decoded(bytes: Uint8Array): string {
+  const decoder = new TextDecoder();
+  let text = '';
+  for (let at = 0; at < bytes.length; at += DECODED_AT_ONCE)
+    text += decoder.decode(bytes.subarray(at, at + DECODED_AT_ONCE), { stream: true });
+  return text + decoder.decode();
 }
 
 const abortError = () => new DOMException('The operation was aborted.', 'AbortError');
