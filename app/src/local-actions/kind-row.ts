@@ -25,8 +25,7 @@ export interface KindRow {
   /** What is touched, in full and without translated words. By default the request's path. */
   subject?(asked: Asked): string;
   /**
-   * Further details for the owner. Called only if there is a card. What a new note needs is said at `note_keys` of
-   * `ApprovalView`.
+   * Further details for the owner. Called only if there is a card. A new note begins in `shared/approval-notes.ts`.
    */
   card?(
     asked: Asked,
@@ -85,6 +84,9 @@ export interface ActionResult extends Record<string, unknown> {
   cancelled?: boolean;
   cancel_reason?: string;
 }
+
+/** How long an agent can wait for the answer of an AI program, its sign-in or an MCP server, in seconds. */
+export const LONGEST_WAIT_SECONDS = 280;
 
 /** The most characters that an executor returns in one field. */
 export const MAX_TEXT_RESULT = 100_000;

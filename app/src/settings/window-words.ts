@@ -1,17 +1,9 @@
 /** Keys of the window's word tables that the main process uses too. The build copies only these. */
 import type windowEnglish from '../renderer/words/window/en.json';
+import { WARNINGS, type Warning } from '../shared/approval-notes.ts';
 import { ACTION_KINDS, type ShownKind } from '../shared/action-kinds.ts';
 
-/** Notes of an approval card that the owner must read before answering, also in the dialog that replaces a card. */
-export const APPROVAL_WARNINGS = [
-  'perm_background_note',
-  'perm_own_network_note',
-  'perm_replaces_note',
-  'perm_no_undo_note',
-] as const satisfies (keyof typeof windowEnglish)[];
-
 const others = [
-  ...APPROVAL_WARNINGS,
   'copy',
   'diagnostics',
   'perm_allow_once',
@@ -25,8 +17,9 @@ const others = [
   'updates_ready',
 ] as const satisfies (keyof typeof windowEnglish)[];
 
-export type WindowWord = (typeof others)[number] | `perm_kind_${ShownKind}`;
+export type WindowWord = (typeof others)[number] | Warning | `perm_kind_${ShownKind}`;
 export const windowWords: string[] = [
   ...others,
+  ...WARNINGS,
   ...Object.keys(ACTION_KINDS).map((kind) => `perm_kind_${kind}`),
 ];

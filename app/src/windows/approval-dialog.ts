@@ -1,6 +1,6 @@
 // Asks by a dialog of the system, if none of the app's windows can show the approval card.
 import { tm } from '../settings/main-words.ts';
-import { APPROVAL_WARNINGS } from '../settings/window-words.ts';
+import { isWarning, notesOf } from '../shared/approval-notes.ts';
 import { cut } from '../shared/cut.ts';
 import type { LineDiff } from '../shared/line-diff.ts';
 import type { ApprovalView } from '../shared/records/approval.ts';
@@ -13,7 +13,9 @@ const room = { characters: 1200, lines: 24 };
 
 /** A request whose text doesn't fit can only be denied, since the owner can't read all of it. */
 export function askInDialog(view: ApprovalView, signal: AbortSignal): Promise<boolean> {
-  const warnings = APPROVAL_WARNINGS.filter((key) => view.note_keys?.includes(key)).map((key) => tm(key));
+  const warnings = notesOf(view)
+    .filter(isWarning)
+    .map((note) => tm(note));
   const parts = [
     view.subject,
     view.real_place && `→ ${view.real_place}`,

@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { realPath } from '../../foundation/real-path.ts';
 import { decide, holdsClosedPlace } from '../../permissions/decision.ts';
+import { notes } from '../../shared/approval-notes.ts';
 import { cut } from '../../shared/cut.ts';
 import { placeToOpen, programFolder, type Asked, type KindRow } from '../kind-row.ts';
 import { publicServers } from '../mcp/servers.ts';
@@ -60,12 +61,12 @@ export const agentRun: KindRow = {
     const inputs = inputsOf(payload).map(({ name, url }) => name || url);
     return {
       detail: textOrJson(payload.task) + (inputs.length ? `\n\n+ ${inputs.join(', ')}` : ''),
-      note_keys: [
+      note_keys: notes(
         'perm_agent_run_note',
-        ...(access === 'full' ? ['perm_agent_run_full_note'] : []),
-        ...(payload.upload ? ['perm_agent_run_upload_note'] : []),
-        ...(holdsClosedPlace(request) ? ['perm_agent_run_closed_note'] : []),
-      ],
+        access === 'full' && 'perm_agent_run_full_note',
+        Boolean(payload.upload) && 'perm_agent_run_upload_note',
+        holdsClosedPlace(request) && 'perm_agent_run_closed_note',
+      ),
       run: {
         program: programIdOf(action),
         program_name: displayName(action),

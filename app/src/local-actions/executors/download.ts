@@ -4,6 +4,7 @@ import { readBodyLimited } from '../../foundation/limited-body.ts';
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { liesHere } from '../../foundation/public-host.ts';
 import { isPlatformAddress, requestOutside, type RequestOptions } from '../../platform/request.ts';
+import { notes } from '../../shared/approval-notes.ts';
 import { isWebAddress } from '../../shared/web-address.ts';
 import type { Asked, KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
@@ -35,10 +36,10 @@ export const downloadFile: KindRow = {
     const replaces = isUnseen(asked) ? wantsOverwrite(asked) : await checkDownload(asked); // fail now if the download can't be saved
     if (!replaces && !isUnseen(asked)) shownAsNew.add(asked.action);
     return {
-      note_keys: [
-        ...(asked.request.own_network ? ['perm_own_network_note'] : []),
-        ...(replaces ? [replacingNote(asked)] : []),
-      ],
+      note_keys: notes(
+        Boolean(asked.request.own_network) && 'perm_own_network_note',
+        replaces && replacingNote(asked),
+      ),
     };
   },
 

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { asList, asNumber, textOrJson } from '../../foundation/outside-values.ts';
 import { realPath } from '../../foundation/real-path.ts';
 import { decide } from '../../permissions/decision.ts';
+import { notes } from '../../shared/approval-notes.ts';
 import { cut } from '../../shared/cut.ts';
 import { shell } from '../../shell/index.ts';
 import type { Approved } from '../../video/approved.ts';
@@ -39,7 +40,7 @@ export const videoProbe: KindRow = {
   },
   subject: ({ request: { path = '', sources = [] } }) => [path, ...sources].join('\n'),
   card: ({ action: { payload } }) => ({
-    note_keys: payload.transcribe === true ? ['perm_video_audio_leaves_note'] : [],
+    note_keys: notes(payload.transcribe === true && 'perm_video_audio_leaves_note'),
   }),
   execute: (allowed) =>
     untilStopped(allowed, async (signal) => {
@@ -67,11 +68,11 @@ export const videoRender: KindRow = {
   },
   card: ({ action: { payload }, request: { sources = [] } }) => ({
     detail: sources.map(withRealPlace).join('\n'),
-    note_keys: [
+    note_keys: notes(
       'perm_video_render_note',
-      ...(payload.sends_audio ? ['perm_video_audio_leaves_note'] : []),
-      ...(payload.upload ? ['perm_video_upload_note'] : []),
-    ],
+      Boolean(payload.sends_audio) && 'perm_video_audio_leaves_note',
+      Boolean(payload.upload) && 'perm_video_upload_note',
+    ),
   }),
   execute: (allowed) =>
     untilStopped(allowed, async (signal) => {

@@ -1,13 +1,14 @@
 /** Lists the tools of an MCP server for an agent, or calls one. */
 import { asCount, asFields, asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
+import { notes } from '../../shared/approval-notes.ts';
 import { cut, shortened } from '../../shared/cut.ts';
 import { localAgentsGate } from '../ai-programs/programs.ts';
-import { MAX_TEXT_RESULT, programFolder, type KindRow } from '../kind-row.ts';
+import { LONGEST_WAIT_SECONDS, MAX_TEXT_RESULT, programFolder, type KindRow } from '../kind-row.ts';
 import { endingWithRun } from '../running-children.ts';
 import { mcpExchange } from './exchange.ts';
 import { mcpServers, newStartOf, startText } from './servers.ts';
 
-const CALL_SECONDS = { usual: 120, least: 10, most: 280 };
+const CALL_SECONDS = { usual: 120, least: 10, most: LONGEST_WAIT_SECONDS };
 const LIST_MS = 60_000;
 const MOST_TOOLS = 150;
 const LONGEST_SCHEMA = 2000;
@@ -33,7 +34,7 @@ export const mcpCallRow: KindRow = {
       throw new Error(STARTS_ANEW);
     return {
       detail: textOrJson(payload.tool) && JSON.stringify(asFields(payload.arguments), null, 1),
-      note_keys: ['perm_mcp_call_note', ...(request.new_start ? ['perm_mcp_start_note'] : [])],
+      note_keys: notes('perm_mcp_call_note', Boolean(request.new_start) && 'perm_mcp_start_note'),
       ...(server && request.new_start && { starts: startText(server) }),
     };
   },

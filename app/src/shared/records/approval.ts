@@ -1,4 +1,5 @@
 // Cards that ask the owner before an agent acts on this computer, and the owner's answers.
+import type { ApprovalNote } from '../approval-notes.ts';
 import type { LineDiff } from '../line-diff.ts';
 import type { Finding, Protection, RememberOption } from './permission.ts';
 import type { Uncovered } from './restore.ts';
@@ -36,12 +37,8 @@ export interface ApprovalView {
   risk?: Finding[];
   /** The command will run confined. The owner may let it run unconfined this once. */
   protected_run?: boolean;
-  /**
-   * Keys of further sentences in the window's word table. A warning also needs an icon in
-   * `renderer/approval-card/risk-lines.ts`, and a place in `APPROVAL_WARNINGS` of `settings/window-words.ts` for the
-   * dialog that asks if no window can show the card.
-   */
-  note_keys?: string[];
+  /** What the request's kind adds to its card. `notesOf` returns all notes. */
+  note_keys?: ApprovalNote[];
   /** Files in the command's folder that it could change or delete without a backup. */
   uncovered?: Uncovered;
   run?: RunCard;
