@@ -21,11 +21,7 @@ export const CHANGES_MACHINE = kindsIn('write', 'open', 'change');
  * kind of action.
  */
 export const FILE_GROUPS = [
-  {
-    name: 'read_file',
-    ruledBy: CONTENT_KINDS,
-    covers: new Set([...CONTENT_KINDS, 'edit_file', 'agent_run']),
-  },
-  { name: 'write_file', ruledBy: WRITE_KINDS, covers: new Set([...WRITE_KINDS, 'agent_run']) },
+  { name: 'read_file', ruledBy: CONTENT_KINDS, covers: kindsIn('content', 'alsoReads') },
+  { name: 'write_file', ruledBy: WRITE_KINDS, covers: kindsIn('write', 'alsoWrites') },
   { name: 'list_dir', ruledBy: NAME_KINDS, covers: FOLDER_KINDS },
 ] as const;

@@ -33,7 +33,7 @@ test.each<[string, Fields, string[]]>([
   ['open_url', { url: 'https://*.example/' }, []],
   ['open_url', { url: 'file:///work' }, []],
   ['open_url', { url: 'a.example' }, []],
-  ['view_page', { url: 'http://localhost/' }, ['kind ']],
+  ['view_page', { url: 'http://localhost/' }, ['local_pages ']],
   ['view_page', { path: '/work/a.html' }, ['read /work']],
   ['download_file', { path: '/work/a', url: 'https://a.example/a' }, ['write /work']],
   ['list_dir', { path: '/work/a' }, ['read /work/a']],

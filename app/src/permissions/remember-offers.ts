@@ -36,10 +36,9 @@ export function rememberOptions(request: PolicyRequest): RememberOption[] {
   if (kind === 'mcp_call' && target)
     return [...rule('tool', target), ...rule('server', target.split(':')[0] ?? '', ':*')];
   if (kind === 'open_url' && url) return rule('site', siteOf(url), '/*');
-  if (WHOLE_KINDS.has(kind) || isPageAtAddress(request)) {
-    return [{ id: 'kind', type: 'rule', rule: { effect: 'allow', kind, pattern: '' } }];
-  }
-  return [];
+  const wholeKind = { type: 'rule', rule: { effect: 'allow', kind, pattern: '' } } as const;
+  if (isPageAtAddress(request)) return [{ id: 'local_pages', ...wholeKind }];
+  return WHOLE_KINDS.has(kind) ? [{ id: 'kind', ...wholeKind }] : [];
 }
 
 /** Adds the chosen rule or folder for the agent that asked. */

@@ -1,6 +1,6 @@
 // The answers beyond "Allow once" and "Deny". Each label says all that the answer covers.
 import type { ApprovalView, OwnerAnswer } from '../../shared/records/approval.ts';
-import type { RememberOption } from '../../shared/records/permission.ts';
+import { BYPASS_HOURS, type RememberOption } from '../../shared/records/permission.ts';
 import { shortened } from '../../shared/cut.ts';
 import { t, tf } from '../words/lookup.ts';
 import { kindPhrase, ruledPhrase } from './wording.ts';
@@ -24,7 +24,7 @@ export function offersOf(view: ApprovalView, labelOf = rememberLabel): Offer[] {
     ...labelOf(option),
     answer: { choice: 'allow', remember: option.id },
   }));
-  for (const hours of view.allow_bypass ? [1, 8] : []) {
+  for (const hours of view.allow_bypass ? Object.values(BYPASS_HOURS) : []) {
     offers.push({
       words: () => (hours === 1 ? t('perm_bypass_hour') : tf('perm_bypass_hours', { hours })),
       answer: { choice: 'allow', bypass_hours: hours },
@@ -37,33 +37,33 @@ export function offersOf(view: ApprovalView, labelOf = rememberLabel): Offer[] {
   return offers;
 }
 
+type RuleOption = Exclude<RememberOption, { type: 'folder' }>;
+
+const patternLabel = ({ pattern }: RuleOption['rule']): OfferLabel => ({
+  words: () => tf('perm_remember_command', { pattern: codePlace }),
+  code: pattern,
+});
+
+const ruleLabels: Record<RuleOption['id'], (rule: RuleOption['rule']) => OfferLabel> = {
+  // a long command is shown whole on the card itself
+  command: (rule) => ({ ...patternLabel(rule), code: shortened(rule.pattern, 200) }),
+  beginning: ({ pattern }) => ({
+    words: () => tf('perm_remember_beginning', { pattern: codePlace }),
+    code: pattern.replace(/\*$/, ''),
+  }),
+  agent: patternLabel,
+  tool: patternLabel,
+  server: patternLabel,
+  site: ({ pattern }) => ({ words: () => tf('perm_remember_site', { pattern: codePlace }), code: pattern }),
+  local_pages: () => ({ words: () => t('perm_remember_local_pages') }),
+  browser_sessions: () => ({ words: () => t('perm_remember_browser_sessions') }),
+  kind: ({ kind }) => ({ words: () => tf('perm_remember_kind', { kind: kindPhrase(kind) }) }),
+};
+
 export function rememberLabel(option: RememberOption): OfferLabel {
-  if (option.type === 'folder') {
-    const key = `perm_remember_folder_${option.access}` as const;
-    return { words: () => tf(key, { folder: codePlace }), code: option.folder };
-  }
-  const { kind, pattern, whole } = option.rule;
-  switch (kind) {
-    case 'run_command':
-      return whole
-        ? // a long command is shown whole on the card itself
-          { words: () => tf('perm_remember_command', { pattern: codePlace }), code: shortened(pattern, 200) }
-        : {
-            words: () => tf('perm_remember_beginning', { pattern: codePlace }),
-            code: pattern.replace(/\*$/, ''),
-          };
-    case 'agent_run':
-    case 'mcp_call':
-      return { words: () => tf('perm_remember_command', { pattern: codePlace }), code: pattern };
-    case 'open_url':
-      return { words: () => tf('perm_remember_site', { pattern: codePlace }), code: pattern };
-    case 'view_page':
-      return { words: () => t('perm_remember_local_pages') };
-    case 'control_session':
-      return { words: () => t('perm_remember_browser_sessions') };
-    default:
-      return { words: () => tf('perm_remember_kind', { kind: kindPhrase(kind) }) };
-  }
+  if (option.type === 'rule') return ruleLabels[option.id](option.rule);
+  const key = `perm_remember_folder_${option.access}` as const;
+  return { words: () => tf(key, { folder: codePlace }), code: option.folder };
 }
 
 /** The label of "Never allow". It names the pattern that is refused; without one, the whole kind is. */

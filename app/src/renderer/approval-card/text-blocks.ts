@@ -10,13 +10,6 @@ import { fittingText, readableNodes, type Draw, type Missing } from './shown-tex
 
 const rowsThatFit = { subject: 8, detail: 12 };
 
-const detailCaptions: Partial<Record<string, WordKey>> = {
-  write_file: 'perm_detail_content',
-  agent_run: 'perm_detail_task',
-  mcp_call: 'perm_detail_arguments',
-  video_render: 'perm_detail_sources',
-};
-
 /** What the action touches. For a run of another AI program: the full paths of its folders. */
 export function subjectBlock(view: ApprovalView): HTMLElement | undefined {
   const { kind, subject, real_place, server, run } = view;
@@ -42,7 +35,7 @@ export function detailBlock(view: ApprovalView): HTMLElement | undefined {
   const face = kind === 'agent_run' ? 'prose' : 'code';
   // `startBlock` takes some of the room
   const place = starts ? 'subject' : 'detail';
-  const block = textBlock(detail, face, detailCaptions[kind], place, missingOf(view, 'detail'));
+  const block = textBlock(detail, face, factsOf(kind)?.detail, place, missingOf(view, 'detail'));
   block.classList.add('ask-detail');
   return block;
 }

@@ -3,6 +3,9 @@
 export const MODES = ['ask', 'accept_edits', 'bypass', 'read_only'] as const;
 export type PermissionMode = (typeof MODES)[number];
 
+/** For how long the owner can let agents work without asking. */
+export const BYPASS_HOURS = { short: 1, long: 8 } as const;
+
 export type FolderAccess = 'read' | 'write';
 export type Decision = 'allow' | 'ask' | 'deny';
 
@@ -178,7 +181,16 @@ export interface PolicyVerdict {
 export type RememberOption =
   | { id: 'folder'; type: 'folder'; folder: string; access: FolderAccess }
   | {
-      id: 'command' | 'beginning' | 'agent' | 'tool' | 'server' | 'site' | 'kind' | 'browser_sessions';
+      id:
+        | 'command'
+        | 'beginning'
+        | 'agent'
+        | 'tool'
+        | 'server'
+        | 'site'
+        | 'local_pages'
+        | 'browser_sessions'
+        | 'kind';
       type: 'rule';
       rule: { effect: 'allow'; kind: string; pattern: string } & Pick<PolicyRule, 'cwd' | 'whole'>;
     };

@@ -15,7 +15,13 @@ export {
   onLocalWaiting,
 } from './local-waiting.ts';
 export { onBypassMinute } from './mode-pill.ts';
-export { bypassUntilText, markModeInForce, modeRow, type ChooseMode } from './permission-mode.ts';
+export {
+  bypassUntilText,
+  markModeInForce,
+  modeRow,
+  withLongBypass,
+  type ChooseMode,
+} from './permission-mode.ts';
 export {
   onUpdateState,
   refreshUpdateState,

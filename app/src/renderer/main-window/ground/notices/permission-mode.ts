@@ -1,8 +1,9 @@
 // The four permission modes, for views in which the owner chooses one: names, colours, rows, duration of a bypass.
-import type { PermissionMode } from '../../../../shared/records/permission.ts';
+import { BYPASS_HOURS, type PermissionMode } from '../../../../shared/records/permission.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
-import { t, tf } from '../../../words/lookup.ts';
+import { formatNumber } from '../../../words/figures.ts';
+import { t, tf, type WordKey } from '../../../words/lookup.ts';
 import { permissionMode, policy } from '../policy/index.ts';
 import { timeLeftText } from './time-left.ts';
 
@@ -18,10 +19,13 @@ export const MODE_TONE: Record<PermissionMode, string> = {
 };
 
 const DURATIONS = [
-  ['perm_bypass_1h', 1],
-  ['perm_bypass_8h', 8],
-  ['perm_bypass_until_off', 0],
+  [BYPASS_HOURS.short, () => t('perm_bypass_1h')],
+  [BYPASS_HOURS.long, () => withLongBypass('perm_bypass_length')],
+  [0, () => t('perm_bypass_until_off')],
 ] as const;
+
+/** A text that may say how long the longer bypass lasts. */
+export const withLongBypass = (key: WordKey) => tf(key, { hours: formatNumber(BYPASS_HOURS.long) });
 
 export const modeName = (mode: PermissionMode) => t(`perm_mode_${mode}`);
 export const modeDescription = (mode: PermissionMode) => t(`perm_mode_${mode}_desc`);
@@ -70,12 +74,8 @@ export function markModeInForce(host: HTMLElement) {
 function bypassDurations(choose: ChooseMode): HTMLElement {
   const line = el('div', 'mode-durations');
   line.role = 'group';
-  for (const [word, hours] of DURATIONS) {
-    const length = button(
-      'tiny-btn',
-      () => t(word),
-      () => choose('bypass', hours),
-    );
+  for (const [hours, words] of DURATIONS) {
+    const length = button('tiny-btn', words, () => choose('bypass', hours));
     length.dataset.hours = String(hours);
     line.append(length);
   }

@@ -2,6 +2,7 @@
 import { commandOf } from '../../../../commands.ts';
 import { t, type WordKey } from '../../../../words/lookup.ts';
 import { searchable } from '../../../../words/searchable.ts';
+import { withLongBypass } from '../../../ground/notices/index.ts';
 import { destinations, type DestinationId } from '../../../ground/layout/index.ts';
 import { stopRun } from '../../run/index.ts';
 import { toggleVoiceNote } from '../attachments/voice-note.ts';
@@ -47,9 +48,14 @@ export function commandRows(wanted: string): PopItem[] {
     table
       .filter(
         ({ name, label, run }) =>
-          run && (name.startsWith(wanted) || searchable(t(label)).includes(searchable(wanted))),
+          run && (name.startsWith(wanted) || searchable(withLongBypass(label)).includes(searchable(wanted))),
       )
-      .map(({ name, label, ...row }) => ({ ...row, group, label: () => t(label), hint: `/${name}` }));
+      .map(({ name, label, ...row }) => ({
+        ...row,
+        group,
+        label: () => withLongBypass(label),
+        hint: `/${name}`,
+      }));
   return [...rowsOf('composer_group_business', skills()), ...rowsOf('composer_group_commands', commands())];
 }
 

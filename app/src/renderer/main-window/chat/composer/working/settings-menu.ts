@@ -5,6 +5,7 @@ import { localize } from '../../../../words/bound-texts.ts';
 import { joined } from '../../../../words/figures.ts';
 import { t, tf } from '../../../../words/lookup.ts';
 import { place } from '../../../ground/place/index.ts';
+import { withLongBypass } from '../../../ground/notices/index.ts';
 import { permissionMode } from '../../../ground/policy/index.ts';
 import { toggleComposerMenu, type PopItem } from '../lists/popup-list.ts';
 import {
@@ -71,10 +72,13 @@ const modeDetails = {
 const modeRows = (): PopItem[] =>
   WORKING_MODES.map((mode) => ({
     group: 'composer_group_mode',
-    // the active mode may have another duration, so "8 hours" shows only while it can still be chosen
+    // the active mode may have another duration, so the length shows only while it can still be chosen
     label: () =>
-      joined(workingModeName(mode), mode === 'bypass' && shownMode() !== mode && t('perm_bypass_8h')),
-    detail: () => t(modeDetails[mode]),
+      joined(
+        workingModeName(mode),
+        mode === 'bypass' && shownMode() !== mode && withLongBypass('perm_bypass_length'),
+      ),
+    detail: () => withLongBypass(modeDetails[mode]),
     on: mode === shownMode(),
     run: () => chooseMode(mode),
   }));

@@ -1,5 +1,5 @@
 // How the agent works: in a permission mode, which applies to all agents, or in plan mode, for one conversation.
-import type { PermissionMode } from '../../../../../shared/records/permission.ts';
+import { BYPASS_HOURS, type PermissionMode } from '../../../../../shared/records/permission.ts';
 import { listeners } from '../../../../shared/listeners.ts';
 import { t } from '../../../../words/lookup.ts';
 import { onPlace, onRenamed, openPlaceKeys } from '../../../ground/place/index.ts';
@@ -12,8 +12,6 @@ type WorkingMode = PermissionMode | 'plan';
 
 /** In menu order. "read_only" is shown if it is active, but can't be chosen here. */
 export const WORKING_MODES = ['ask', 'accept_edits', 'bypass', 'plan'] as const;
-
-const bypassHours = 8;
 
 const changed = listeners();
 /** The mode change in progress. `done` resolves to whether it succeeded. */
@@ -56,7 +54,7 @@ export function chooseMode(mode: WorkingMode) {
     choosePlan(where.agentId, where.conversationId, true);
     if (planOn()) sayAside(() => t('composer_plan_on'));
   }
-  const setting = mode !== 'plan' && setPermissionMode(mode, mode === 'bypass' ? bypassHours : 0);
+  const setting = mode !== 'plan' && setPermissionMode(mode, mode === 'bypass' ? BYPASS_HOURS.long : 0);
   const done = Promise.resolve(setting)
     .then(() => {
       if (mode !== 'plan' && applying?.mode !== 'plan')
