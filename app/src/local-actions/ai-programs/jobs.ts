@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { news } from '../../foundation/event-hub.ts';
 import { textOrJson } from '../../foundation/outside-values.ts';
 import type { AiJobRow } from '../../shared/records/local-ai.ts';
+import { LONGEST_WAIT_SECONDS } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { untilNews } from '../until-news.ts';
 import type { JobAnswer, JobOutput } from './job-output.ts';
@@ -34,7 +35,6 @@ export interface Job {
 const MAX_JOBS = 4;
 const ENDED_KEPT = 20;
 const PROGRESS_SHOWN = 6000;
-const LONGEST_WAIT_SECONDS = 280;
 /** A wait of up to this length ends with any output, a longer one only with the job. */
 const SHORT_WAIT_SECONDS = 30;
 const BURST_MS = 150;

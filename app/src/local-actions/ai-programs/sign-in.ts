@@ -6,7 +6,7 @@ import { windowsProgram } from '../../foundation/find-program.ts';
 import { inTime } from '../../foundation/in-time.ts';
 import { asCount } from '../../foundation/outside-values.ts';
 import type { SignInCardHandle } from '../../shared/records/approval.ts';
-import type { KindRow } from '../kind-row.ts';
+import { LONGEST_WAIT_SECONDS, type KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { endingWithRun } from '../running-children.ts';
 import { childEnv, interpreterLine, onPath } from './child-programs.ts';
@@ -16,7 +16,7 @@ import { locate } from './locate.ts';
 import { forgetStatus, localAgentsGate, signedIn } from './programs.ts';
 import { signInUi } from './needed-at-start.ts';
 
-const WAIT_SECONDS = { usual: 180, least: 10, most: 280 };
+const WAIT_SECONDS = { usual: 180, least: 10, most: LONGEST_WAIT_SECONDS };
 const CHECK_MS = 3000;
 const LATE_CHECK_MS = 4000;
 const LATE_WATCH_MS = 10 * 60_000;

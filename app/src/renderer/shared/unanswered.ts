@@ -40,6 +40,12 @@ export async function orFound<Answer>(
   }
 }
 
+/**
+ * The time limit for a change such as "Pause": people are called or written to meanwhile, so without an answer the owner
+ * must soon be able to press again.
+ */
+export const PAUSE_LIMIT_MS = 20_000;
+
 /** As `orFound`, for a change that is safe to repeat, such as a pause: one check is enough. */
 export async function orIsSo(change: () => Promise<unknown>, isSo: () => Promise<boolean>): Promise<void> {
   try {

@@ -5,11 +5,8 @@ import { qv2 } from '../../../shared/qv2.ts';
 import { onDecisionUnderWay } from '../../chat/cards/index.ts';
 import { businesses } from '../../ground/businesses/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
-import { onSettled } from '../waiting/index.ts';
+import { forgetOldSettled, onSettled } from '../waiting/index.ts';
 import { isFresh } from './freshness.ts';
-
-/** A list may be this old when it arrives. If a later one still names a settled thing, it really waits again. */
-const ON_ITS_WAY_MS = 60_000;
 
 const changed = listeners();
 /** The time at which a thing was settled, by id. It no longer counts, but stays in the list until the next answer. */
@@ -39,7 +36,7 @@ async function catchUp() {
 }
 
 export function takeWaiting(waiting?: BusinessWaitingItem[]) {
-  for (const [id, at] of settled) if (Date.now() - at > ON_ITS_WAY_MS) settled.delete(id);
+  forgetOldSettled(settled);
   items = (waiting ?? []).filter(({ id }) => !settled.has(id));
   changed.tell();
 }

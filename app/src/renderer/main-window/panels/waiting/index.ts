@@ -5,7 +5,7 @@ import { onWaiting, startWhatWaits, waitingTotal } from './what-waits.ts';
 
 export { answerChoices, answerInConversation } from './answer-choices.ts';
 export { decideInList, decisionControls, type Decision } from './list-decision.ts';
-export { onSettled } from './what-waits.ts';
+export { forgetOldSettled, onSettled } from './what-waits.ts';
 
 const list = late(
   () => import('./waiting-list.ts'),

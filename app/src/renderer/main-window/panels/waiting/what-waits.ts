@@ -143,10 +143,13 @@ function takeAttention(held: WhatWaits, { requests, questions }: Partial<Attenti
   took(held, ['requests', 'questions']);
 }
 
+/** Call it when a new list has arrived. `settled` has the times by id. */
+export function forgetOldSettled(settled: Map<string, number>) {
+  for (const [id, at] of settled) if (Date.now() - at > ON_ITS_WAY_MS) settled.delete(id);
+}
+
 function took(held: WhatWaits, kinds: Kind[]) {
-  for (const settled of kinds.map((kind) => held.settled[kind])) {
-    for (const [id, at] of settled) if (Date.now() - at > ON_ITS_WAY_MS) settled.delete(id);
-  }
+  for (const kind of kinds) forgetOldSettled(held.settled[kind]);
   dropSettled(held, kinds);
   tellWaiting();
 }

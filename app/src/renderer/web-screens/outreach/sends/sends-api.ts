@@ -1,7 +1,7 @@
 // Calls to the platform for campaigns, drafts and planned sends.
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord } from '../../../screens/host/index.ts';
-import { orFound, orIsSo } from '../../../shared/unanswered.ts';
+import { orFound, orIsSo, PAUSE_LIMIT_MS } from '../../../shared/unanswered.ts';
 import type { TableSort } from '../../kit/index.ts';
 import type { Requester } from '../requests.ts';
 import { readCampaign, readDetails, readDraft, readExperiment, readFolder } from './campaign-records.ts';
@@ -26,9 +26,6 @@ export interface ScheduledQuery {
 }
 
 export const PAGE = 50;
-
-/** The send may start while the owner waits for an answer to "Pause", so after this time the button works again. */
-const STATUS_LIMIT_MS = 20_000;
 
 export function sendsApi(request: Requester) {
   const statusOf = async (id: string) =>
@@ -101,7 +98,7 @@ export function sendsApi(request: Requester) {
           request(route`/api/audience/campaigns/${id}/schedule`, {
             method: 'PATCH',
             body: { status, expected_updated_at },
-            timeoutMs: STATUS_LIMIT_MS,
+            timeoutMs: PAUSE_LIMIT_MS,
           }),
         async () => (await statusOf(id)) === status,
       ),

@@ -1,6 +1,6 @@
 // All calls to the platform about campaigns. Campaigns belong to the account, not to one business.
 import { route, type Route } from '../../../../shared/platform-path.ts';
-import { orIsSo } from '../../../shared/unanswered.ts';
+import { orIsSo, PAUSE_LIMIT_MS } from '../../../shared/unanswered.ts';
 import { platformFetch } from '../../runtime/index.ts';
 import { voiceCampaignsRequest as request } from '../request.ts';
 import type { ChosenList } from './contact-file.ts';
@@ -32,9 +32,6 @@ interface ContactFilter {
   limit: number;
 }
 
-/** A time limit, since people are being called meanwhile: without an answer the owner must be able to press again. */
-const STATUS_LIMIT_MS = 20_000;
-
 export const campaignsApi = {
   list: async () => readCampaigns(await request(route``)),
   options: async () => readOptions(await request(route`/options`)),
@@ -56,7 +53,7 @@ export const campaignsApi = {
   attest: (id: string, body: object) => request(route`/${id}/attestation`, { method: 'SET', body }),
   setStatus: (id: string, status: 'running' | 'paused' | 'stopped') =>
     orIsSo(
-      () => request(route`/${id}/status`, { method: 'SET', body: { status }, timeoutMs: STATUS_LIMIT_MS }),
+      () => request(route`/${id}/status`, { method: 'SET', body: { status }, timeoutMs: PAUSE_LIMIT_MS }),
       async () => (await campaignsApi.campaign(id)).status === status,
     ),
 
