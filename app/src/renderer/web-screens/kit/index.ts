@@ -34,7 +34,7 @@ export { RefreshButton } from './refresh-button.tsx';
 export { SearchForm } from './search-form.tsx';
 export { useSecretPanel } from './secret-panel.tsx';
 export type { TableSort } from './sorting.ts';
-export { isApproved, statusLabel, statusTone } from './status.ts';
+export { isApproved, statusLabel, statusTone, toneOf } from './status.ts';
 export { Table, type Column, type NarrowRow } from './table.tsx';
 export { TabList } from './tabs.tsx';
 export * from './times.ts';

@@ -21,19 +21,27 @@ const STATUS_ALIASES: Record<string, string> = {
 };
 
 /**
- * By the platform's own names, not the aliases above. Any other status is gray. These have tones of their own: the
- * conversations and messages of the inbox in `outreach/inbox/inbox-records.ts`, consent in `outreach/consent/`, and
- * under `phone-agents/` campaigns in `campaigns/run-view.tsx`, leads in `leads/lead-list.tsx`, phone numbers in
- * `numbers/numbers-panel.tsx`.
+ * The color of each status, by the platform's own names and not the aliases above; gray if it isn't listed. Only the
+ * colors in `outreach/inbox/` and `outreach/consent/` depend on more than a status, and stand there.
  */
-const tones: [Tone, string[]][] = [
-  ['green', ['sent', 'delivered', 'read', 'approved', 'active', 'completed']],
-  ['red', ['failed', 'error', 'rejected', 'submission_failed', 'draft_validation_failed']],
-  ['amber', ['queued', 'scheduled', 'sending', 'pending', 'paused', 'submitted', 'processing']],
-];
+const tones = {
+  /** Contacts, messages, campaigns, templates and workflows. */
+  outreach: {
+    green: ['sent', 'delivered', 'read', 'approved', 'active', 'completed'],
+    red: ['failed', 'error', 'rejected', 'submission_failed', 'draft_validation_failed'],
+    amber: ['queued', 'scheduled', 'sending', 'pending', 'paused', 'submitted', 'processing'],
+  },
+  callCampaign: { green: ['running'], blue: ['completed'], amber: ['paused'], red: ['stopped'] },
+  lead: { green: ['won'], blue: ['qualified'], amber: ['in_progress'] },
+  phoneNumber: { green: ['active'], blue: ['buying'], amber: ['paused'], red: ['failed'] },
+} satisfies Record<string, Partial<Record<Tone, string[]>>>;
 
-export const statusTone = (status: string): Tone =>
-  tones.find(([, statuses]) => statuses.includes(status.toLowerCase()))?.[0] ?? 'default';
+export function toneOf(kind: keyof typeof tones, status: string): Tone {
+  const found = Object.entries(tones[kind]).find(([, statuses]) => statuses.includes(status.toLowerCase()));
+  return (found?.[0] ?? 'default') as Tone;
+}
+
+export const statusTone = (status: string) => toneOf('outreach', status);
 
 /** Whether a workflow may run. */
 export const isApproved = ({ status }: { status: string }) => ['approved', 'active'].includes(status);

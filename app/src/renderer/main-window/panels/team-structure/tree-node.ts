@@ -135,7 +135,7 @@ function whoItIs(agent: PlacedAgent) {
       h(
         '.name',
         h('bdi', { 'data-row-name': '' }, nameOf(agent)),
-        status === 'paused' && h('span.org-paused', () => t('status_paused')),
+        status === 'paused' && h('span.status-badge.paused', () => t('status_paused')),
       ),
       h(
         '.sub',

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { isolate } from '../../../words/isolate.ts';
-import { ToneBadge, useAsShown, useConfirmDialog, useOneAction, type Tone } from '../../kit/index.ts';
+import { ToneBadge, toneOf, useAsShown, useConfirmDialog, useOneAction } from '../../kit/index.ts';
 import { useI18n, useLivePoll, useRead, useScreen } from '../../runtime/index.ts';
 import { asRecord, asText } from '../../../screens/host/index.ts';
 import { campaignsApi } from './campaigns-api.ts';
@@ -21,13 +21,6 @@ interface Props {
   /** Called when the campaign has changed and has to be read again. */
   onChanged(): Promise<void>;
 }
-
-export const statusTones: Record<string, Tone> = {
-  running: 'green',
-  paused: 'amber',
-  stopped: 'red',
-  completed: 'blue',
-};
 
 const POLLS_A_CONTACT_READ = 4;
 
@@ -182,7 +175,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
     <div className="vc-panel">
       <header className="vc-title">
         <h2 dir="auto">{campaign.name}</h2>
-        <ToneBadge tone={statusTones[status]}>
+        <ToneBadge tone={toneOf('callCampaign', status)}>
           {campaignStatusLabel(status, say)}
           {reason && ` · ${reason}`}
         </ToneBadge>

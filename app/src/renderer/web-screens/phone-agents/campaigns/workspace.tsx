@@ -1,7 +1,16 @@
 import '../panels.css';
 import './campaigns.css';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { Dialog, ErrorLine, formatCount, Icon, UserText, Placeholder, ToneBadge } from '../../kit/index.ts';
+import {
+  Dialog,
+  ErrorLine,
+  formatCount,
+  Icon,
+  UserText,
+  Placeholder,
+  ToneBadge,
+  toneOf,
+} from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import type { CampaignsProps } from '../panel-props.ts';
 import { VoiceCampaignEditor, type FormGuard } from './campaign-editor.tsx';
@@ -10,7 +19,7 @@ import { DoNotCallPanel } from './do-not-call.tsx';
 import { workspaceErrorText } from './errors.ts';
 import { campaignStatusLabel, statusReasonText } from './labels.ts';
 import type { VoiceCampaign, VoiceCampaignOptions } from './records.ts';
-import { CampaignRunView, statusTones } from './run-view.tsx';
+import { CampaignRunView } from './run-view.tsx';
 
 type View = 'dashboard' | 'editor' | 'dnc';
 
@@ -168,7 +177,7 @@ function CampaignList({ campaigns, selected, onSelect }: ListProps) {
             <strong>
               <UserText text={name} />
             </strong>
-            <ToneBadge tone={statusTones[status]}>{campaignStatusLabel(status, say)}</ToneBadge>
+            <ToneBadge tone={toneOf('callCampaign', status)}>{campaignStatusLabel(status, say)}</ToneBadge>
             <span className="ns-faint">
               {say('{0} contacts · {1} answered', [
                 formatCount(counters.contacts, lang),

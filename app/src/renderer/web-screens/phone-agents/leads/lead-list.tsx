@@ -7,6 +7,7 @@ import {
   Pager,
   SearchForm,
   ToneBadge,
+  toneOf,
   useSteadyRows,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
@@ -170,7 +171,7 @@ function LeadRow({ lead, withAgent }: { lead: VoiceLead; withAgent: boolean }) {
         {next_step && <UserText text={next_step} />}
       </span>
       <span className="voice-lead-end">
-        <ToneBadge tone={tones[status]}>{statusWord(speech, status)}</ToneBadge>
+        <ToneBadge tone={toneOf('lead', status)}>{statusWord(speech, status)}</ToneBadge>
         {withAgent && <UserText text={profile_name} />}
         <span>
           {due_at
@@ -181,9 +182,3 @@ function LeadRow({ lead, withAgent }: { lead: VoiceLead; withAgent: boolean }) {
     </>
   );
 }
-
-const tones: Record<string, 'green' | 'blue' | 'amber'> = {
-  won: 'green',
-  qualified: 'blue',
-  in_progress: 'amber',
-};

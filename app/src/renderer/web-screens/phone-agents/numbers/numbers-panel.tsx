@@ -8,12 +8,12 @@ import {
   RefreshButton,
   Table,
   ToneBadge,
+  toneOf,
   useAsShown,
   useConfirmDialog,
   useOneAction,
   type Column,
   type RunAction,
-  type Tone,
 } from '../../kit/index.ts';
 import { useI18n, useWhileShown, useRead } from '../../runtime/index.ts';
 import { GetNumberPanel } from './get-number-panel.tsx';
@@ -26,8 +26,6 @@ import { phoneNumbers } from './routes.ts';
 import { useReadAgain } from './use-read-again.ts';
 
 const FOLLOWS_EVERY_MS = 15_000;
-
-const tones: Record<string, Tone> = { active: 'green', paused: 'amber', buying: 'blue', failed: 'red' };
 
 interface Props {
   wallet?: CallWallet;
@@ -145,7 +143,7 @@ export function NumbersPanel({ wallet, readCount, onWalletChanged, onAddBalance,
     const { label, detail } = numberStatusView(number, speech);
     return (
       <>
-        <ToneBadge tone={tones[number.status]}>{label}</ToneBadge>
+        <ToneBadge tone={toneOf('phoneNumber', number.status)}>{label}</ToneBadge>
         {detail && <small className="muted">{detail}</small>}
       </>
     );
